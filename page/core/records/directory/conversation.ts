@@ -1,0 +1,102 @@
+import type { RelayJson } from '../message/message';
+
+/** A conversation as it is stored, and as it is handed to the list: whatever is left out stays as it was. */
+export interface ConversationRecord {
+  /** The group's id, or the peer's link id. */
+  id: string;
+  conversationRefId?: string;
+  type?: ConversationType;
+  name?: string;
+  fullName?: string;
+  phone?: string;
+  avatar?: string;
+  backgroundPhoto?: string;
+  theme?: { bg_image_url?: string };
+  description?: string;
+  announcement?: string;
+  shareUrl?: string;
+  customData?: unknown;
+  worldId?: string;
+  team?: { teamId: string };
+
+  groupCategory?: GroupCategory;
+  /** "restricted" when only owner and admins may post. */
+  access_preset?: string;
+  /** False: receipts come as counts from the back end. */
+  ackEnabled?: boolean;
+  /** User ids of every registration of every member. Roles and bans name link ids. */
+  members?: string[];
+  /** People, not registrations. */
+  memberCount?: number;
+  memberVersion?: number;
+  groupOwner?: string;
+  ownerId?: string;
+  groupAdmin?: string;
+  groupAdmins?: string[];
+  moderators?: string[];
+  banned?: string[];
+
+  preferences?: Preferences;
+  archived?: boolean;
+  blocked?: boolean;
+  muted?: boolean;
+  pinned?: boolean;
+  pinnedAt?: number;
+  deleted?: boolean;
+  isUserDeleted?: boolean;
+  /** Exists only so that a contact can be shown; stays out of the sidebar until it has a message. */
+  isOnlyVisibleInContact?: boolean;
+  isTranslationEnabled?: boolean;
+
+  lastMessageObj?: ConversationLastMessage;
+  threadLastMessageObj?: ConversationLastMessage;
+  isThreadExist?: boolean;
+  createdAt?: number;
+  modifiedAt?: number;
+  oldestMsgSyncCompleted?: boolean;
+  isOldestMessageSyncCompleted?: boolean;
+  olderMessageNotFound?: boolean;
+
+  roomId?: string;
+  hasCallContinuity?: boolean;
+  participants?: unknown[];
+  participantCount?: number;
+  isParticipantCountVisible?: boolean;
+  isConversationCallContinuityVisible?: boolean;
+}
+
+/** The stored row: the record and what the model derives from it. */
+export interface ConversationRow extends ConversationRecord {
+  membersLinkIds?: string[];
+  hasLeftGroup?: boolean;
+  contactType?: string;
+  /** An HTML fragment. */
+  lastMessage?: string;
+  lastMessageId?: string;
+  lastMsgUpdateTime?: number;
+  threadLastMessage?: string;
+  threadLastMessageId?: string;
+  threadLastMsgUpdateTime?: number;
+  sortingId?: string;
+}
+
+export type ConversationType = 'group' | 'oneToOne';
+
+/** What a conversation keeps of its last message. */
+export type ConversationLastMessage = Partial<RelayJson> & { root_thread_title?: string };
+
+export interface Preferences {
+  blocked?: boolean;
+  muted?: boolean;
+  archived?: boolean;
+  pinned?: boolean;
+}
+
+export type PreferenceTarget = 'user' | 'oneToOne' | 'group' | 'thread';
+
+export enum GroupCategory {
+  small = 'small',
+  /** Not encrypted for each device: its messages go to the group's own topic. */
+  large = 'large',
+  voip = 'voip',
+}

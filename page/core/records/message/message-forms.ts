@@ -1,0 +1,64 @@
+import { contentOf, type LocalMessageFields, quoteOf, type RelayJson } from './message';
+
+/** Names under which older rows and other programs keep what one device shows of a message. */
+export enum MessageUiKey {
+  conversationRefId = 'conversationRefId',
+  isGroup = 'isGroup',
+  fromLinkId = 'fromLinkId',
+  isContentExists = 'isContentExists',
+  isThumbExists = 'isThumbExists',
+  isOutgoing = 'outgoing',
+  createAtStr = 'dateFromEpochTime',
+  contactName = 'contactName',
+  contactNumber = 'contactNumber',
+  isMedia = 'isMedia',
+  fileSize = 'fileSize',
+  sentByUser = 'groupMessageUser',
+  thumbHeight = 'thumbHeight',
+  thumbWidth = 'thumbWidth',
+  downloadState = 'downloadState',
+  isSynced = 'isSynced',
+  filteredMsg = 'filteredMsg',
+  className = 'className',
+  isSingleEmoji = 'isSingleEmoji',
+  showAvatarName = 'isShowAvatarName',
+  showTopPadding = 'isShowTopPadding',
+  showDateSection = 'isShowDateSection',
+  isErrorOccurred = 'errorOccured',
+  isRetrying = 'retrying',
+  isEdited = 'isEdited',
+  isWebLinkThumbExists = 'isThumbDecrypted',
+  isWebLinkThumbDownloadCompleted = 'isThumbDownloadCompleted',
+}
+
+const ALSO_TRAVEL: string[] = [MessageUiKey.conversationRefId, MessageUiKey.isGroup, MessageUiKey.fromLinkId];
+const STORE_ONLY: (keyof LocalMessageFields)[] = ['sortingId', 'readCount', 'deliveredCount', 'uploadStatus', 'absoluteFilePath'];
+const LOCAL_FIELDS = new Set<string>([...STORE_ONLY, ...Object.values(MessageUiKey).filter((key) => !ALSO_TRAVEL.includes(key))]);
+
+/** A copy without what only one device may know. `orderId` stays: the phone's history carries it. */
+export function withoutLocalFields(message: RelayJson): RelayJson {
+  return Object.fromEntries(Object.entries(message).filter(([key]) => !LOCAL_FIELDS.has(key))) as RelayJson;
+}
+
+/** A copy in stored form: `contentJson` and `quoteJson` as records; an empty one stays as it is. */
+export function parseContentAndQuoteJson(message: RelayJson): RelayJson {
+  return {
+    ...message,
+    contentJson: message.contentJson ? contentOf(message) : '',
+    quoteJson: message.quoteJson ? quoteOf(message) : '',
+  };
+}
+
+/** A copy in wire form: JSON texts, and nothing that belongs to this device. */
+export function updatepayloadBeforePublishing(message: RelayJson): RelayJson {
+  const quote = { ...quoteOf(message) };
+  delete quote.sourceThumbURL;
+  const wire = { ...withoutLocalFields(message), contentJson: asText(contentOf(message)), quoteJson: asText(quote) };
+  delete wire.orderId;
+  delete wire.deleteForOther;
+  return wire;
+}
+
+function asText(record: object): string {
+  return Object.keys(record).length > 0 ? JSON.stringify(record) : '';
+}

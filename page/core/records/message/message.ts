@@ -1,0 +1,241 @@
+import { tryParse } from '../json';
+
+/** The fields that a message has in both of its forms. A sender leaves out what does not apply. */
+export interface MessageFields {
+  /** An edit, a deletion or a chat deletion republishes its target under the target's id. */
+  messageId: string;
+  /** The group's id, or the peer's link id as seen from the device that holds the record. Empty inside a device's copy. */
+  conversationRefId: string;
+  groupId?: string;
+  isGroup?: boolean;
+  /** The sending registration's user id; empty on system messages. */
+  from: string;
+  fromLinkId?: string;
+  /** One entry: the conversation's id as the sender sees it. */
+  receivers?: string[];
+  /** Link ids of the people mentioned. */
+  target?: string[];
+  mentionUsers?: MentionUsers;
+  senderName?: string;
+  senderAvatar?: string;
+
+  sequenceId: number;
+  createAt: number;
+  modifyAt: number;
+  orderId?: string;
+  orderingId?: unknown;
+
+  contentType: MessageContentType;
+  /** Markdown; for a reaction the emoji. */
+  msg: string;
+  type?: string;
+  layout?: MessageLayout;
+  headerIcon?: number;
+  headerIconStr?: string;
+  headerText?: string;
+  /** A change that is not to be notified. */
+  nopush?: boolean;
+  forwarded?: boolean;
+  /** False keeps a chat deletion on the sender's own devices. Never published. */
+  deleteForOther?: boolean;
+  /** Never kept in the message's row: receipts have a store of their own. */
+  messageStatus?: MessageStatus;
+
+  /** The root message's id, on a reply in a thread. */
+  threadId?: string | null;
+  messageThreadId?: string | null;
+  threadTitle?: string;
+  threadAvatar?: string;
+  rootThreadTitle?: string;
+
+  attachmentAlgorithm?: string;
+  attachmentKey?: string;
+  attachmentIV?: string;
+  contentRemoteFileIds?: string[];
+  contentUrls?: string[];
+  thumbRemoteFileIds?: string[];
+  thumbUrls?: string[];
+  quoteThumbUrl?: string;
+
+  /** JSON text of a list of user ids; only in the phone's history. */
+  readUsers?: string;
+  deliveredUsers?: string;
+}
+
+/**
+ * A message as it travels and as it is stored. `contentJson` and `quoteJson` are JSON text on the wire and records in
+ * the store, and peers mix the two: read them with `contentOf` and `quoteOf`.
+ */
+export interface RelayJson extends MessageFields, LocalMessageFields {
+  contentJson?: string | MessageContent;
+  quoteJson?: string | MessageQuote;
+}
+
+/** What only this device knows of a message. Never published, never believed of an incoming record. */
+export interface LocalMessageFields {
+  sortingId?: string;
+  readCount?: number;
+  deliveredCount?: number;
+  isContentExists?: boolean;
+  isThumbExists?: boolean;
+  isThumbDecrypted?: boolean;
+  isThumbDownloadCompleted?: boolean;
+  errorOccured?: boolean;
+  retrying?: boolean;
+  isEdited?: boolean;
+  isSynced?: boolean;
+  uploadStatus?: 'pending' | 'completed' | 'failed';
+  absoluteFilePath?: string;
+  contactName?: string;
+  contactNumber?: string;
+}
+
+/** Keyed by link id. */
+export type MentionUsers = Record<string, { name?: string }>;
+
+export type MessageContent = Partial<MediaContentJson & WebLinkContentJson & NoteContentJson & CallContentJson>;
+
+export interface MediaContentJson {
+  /** MIME type. */
+  type: string;
+  size: number;
+  /** Seconds. */
+  duration: number;
+  name: string;
+  uploadAsyncStatus: number | string;
+  height: number;
+  width: number;
+  aspectRatio: number;
+  uploadFrom: string;
+  mediaId?: string;
+}
+
+export interface WebLinkContentJson {
+  url: string;
+  baseUrl: string;
+  name: string;
+  description: string;
+  thumbUrl: string;
+  thumbHeight: number;
+  thumbWidth: number;
+  hasVideo: boolean;
+  uploadPercentage: number;
+}
+
+export interface NoteContentJson {
+  title: string;
+  /** Markdown. */
+  details: string;
+  timestamp?: number;
+  /** yyyymmdd; written as a number, though some senders make it a text. */
+  allDay?: number | string;
+  labels: string[];
+  assignedTo?: string;
+  followers: string[];
+  noteType: 'Note' | 'Task';
+  taskStatus: 0 | 1;
+  priority: 'NONE' | 'LOW' | 'MEDIUM' | 'HIGH';
+}
+
+export interface CallContentJson {
+  hasVideo: boolean;
+  quovanRoomId?: string;
+}
+
+export interface MessageQuote {
+  quoteType?: QuoteType;
+  sourceMessageId?: string;
+  sourceContentName?: string;
+  sourceContentType?: MessageContentType;
+  sourceUserId?: string;
+  sourceUserLinkId?: string;
+  sourceUserName?: string;
+  sourceMessageText?: string;
+  mentionUsers?: MentionUsers;
+  threadId?: string;
+  /** The emoji of a reaction. */
+  contentText?: string;
+  deleteForMe?: boolean;
+  deleteChat?: boolean;
+  forwardedSourceMessageId?: string;
+  /** In stored rows only. */
+  sourceThumbURL?: string;
+}
+
+export enum MessageContentType {
+  audio = 'Audio',
+  text = 'Text',
+  note = 'Note',
+  contact = 'Contact',
+  giphy = 'Giphy',
+  file = 'File',
+  image = 'Image',
+  video = 'Video',
+  location = 'Location',
+  webLink = 'WebLink',
+  voice = 'Voice',
+  call = 'Call',
+  pay = 'Pay',
+  document = 'Document',
+  systemMessage = 'System Message',
+  camera = 'Camera',
+  error = 'Error',
+  reaction = 'Reaction',
+}
+
+export enum QuoteType {
+  replied = 'Replied',
+  edited = 'Edited',
+  deleted = 'Deleted',
+  forwarded = 'Forwarded',
+}
+
+export enum MessageStatus {
+  pending,
+  sent,
+  delivered,
+  read,
+}
+
+export enum MessageLayout {
+  /** A reply posted as an attachment of its thread's root. */
+  note = 'Note',
+  page = 'Page',
+}
+
+export enum MediaType {
+  content = 'content',
+  thumb = 'thumb',
+  quoteThumb = 'quoteThumb',
+}
+
+export enum MessagePayloadType {
+  plaintext = 'plaintext',
+  ackDeliver = 'ack-deliver',
+  ackRead = 'ack-read',
+  files = 'files',
+  typing = 'typing',
+}
+
+/** The phone draws these above an edited or deleted message. */
+export const EDIT_HEADER = { headerIcon: 0, headerIconStr: 'com.qvr.velm:drawable/ic_icon_edit', headerText: 'Edited' } as const;
+export const DELETION_HEADER = {
+  headerIcon: 0,
+  headerIconStr: 'com.qvr.velm:drawable/ic_icon_delete',
+  headerText: 'Message was deleted',
+} as const;
+
+/** The message's content details in either form; empty when it has none. */
+export function contentOf(message: Pick<RelayJson, 'contentJson'>): MessageContent {
+  return asRecord(message.contentJson);
+}
+
+/** The message's quote in either form; empty when it has none. */
+export function quoteOf(message: Pick<RelayJson, 'quoteJson'>): MessageQuote {
+  return asRecord(message.quoteJson);
+}
+
+function asRecord(field: unknown): object {
+  const value = field && typeof field === 'string' ? tryParse(field).value : field;
+  return value && typeof value === 'object' ? value : {};
+}

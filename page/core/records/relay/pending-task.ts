@@ -1,0 +1,49 @@
+import type { GroupCategory } from '../directory/conversation';
+import type { RelayJson } from '../message/message';
+import type { AckPayload } from '../message/receipts';
+
+/** Work that is written down before it is tried, and repeated until it is done. */
+export type PendingTask = PendingReceipt | PendingStatusReset | PendingPublication;
+
+export enum PendingTaskQuery {
+  ackPublish = 'ackPublish',
+  msgStatusReset = 'msgStatusReset',
+  pendingMsgPublish = 'pendingMsgPublish',
+}
+
+export interface PendingReceipt {
+  /** Message id, target id and "ackPublish", joined by "_". */
+  id: string;
+  query: PendingTaskQuery.ackPublish;
+  payload: AckPayload;
+  topics: string[];
+}
+
+export interface PendingStatusReset {
+  /** Message id and "_status_reset". */
+  id: string;
+  query: PendingTaskQuery.msgStatusReset;
+  payload: RelayJson;
+}
+
+/** One copy of a message: for one device, or for a large group. */
+export interface PendingPublication {
+  /** Message id and target id, joined by "_"; further parts may follow. */
+  id: string;
+  query: PendingTaskQuery.pendingMsgPublish;
+  encrypted: boolean;
+  threadInfo: PublicationTarget;
+  deleteChat: boolean;
+  /** Serves when the message is no longer stored. */
+  relayJson?: RelayJson;
+}
+
+export interface PublicationTarget {
+  /** A user id, or a large group's id. */
+  id: string;
+  groupCategory?: GroupCategory | null;
+  members?: string[] | null;
+  groupId?: string;
+  /** The conversation's id. */
+  threadId?: string;
+}

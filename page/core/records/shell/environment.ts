@@ -1,0 +1,83 @@
+import { LoggerName, LogLevel } from './log';
+
+/** The program's settings, constant from the moment the page starts. */
+export type Environment = Readonly<ReturnType<typeof createEnvironment>>;
+
+/** What differs from one installation to the next: addresses and keys. Bases have no slash at the end, save `appBaseUrl`. */
+export interface Deployment {
+  apiBaseUrl: string;
+  handlerApiBaseUrl: string;
+  aiServiceBaseUrl: string;
+  videoAppBaseUrl: string;
+  /** A group's share id is appended to it. */
+  appBaseUrl: string;
+  metaVerseBaseUrl: string;
+  teamsBaseUrl: string;
+  /** Has a query already. */
+  loginUrl: string;
+  remoteConfigUrl: string;
+  /** The push receiver's WebSocket. */
+  pushUrl: string;
+  fcmSenderId: string;
+  /** Where stored files, pictures and the acknowledgement channel lie; the content policy admits these too. */
+  otherOrigins: string[];
+  callExtensionApiKey: string;
+  mqtt: { protocol: 'ws' | 'wss'; host: string; port: number; path: string; clean: boolean };
+}
+
+/** The fixed settings, overlaid with those of an installation. */
+export function createEnvironment(given: Partial<Deployment> = {}) {
+  const deployment: Deployment = {
+    apiBaseUrl: '',
+    handlerApiBaseUrl: '',
+    aiServiceBaseUrl: '',
+    videoAppBaseUrl: '',
+    appBaseUrl: '',
+    metaVerseBaseUrl: '',
+    teamsBaseUrl: '',
+    loginUrl: '',
+    remoteConfigUrl: '',
+    pushUrl: '',
+    fcmSenderId: '',
+    otherOrigins: [],
+    callExtensionApiKey: '',
+    mqtt: { protocol: 'wss', host: '', port: 443, path: '/mqtt', clean: false },
+  };
+  return {
+    ...deployment,
+    production: true,
+    hiddenFeature: false,
+    aiFeature: false,
+    featureFlags: { hidePreviewSidebar: false, hideNoteEntry: true, messageInfoModal: false },
+    velmoraCallSuffix: '',
+    velmoraCallPort: '5749',
+    websocket: { path: '/connection/websocket' },
+    cookieOptions: { path: '/', expires: 91 },
+    onlineStatusPublishInterval: 30_000,
+    /** Hours. */
+    maxAllowedTimeDiffSinceLastAppUse: 648,
+    logConfig: {
+      logLevel: LogLevel.Info,
+      logWithDate: true,
+      hideSecureData: true,
+      enablePaginationInstrumentation: false,
+      enableMediaCacheInstrumentation: false,
+      enableUnreadDebug: false,
+      logPublisherConfig: [
+        { loggerName: LoggerName.console, isActive: false },
+        { loggerName: LoggerName.file, isActive: true },
+      ],
+    },
+    mediaQueueConfig: {
+      remoteConcurrency: 3,
+      dbConcurrency: {
+        min: 4,
+        max: 16,
+        viewportBuffer: 4,
+        approxThumbHeightPx: 220,
+        overrideStorageKey: 'mediaDbConcurrencyOverride',
+      },
+    },
+    ...given,
+  };
+}
