@@ -1,7 +1,15 @@
 import { Injectable } from '@angular/core';
-import type { Bridge, ShellGlobals } from '../records';
+import type { Bridge, ShellGlobals, SpellChecker } from '../records';
 
-const OUTSIDE_THE_SHELL: Bridge = { send: () => undefined, sendSync: () => undefined, invoke: () => Promise.resolve(undefined) };
+const NO_BRIDGE: Bridge = {
+  send: () => undefined,
+  sendSync: () => undefined,
+  invoke: () => Promise.resolve(undefined),
+  on: () => undefined,
+  getPathForFile: () => '',
+};
+
+const NO_SPELL_CHECKER: SpellChecker = { isWordMisspelled: () => false, getSpellCheckerSuggestions: () => [] };
 
 /** The page's way to the desktop shell. In a plain browser every member does nothing. */
 @Injectable({ providedIn: 'root' })
@@ -9,5 +17,6 @@ export class ShellBridge {
   private readonly globals = globalThis as Partial<ShellGlobals>;
 
   readonly isInShell = !!this.globals.bridge;
-  readonly bridge = this.globals.bridge ?? OUTSIDE_THE_SHELL;
+  readonly bridge = this.globals.bridge ?? NO_BRIDGE;
+  readonly spellChecker = this.globals.spellChecker ?? NO_SPELL_CHECKER;
 }

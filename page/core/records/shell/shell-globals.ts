@@ -1,14 +1,49 @@
-import type { Answers, BlockingMessages, PageMessages } from './channels';
+import type { BlockingMessages, PageMessages, Questions, ShellMessages } from './channels';
 import type { Environment } from './environment';
 
 /** What the shell places in the page's window before the first script runs. */
 export interface ShellGlobals {
   readonly environment: Environment;
   readonly bridge: Bridge;
+  readonly spellChecker: SpellChecker;
 }
 
-export interface Bridge {
-  send<Channel extends keyof PageMessages>(channel: Channel, data: PageMessages[Channel]): void;
+type DataArgument<Data> = undefined extends Data ? [data?: Data] : [data: Data];
+
+/** A listener's way to answer on the same link. */
+export interface ReplyHandle {
+  send<Channel extends keyof PageMessages>(channel: Channel, ...data: DataArgument<PageMessages[Channel]>): void;
+}
+
+export interface Bridge extends ReplyHandle {
   sendSync<Channel extends keyof BlockingMessages>(channel: Channel, data: BlockingMessages[Channel]): unknown;
-  invoke<Channel extends keyof Answers>(channel: Channel): Promise<Answers[Channel] | undefined>;
+  /** Outside the shell there is no answer. */
+  invoke<Channel extends keyof Questions>(
+    channel: Channel,
+    ...data: DataArgument<Questions[Channel]['data']>
+  ): Promise<Questions[Channel]['answer'] | undefined>;
+  /** The listener stays for the life of the page. */
+  on<Channel extends keyof ShellMessages>(
+    channel: Channel,
+    listener: (reply: ReplyHandle, data: ShellMessages[Channel]) => void,
+  ): void;
+  /** Where a chosen or dropped file lies on the disk; the empty text when it has no known place. */
+  getPathForFile(file: Blob): string;
+  /** Absent outside the shell. */
+  readonly shell?: {
+    /** Opens http, https and mailto addresses in the system's program for them, and no others. */
+    openExternal(address: string): Promise<void>;
+    /** Gives an error text, empty when the file was opened. */
+    openPath(path: string): Promise<string>;
+  };
+  /** Absent outside the shell. `write` replaces everything; it returns when that is on the disk, or throws. */
+  readonly protectedStorage?: {
+    read(): Record<string, string>;
+    write(items: Record<string, string>): void;
+  };
+}
+
+export interface SpellChecker {
+  isWordMisspelled(word: string): boolean;
+  getSpellCheckerSuggestions(word: string): string[];
 }

@@ -1,0 +1,55 @@
+/** Names of the channels between page and shell. What travels on each, and which way, stands in channels.ts. */
+export const ChannelNames = {
+  updateBrowserTheme: 'update-browser-theme',
+  getBrowserTheme: 'get-browser-theme',
+  renderProcessGone: 'render-process-gone',
+  restartForLogout: 'restart-for-logout',
+  downloadComplete: 'download complete',
+  allIntervalCleared: 'all-interval-cleared',
+  download: 'download',
+  appInfoRequest: 'app-info-request',
+  logMessage: 'log-message',
+  logCleanup: 'log-cleanup',
+  compressionComplete: 'compression:complete',
+  compressionError: 'compression:error',
+  videoCompress: 'video:compress',
+  imageCompress: 'image:compress',
+  notificationClick: 'notification-click',
+  notificationBadgeCount: 'notification-badge-count',
+  allWindowClosed: 'all-window-closed',
+  bluetoothStatusChange: 'bluetooth-status-change',
+  browserWindow: 'browser-window',
+  currentPlatform: 'current-platform',
+  appVersion: 'app-version',
+  contextMenu: 'context-menu',
+  relayPublished: 'relay-published',
+  openBluetoothPermissionSetting: 'open-bluetooth-permission-setting',
+  openBluetoothTurnOnSetting: 'open-bluetooth-turn-on-setting',
+  saveMsgPayload: 'save-message-payload',
+  updateMsgPayload: 'update-message-payload',
+  requestMsgPayload: 'request-message-payload',
+  responseMsgPayload: 'message-payload-response',
+  saveAckPayload: 'save-ack-payload',
+  updateAckPayload: 'update-ack-payload',
+  requestAckPayload: 'request-ack-payload',
+  openQuovan: 'open-quovan',
+  signalStoreDb: 'signalStoreDb',
+  getSignalStoreDb: 'getSignalStoreDb',
+  openWithShareUrl: 'share-url',
+  getSharedUrl: 'getSharedUrl',
+  downloadProgress: 'download-progress',
+  downloadAbort: 'download-abort',
+  downloadAborted: 'download-aborted',
+  fileRead: 'file-read',
+  fileReadComplete: 'file-read-complete',
+  fileReadError: 'file-read-error',
+  showItemInFolder: 'showItemInFolder',
+  getUrlMetaData: 'get-url-meta-data',
+} as const;
+
+/* The channels of the shell's push receiver. */
+export const START_NOTIFICATION_SERVICE = 'push:start';
+export const NOTIFICATION_SERVICE_STARTED = 'push:started';
+export const NOTIFICATION_SERVICE_ERROR = 'push:error';
+export const TOKEN_UPDATED = 'push:token-updated';
+export const NOTIFICATION_RECEIVED = 'push:received';
