@@ -1,0 +1,76 @@
+import { CdkMenu, CdkMenuItem } from '@angular/cdk/menu';
+import { ChangeDetectionStrategy, Component, Injectable, afterNextRender, inject, input, viewChild } from '@angular/core';
+import { Icon } from '../icon';
+import { OverlayHandle } from './overlay-handle';
+import { type Anchor, Overlays } from './overlays';
+
+export interface MenuItem<Value> {
+  label: string;
+  value: Value;
+  /** Data of the icon package. */
+  icon?: string;
+  shortcut?: string;
+  danger?: boolean;
+  disabled?: boolean;
+  /** Draws a line above the entry. */
+  startsGroup?: boolean;
+}
+
+@Injectable({ providedIn: 'root' })
+export class Menus {
+  private readonly overlays = inject(Overlays);
+
+  /** Opens a menu and answers the value of the chosen entry, or undefined when it was closed without a choice. */
+  async choose<Value>(at: Anchor, items: readonly MenuItem<Value>[], menuClass = ''): Promise<Value | undefined> {
+    const { data } = await this.overlays.open<Value>(Menu, { at, inputs: { items, menuClass } }).didDismiss;
+    return data;
+  }
+}
+
+@Component({
+  selector: 'app-menu',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [CdkMenu, CdkMenuItem, Icon],
+  // The CDK's menu keeps Escape from the overlay around it.
+  host: { '(keydown.escape)': 'escape($event)' },
+  template: `
+    <div cdkMenu class="vm-menu" [class]="menuClass()">
+      @for (item of items(); track $index) {
+        @if (item.startsGroup && !$first) {
+          <div class="vm-menu__line" role="separator"></div>
+        }
+        <button
+          cdkMenuItem
+          class="vm-menu__item"
+          [class.vm-menu__item--danger]="item.danger"
+          [cdkMenuItemDisabled]="item.disabled"
+          (cdkMenuItemTriggered)="handle.dismiss(item.value)"
+        >
+          @if (item.icon) {
+            <app-icon [icon]="item.icon" />
+          }
+          {{ item.label }}
+          @if (item.shortcut) {
+            <kbd>{{ item.shortcut }}</kbd>
+          }
+        </button>
+      }
+    </div>
+  `,
+})
+class Menu {
+  readonly items = input.required<readonly MenuItem<unknown>[]>();
+  readonly menuClass = input('');
+  protected readonly handle = inject(OverlayHandle);
+  private readonly menu = viewChild.required(CdkMenu);
+
+  constructor() {
+    afterNextRender(() => this.menu().focusFirstItem('program'));
+  }
+
+  protected escape(event: Event): void {
+    event.preventDefault();
+    event.stopPropagation();
+    void this.handle.dismiss(undefined, 'escape');
+  }
+}

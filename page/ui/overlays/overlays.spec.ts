@@ -1,0 +1,54 @@
+import { ChangeDetectionStrategy, Component, input } from '@angular/core';
+import { TestBed } from '@angular/core/testing';
+import { Menus, Overlays, Toasts } from '.';
+
+@Component({ changeDetection: ChangeDetectionStrategy.OnPush, template: '<button>{{ text() }}</button>' })
+class Question {
+  readonly text = input('');
+}
+
+const textsOf = (selector: string) => [...document.querySelectorAll(selector)].map((element) => element.textContent.trim());
+const pressEscape = (on: Element | null = document.body) =>
+  on?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', keyCode: 27, bubbles: true, cancelable: true }));
+
+afterEach(() => vi.useRealTimers());
+
+it('closes one overlay for each Escape, the topmost first', async () => {
+  const overlays = TestBed.inject(Overlays);
+  const dialog = overlays.open(Question, { id: 'question', inputs: { text: 'Sure?' } });
+  const choice = TestBed.inject(Menus).choose(document.body, [{ label: 'Copy', value: 'copy' }]);
+  TestBed.tick();
+  expect(textsOf('#question button')).toEqual(['Sure?']);
+
+  pressEscape(document.querySelector('.vm-menu__item'));
+  expect(await choice).toBeUndefined();
+  expect(overlays.isModalOpen('question')).toBe(true);
+
+  pressEscape();
+  expect(await dialog.didDismiss).toEqual({ role: 'escape' });
+  expect(overlays.isAnyModalOpen()).toBe(false);
+});
+
+it('lets a guard refuse by role, and stays closable after a guard has thrown', async () => {
+  const overlays = TestBed.inject(Overlays);
+  const canDismiss = (_: unknown, role?: string) => (role === 'broken' ? Promise.reject(new Error('no')) : role === 'done');
+  const dialog = overlays.open(Question, { id: 'guarded', canDismiss });
+  await expect(dialog.dismiss(undefined, 'broken')).rejects.toThrow('no');
+  expect(await overlays.dismissModal('escape', 'guarded')).toBe(false);
+  expect(await overlays.dismissModal('done', 'guarded')).toBe(true);
+
+  overlays.open(Question, { canDismiss });
+  overlays.closeAllModal();
+  expect(overlays.stack()).toEqual([]);
+});
+
+it('keeps the three newest toasts, each for its own time', () => {
+  vi.useFakeTimers();
+  const toasts = TestBed.inject(Toasts);
+  for (const text of 'abcd') toasts.presentToast(text, text === 'c' ? 1000 : 5000);
+  TestBed.tick();
+  expect(textsOf('.vm-toast')).toEqual(['d', 'c', 'b']);
+  vi.advanceTimersByTime(1000);
+  TestBed.tick();
+  expect(textsOf('.vm-toast')).toEqual(['d', 'b']);
+});

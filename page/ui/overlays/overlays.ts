@@ -1,0 +1,129 @@
+import { Dialog, type DialogRef } from '@angular/cdk/dialog';
+import { type ConnectedPosition, Overlay, type PositionStrategy } from '@angular/cdk/overlay';
+import { Injectable, type Injector, type Type, computed, inject, signal } from '@angular/core';
+import { OpenOverlay } from './open-overlay';
+import { type DismissGuard, OverlayHandle, type OverlayKind } from './overlay-handle';
+
+/** Where a popover opens: at the button that was pressed, or at the pointer of a right-click. */
+export type Anchor = Element | MouseEvent;
+
+export interface OverlayOptions {
+  /** For `isModalOpen` and `dismissModal`; also the id of the overlay's element. */
+  id?: string;
+  inputs?: Record<string, unknown>;
+  /** With an anchor the overlay is a popover, without one a modal dialog. */
+  at?: Anchor;
+  cssClass?: string | string[];
+  ariaLabel?: string;
+  /** False: neither Escape nor a click outside closes it. */
+  backdropDismiss?: boolean;
+  /** False: the page beneath stays within reach of the pointer. */
+  showBackdrop?: boolean;
+  canDismiss?: DismissGuard;
+  /** Lets the component inject what its opener can, such as the features of a column. */
+  injector?: Injector;
+}
+
+const POPOVER_PLACES: ConnectedPosition[] = [
+  { originX: 'start', originY: 'bottom', overlayX: 'start', overlayY: 'top' },
+  { originX: 'end', originY: 'bottom', overlayX: 'end', overlayY: 'top' },
+  { originX: 'start', originY: 'top', overlayX: 'start', overlayY: 'bottom' },
+  { originX: 'end', originY: 'top', overlayX: 'end', overlayY: 'bottom' },
+];
+const WINDOW_MARGIN = 8;
+
+/**
+ * Opens dialogs and popovers and keeps them in one stack, so that Escape closes the topmost only.
+ * The opened component dresses itself: `host: { class: 'vm-dialog' }`, or `vm-popover`.
+ */
+@Injectable({ providedIn: 'root' })
+export class Overlays {
+  private readonly dialog = inject(Dialog);
+  private readonly overlay = inject(Overlay);
+  private readonly opened = signal<readonly OpenOverlay[]>([]);
+  private count = 0;
+
+  /** The open overlays, the topmost last. */
+  readonly stack = computed<readonly OverlayHandle[]>(() => this.opened());
+  readonly isAnyModalOpen = computed(() => this.stack().some(({ kind }) => kind === 'modal'));
+
+  /** Opens a component. A dialog first closes the popovers, whose anchors it is about to cover. */
+  open<Data = unknown>(component: Type<unknown>, options: OverlayOptions = {}): OverlayHandle<Data> {
+    const kind = options.at ? 'popover' : 'modal';
+    if (kind === 'modal') this.closePopovers();
+
+    const handle = new OpenOverlay<Data>(options.id ?? `overlay-${++this.count}`, kind, options.canDismiss);
+    const dialog = this.dialog.open(component, {
+      disableClose: true,
+      closeOnNavigation: false,
+      hasBackdrop: options.showBackdrop ?? true,
+      backdropClass: kind === 'modal' ? 'vm-backdrop' : 'vm-backdrop--clear',
+      panelClass: [`app-${kind}`, options.cssClass ?? []].flat(),
+      ariaLabel: options.ariaLabel,
+      ariaModal: kind === 'modal',
+      positionStrategy: options.at && this.placeAt(options.at),
+      injector: options.injector,
+      providers: [{ provide: OverlayHandle, useValue: handle }],
+    });
+    dialog.overlayRef.overlayElement.id = handle.id;
+
+    const entry = handle as OpenOverlay;
+    this.opened.update((stack) => [...stack, entry]);
+    dialog.closed.subscribe(() => this.opened.update((stack) => stack.filter((other) => other !== entry)));
+    handle.attach(dialog);
+    for (const [name, value] of Object.entries(options.inputs ?? {})) handle.setInput(name, value);
+    if (options.backdropDismiss !== false) this.closeOnEscapeAndOutsideClick(entry, dialog);
+    return handle;
+  }
+
+  getTop(kind?: OverlayKind): OverlayHandle | undefined {
+    return this.stack().findLast((handle) => !kind || handle.kind === kind);
+  }
+
+  isModalOpen(id: string): boolean {
+    return this.stack().some((handle) => handle.id === id);
+  }
+
+  /** Closes the overlay of that id with a role and no data. Tells whether there was one and it closed. */
+  async dismissModal(role: string | undefined, id: string): Promise<boolean> {
+    const handle = this.stack().findLast((handle) => handle.id === id);
+    return (await handle?.dismiss(undefined, role)) ?? false;
+  }
+
+  /** Closes every dialog and popover, the topmost first, without asking their guards. */
+  closeAllModal(): void {
+    for (const handle of this.opened().toReversed()) handle.close();
+  }
+
+  closePopovers(): void {
+    for (const handle of this.opened().toReversed()) if (handle.kind === 'popover') handle.close();
+  }
+
+  private placeAt(anchor: Anchor): PositionStrategy {
+    return this.overlay
+      .position()
+      .flexibleConnectedTo(anchor instanceof Element ? anchor : { x: anchor.clientX, y: anchor.clientY })
+      .withPositions(POPOVER_PLACES)
+      .withFlexibleDimensions(false)
+      .withPush()
+      .withViewportMargin(WINDOW_MARGIN);
+  }
+
+  private closeOnEscapeAndOutsideClick(handle: OverlayHandle, dialog: DialogRef): void {
+    dialog.keydownEvents.subscribe((event) => {
+      if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing) return;
+      event.preventDefault();
+      void handle.dismiss(undefined, 'escape');
+    });
+    const outsideClicks$ = dialog.config.hasBackdrop ? dialog.backdropClick : dialog.outsidePointerEvents;
+    outsideClicks$.subscribe((event) => {
+      const isOnToast = (event.target as Element).closest('app-toasts');
+      if (event.type === 'click' && !isOnToast && this.getTop() === handle) void handle.dismiss(undefined, 'backdrop');
+    });
+    if (handle.kind !== 'popover') return;
+    dialog.overlayRef.backdropElement?.addEventListener('contextmenu', (event) => {
+      event.preventDefault();
+      void handle.dismiss(undefined, 'backdrop');
+    });
+  }
+}

@@ -1,0 +1,81 @@
+import { Overlay } from '@angular/cdk/overlay';
+import { ComponentPortal } from '@angular/cdk/portal';
+import { ChangeDetectionStrategy, Component, Injectable, inject, signal } from '@angular/core';
+
+/** A link at the end of a toast. Pressing it closes the toast. */
+export interface ToastAction {
+  label: string;
+  run(): void;
+}
+
+interface Toast {
+  readonly text: string;
+  readonly durationMs: number;
+  readonly action?: ToastAction;
+}
+
+const MAX_OPEN = 3;
+const DEFAULT_DURATION_MS = 3000;
+
+/** Short reports at the bottom right, the newest on top. */
+@Injectable({ providedIn: 'root' })
+export class Toasts {
+  private readonly overlay = inject(Overlay);
+  private list?: ToastList;
+
+  /** Shows plain text for a time, which stands still under the pointer. A fourth toast closes the oldest. */
+  presentToast(text: string, durationMs = DEFAULT_DURATION_MS, action?: ToastAction): void {
+    this.list ??= this.attachList();
+    this.list.add({ text, durationMs, action });
+  }
+
+  private attachList(): ToastList {
+    const overlay = this.overlay.create({ positionStrategy: this.overlay.position().global().bottom('16px').right('16px') });
+    overlay.hostElement.style.zIndex = 'var(--vm-z-toast)';
+    return overlay.attach(new ComponentPortal(ToastList)).instance;
+  }
+}
+
+@Component({
+  selector: 'app-toasts',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  host: { class: 'vm-toasts', role: 'status', 'aria-live': 'polite' },
+  template: `
+    @for (toast of toasts(); track toast) {
+      <div class="vm-toast" (mouseenter)="stopTimer(toast)" (mouseleave)="startTimer(toast)">
+        {{ toast.text }}
+        @if (toast.action; as action) {
+          <button type="button" (click)="remove(toast); action.run()">{{ action.label }}</button>
+        }
+      </div>
+    }
+  `,
+})
+class ToastList {
+  protected readonly toasts = signal<readonly Toast[]>([]);
+  private readonly timers = new Map<Toast, ReturnType<typeof setTimeout>>();
+
+  add(toast: Toast): void {
+    for (const oldest of this.toasts().slice(MAX_OPEN - 1)) this.remove(oldest);
+    this.toasts.update((toasts) => [toast, ...toasts]);
+    this.startTimer(toast);
+  }
+
+  protected remove(toast: Toast): void {
+    this.stopTimer(toast);
+    this.toasts.update((toasts) => toasts.filter((other) => other !== toast));
+  }
+
+  protected startTimer(toast: Toast): void {
+    this.stopTimer(toast);
+    this.timers.set(
+      toast,
+      setTimeout(() => this.remove(toast), toast.durationMs),
+    );
+  }
+
+  protected stopTimer(toast: Toast): void {
+    clearTimeout(this.timers.get(toast));
+    this.timers.delete(toast);
+  }
+}

@@ -1,0 +1,74 @@
+import { type ConnectedPosition, Overlay, type OverlayRef } from '@angular/cdk/overlay';
+import { ComponentPortal } from '@angular/cdk/portal';
+import { ChangeDetectionStrategy, Component, Directive, ElementRef, type OnDestroy, inject, input } from '@angular/core';
+
+const DELAY_MS = 450;
+const PLACES: ConnectedPosition[] = [
+  { originX: 'center', originY: 'bottom', overlayX: 'center', overlayY: 'top', offsetY: 8 },
+  { originX: 'center', originY: 'top', overlayX: 'center', overlayY: 'bottom', offsetY: -8, panelClass: 'is-above' },
+];
+
+/** Plain text shown at an element under the pointer or with the keyboard's focus. It is no accessible label. */
+@Directive({
+  selector: '[appTooltip]',
+  host: {
+    '(mouseenter)': 'showSoon()',
+    '(focus)': 'showForKeyboard()',
+    '(mouseleave)': 'hide()',
+    '(blur)': 'hide()',
+    '(pointerdown)': 'hide()',
+    '(keydown)': 'hide()',
+  },
+})
+export class Tooltip implements OnDestroy {
+  readonly appTooltip = input.required<string | null | undefined>();
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  private readonly overlay = inject(Overlay);
+  private shown?: OverlayRef;
+  private timer?: ReturnType<typeof setTimeout>;
+
+  ngOnDestroy(): void {
+    this.hide();
+  }
+
+  protected showForKeyboard(): void {
+    if (this.element.matches(':focus-visible')) this.showSoon();
+  }
+
+  protected showSoon(): void {
+    this.hide();
+    this.timer = setTimeout(() => this.show(), DELAY_MS);
+  }
+
+  protected hide(): void {
+    clearTimeout(this.timer);
+    this.shown?.dispose();
+    this.shown = undefined;
+  }
+
+  private show(): void {
+    const text = this.appTooltip();
+    if (!text) return;
+    this.shown = this.overlay.create({
+      panelClass: 'vm-tip-pane',
+      scrollStrategy: this.overlay.scrollStrategies.close(),
+      positionStrategy: this.overlay
+        .position()
+        .flexibleConnectedTo(this.element)
+        .withPositions(PLACES)
+        .withFlexibleDimensions(false)
+        .withViewportMargin(4),
+    });
+    this.shown.attach(new ComponentPortal(Tip)).setInput('text', text);
+  }
+}
+
+@Component({
+  selector: 'app-tip',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  host: { class: 'vm-tip', role: 'tooltip', dir: 'auto' },
+  template: '{{ text() }}',
+})
+class Tip {
+  readonly text = input('');
+}
