@@ -1,0 +1,159 @@
+import { cbc } from '@noble/ciphers/aes.js';
+import { equalBytes } from '@noble/ciphers/utils.js';
+import { hmac } from '@noble/hashes/hmac.js';
+import { sha256 } from '@noble/hashes/sha2.js';
+import { concatBytes } from '@noble/hashes/utils.js';
+import type { OwnIdentity, PreKeyBundle } from './bundle';
+import { type Base64, fromBase64 } from './bytes';
+import { type Chain, firstRootKey, type MessageKeys, type ReceivingChain, stepRoot, takeKeysAt, takeNextKeys } from './chain';
+import { agree, type KeyPair, type KeyPairSource, verifySignature } from './curve';
+import { ProtocolError } from './protocol-error';
+import { type CipherMessage, MAC_LENGTH, type Opening, type RatchetMessage, writeMessage, writeRatchetContent } from './wire';
+
+/** One Double Ratchet between two devices. */
+export interface Session {
+  readonly ownIdentityKey: Base64;
+  readonly peerIdentityKey: Base64;
+  /** The key that the starting side drew for the key agreement. It names the session. */
+  readonly baseKey: Base64;
+  readonly rootKey: Base64;
+  readonly ratchetKeyPair: KeyPair;
+  readonly sendingChain: Chain;
+  readonly previousCounter: number;
+  /** Newest first. The older ones stay for messages that come late. */
+  readonly receivingChains: readonly ReceivingChain[];
+  /** Travels with every message of a session started here, until the peer has answered. */
+  readonly opening?: Opening;
+}
+
+/** A session that the peer started, before its first message is read: it cannot send yet. */
+export type AcceptedSession = Omit<Session, 'sendingChain'> & { readonly sendingChain?: Chain };
+
+const MAX_RECEIVING_CHAINS = 5;
+
+/** The starting side of the key agreement, followed by the first ratchet step against the signed pre-key. */
+export function initiateSession(own: OwnIdentity, bundle: PreKeyBundle, drawKeyPair: KeyPairSource): Session {
+  const { identityKey, signedPreKey, preKey } = bundle;
+  if (!verifySignature(identityKey, fromBase64(signedPreKey.publicKey), fromBase64(signedPreKey.signature))) {
+    throw new ProtocolError('bad-signature');
+  }
+  const baseKeyPair = drawKeyPair();
+  const agreedKey = firstRootKey([
+    agree(own.identityKeyPair, signedPreKey.publicKey),
+    agree(baseKeyPair, identityKey),
+    agree(baseKeyPair, signedPreKey.publicKey),
+    ...(preKey ? [agree(baseKeyPair, preKey.publicKey)] : []),
+  ]);
+  const ratchetKeyPair = drawKeyPair();
+  const { rootKey, chain } = stepRoot(agreedKey, ratchetKeyPair, signedPreKey.publicKey);
+  return {
+    ownIdentityKey: own.identityKeyPair.pubKey,
+    peerIdentityKey: identityKey,
+    baseKey: baseKeyPair.pubKey,
+    rootKey,
+    ratchetKeyPair,
+    sendingChain: chain,
+    previousCounter: 0,
+    receivingChains: [],
+    opening: {
+      registrationId: own.registrationId,
+      preKeyId: preKey?.keyId,
+      signedPreKeyId: signedPreKey.keyId,
+      baseKey: baseKeyPair.pubKey,
+      identityKey: own.identityKeyPair.pubKey,
+    },
+  };
+}
+
+/** The answering side of the key agreement. The signed pre-key serves as its first ratchet key. */
+export function acceptSession(own: OwnIdentity, opening: Opening, signedPreKey: KeyPair, preKey?: KeyPair): AcceptedSession {
+  return {
+    ownIdentityKey: own.identityKeyPair.pubKey,
+    peerIdentityKey: opening.identityKey,
+    baseKey: opening.baseKey,
+    rootKey: firstRootKey([
+      agree(signedPreKey, opening.identityKey),
+      agree(own.identityKeyPair, opening.baseKey),
+      agree(signedPreKey, opening.baseKey),
+      ...(preKey ? [agree(preKey, opening.baseKey)] : []),
+    ]),
+    ratchetKeyPair: signedPreKey,
+    previousCounter: 0,
+    receivingChains: [],
+  };
+}
+
+export function encryptInSession(session: Session, plaintext: Uint8Array): { session: Session; message: CipherMessage } {
+  const { keys, chain } = takeNextKeys(session.sendingChain);
+  const content = writeRatchetContent({
+    ratchetKey: session.ratchetKeyPair.pubKey,
+    counter: session.sendingChain.counter,
+    previousCounter: session.previousCounter,
+    ciphertext: cbc(keys.cipherKey, keys.iv).encrypt(plaintext),
+  });
+  const mac = macOf(keys, session.ownIdentityKey, session.peerIdentityKey, content);
+  return { session: { ...session, sendingChain: chain }, message: writeMessage(concatBytes(content, mac), session.opening) };
+}
+
+export function decryptInSession(
+  session: AcceptedSession,
+  message: RatchetMessage,
+  drawKeyPair: KeyPairSource,
+): { session: Session; plaintext: Uint8Array } {
+  const { sendingChain, receivingChains } = session;
+  const known = receivingChains.find((chain) => chain.ratchetKey === message.ratchetKey);
+  if (!known || !sendingChain) return decryptUnderNewRatchetKey(session, message, drawKeyPair);
+
+  const { chain, plaintext } = decryptInChain(session, known, message);
+  return {
+    session: { ...session, sendingChain, receivingChains: receivingChains.map((other) => (other === known ? chain : other)) },
+    plaintext,
+  };
+}
+
+/** The ratchet turns twice: once to read this message, and once more, with a fresh key pair, for our answers. */
+function decryptUnderNewRatchetKey(
+  session: AcceptedSession,
+  message: RatchetMessage,
+  drawKeyPair: KeyPairSource,
+): { session: Session; plaintext: Uint8Array } {
+  const { ratchetKey } = message;
+  const receiving = stepRoot(session.rootKey, session.ratchetKeyPair, ratchetKey);
+  const { chain, plaintext } = decryptInChain(session, { ...receiving.chain, ratchetKey, skipped: [] }, message);
+
+  const ratchetKeyPair = drawKeyPair();
+  const sending = stepRoot(receiving.rootKey, ratchetKeyPair, ratchetKey);
+  return {
+    session: {
+      ...session,
+      rootKey: sending.rootKey,
+      ratchetKeyPair,
+      sendingChain: sending.chain,
+      previousCounter: Math.max((session.sendingChain?.counter ?? 0) - 1, 0),
+      receivingChains: [chain, ...session.receivingChains].slice(0, MAX_RECEIVING_CHAINS),
+      opening: undefined,
+    },
+    plaintext,
+  };
+}
+
+function decryptInChain(
+  session: AcceptedSession,
+  receivingChain: ReceivingChain,
+  message: RatchetMessage,
+): { chain: ReceivingChain; plaintext: Uint8Array } {
+  const { keys, chain } = takeKeysAt(receivingChain, message.counter);
+  const expectedMac = macOf(keys, session.peerIdentityKey, session.ownIdentityKey, message.authenticated);
+  // `equalBytes` takes the same time wherever the two differ.
+  if (!equalBytes(expectedMac, message.mac)) throw new ProtocolError('bad-mac');
+  try {
+    return { chain, plaintext: cbc(keys.cipherKey, keys.iv).decrypt(message.ciphertext) };
+  } catch {
+    throw new ProtocolError('malformed');
+  }
+}
+
+function macOf(keys: MessageKeys, senderIdentityKey: Base64, receiverIdentityKey: Base64, content: Uint8Array): Uint8Array {
+  const covered = concatBytes(fromBase64(senderIdentityKey), fromBase64(receiverIdentityKey), content);
+  return hmac(sha256, keys.macKey, covered).subarray(0, MAC_LENGTH);
+}
