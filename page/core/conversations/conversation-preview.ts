@@ -1,0 +1,103 @@
+import { getCallType } from '../messages/message-facts';
+import { convertHTML, getCleanUpMarkdownText, withMentionNames } from '../messages/plain-text';
+import { contentOf, type ConversationLastMessage, MessageContentType, quoteOf, QuoteType } from '../records';
+import type { UserState } from '../state/user-state';
+import { getDurationFromSeconds } from '../utils/dates';
+
+export type People = Pick<UserState, 'getUserFromState' | 'getCurrentUserLinkId' | 'getMentionName'>;
+
+const CALLS = {
+  VR: `${icon('cube-outline')}VR Call`,
+  Video: `${icon('videocam')}Video Call`,
+  Voice: `${icon('call')}Audio Call`,
+};
+
+/** The one-line preview of a message as an HTML fragment, in which whatever people wrote is escaped exactly once. */
+export function generateConversationLastMessage(message: ConversationLastMessage, people: People, withoutSender = false): string {
+  const prefix = senderPrefix(message, people, withoutSender);
+  const plain = getCleanUpMarkdownText(titleOf(message) || message.msg);
+  const text = convertHTML(withMentionNames(plain, (id) => people.getMentionName(id, message.mentionUsers)));
+  if (plain.includes('@[')) return prefix + text;
+
+  const content = contentOf(message);
+  switch (message.contentType) {
+    case MessageContentType.reaction:
+      return prefix + reactionPreview(message, text, people);
+    case MessageContentType.webLink:
+      return leftToRight(prefix) + leftToRight(text || escape(content.baseUrl));
+    case MessageContentType.note:
+      return leftToRight(escape(content.title) || 'Note');
+    default:
+      return prefix + (text || attachmentLabel(message));
+  }
+}
+
+function senderPrefix({ contentType, groupId, from }: ConversationLastMessage, people: People, withoutSender: boolean): string {
+  const isReaction = contentType === MessageContentType.reaction;
+  if (!isReaction && (!groupId || withoutSender)) return '';
+  if (!from) return contentType === MessageContentType.systemMessage ? '' : 'Unknown User: ';
+  const sender = people.getUserFromState(from);
+  if (!sender) return '';
+  return (sender.linkId === people.getCurrentUserLinkId() ? 'You' : escape(sender.fullName)) + (isReaction ? ' ' : ': ');
+}
+
+function titleOf(message: ConversationLastMessage): string | undefined {
+  if (message.contentType === MessageContentType.reaction || message.contentType === MessageContentType.systemMessage) return;
+  const titles = [contentOf(message).title, message.rootThreadTitle, message.root_thread_title];
+  return titles.find((title) => typeof title === 'string' && title.trim());
+}
+
+function reactionPreview(reaction: ConversationLastMessage, emoji: string, people: People): string {
+  const quote = quoteOf(reaction);
+  if (quote.quoteType === QuoteType.deleted) return ' deleted reaction';
+  const source: ConversationLastMessage = {
+    contentType: quote.sourceContentType,
+    msg: quote.sourceMessageText,
+    contentJson: { title: quote.sourceMessageText, name: quote.sourceContentName },
+    from: quote.sourceUserId,
+    mentionUsers: quote.mentionUsers,
+  };
+  return ` reacted ${emoji} to:  ${generateConversationLastMessage(source, people, true)}`;
+}
+
+/** What stands for a message that has no text. */
+function attachmentLabel(message: ConversationLastMessage): string {
+  const content = contentOf(message);
+  const duration = getDurationFromSeconds(content.duration);
+  const inBrackets = duration && ` (${duration})`;
+  switch (message.contentType) {
+    case MessageContentType.image:
+    case MessageContentType.camera:
+      return `${icon('image-outline')}Photo`;
+    case MessageContentType.audio:
+      return `${icon('headset-outline')}Audio${inBrackets}`;
+    case MessageContentType.voice:
+      return `${icon('mic-outline')}Voice${inBrackets}`;
+    case MessageContentType.video:
+      return `${icon('videocam-outline')}Video`;
+    case MessageContentType.file:
+      return icon('document-outline') + escape(content.name);
+    case MessageContentType.call:
+      return CALLS[getCallType(content)];
+    case MessageContentType.giphy:
+      return `${icon('film-outline')}GIF`;
+    case MessageContentType.contact:
+      return `${icon('person-outline')}Contact`;
+    default:
+      return '';
+  }
+}
+
+/** Drawn when the preview is cleaned for display. */
+function icon(name: string): string {
+  return `<span class="vm-icon" data-icon="${name}"></span>&nbsp;`;
+}
+
+function leftToRight(html: string): string {
+  return `<span dir="ltr">${html}</span>`;
+}
+
+/** Takes whatever a peer put into a field that should hold text. */
+function escape(text: unknown): string {
+  return typeof text === 'string' ? convertHTML(text) : '';
+}

@@ -1,0 +1,268 @@
+import type { Subject } from 'rxjs';
+import {
+  ContactType,
+  contentOf,
+  type ConversationLastMessage,
+  type ConversationRecord,
+  type ConversationRow,
+  generateConversationSortingId,
+  isThreadReply,
+  MessageContentType,
+  type Preferences,
+  quoteOf,
+  QuoteType,
+  tryParse,
+} from '../records';
+import type { UserState } from '../state/user-state';
+import { isToday, isYesterday } from '../utils/dates';
+import { ConversationBase, type ConversationFields, COPIED_FIELDS, PREFERENCE_FLAGS } from './conversation-base';
+import { ConversationListChangeEvent as Change, type ConversationListEvent } from './conversation-list-event';
+import { generateConversationLastMessage } from './conversation-preview';
+import { worldIdOf } from './conversation-records';
+
+/** What a conversation needs of the page around it. */
+export interface ModelContext {
+  readonly subject: Subject<ConversationListEvent>;
+  readonly users: UserState;
+}
+
+const SNAPSHOT_FIELDS = [
+  ...['messageId', 'conversationRefId', 'groupId', 'from', 'fromLinkId', 'sequenceId', 'createAt', 'modifyAt', 'contentType'],
+  ...['msg', 'type', 'messageStatus', 'headerText', 'mentionUsers', 'target', 'threadId', 'threadTitle', 'rootThreadTitle'],
+  ...['root_thread_title', 'attachmentAlgorithm', 'attachmentKey', 'attachmentIV', 'contentUrls', 'contentRemoteFileIds'],
+  ...['thumbUrls', 'thumbRemoteFileIds'],
+] as const satisfies (keyof ConversationLastMessage)[];
+
+/** A group or a one-to-one chat. There is one object for each, made by the list model and updated in place. */
+export class Conversation extends ConversationBase {
+  readonly id: string;
+
+  constructor(
+    record: ConversationRecord,
+    private readonly context: ModelContext,
+  ) {
+    super();
+    if (!record.id) throw new Error('conversation id is required!');
+    this.id = record.id;
+    this.initOrUpdate(record);
+  }
+
+  get contactType(): ContactType {
+    return this.type === 'group' ? ContactType.group : ContactType.oneToOne;
+  }
+
+  /** Of the members that are known in memory. */
+  get membersLinkIds(): string[] {
+    return this.context.users.idListToLinkIdlist(this.members);
+  }
+
+  get preferences(): Required<Preferences> {
+    return { blocked: !!this.blocked, archived: !!this.archived, muted: !!this.muted, pinned: !!this.pinned };
+  }
+
+  get lastMessageId(): string | undefined {
+    return this.lastMessageObj?.messageId;
+  }
+
+  get threadLastMessageId(): string | undefined {
+    return this.threadLastMessageObj?.messageId;
+  }
+
+  /** An HTML fragment, made at each read, so that it names people who became known after the message. */
+  get lastMessage(): string {
+    return this.preview(this.lastMessageObj);
+  }
+
+  get threadLastMessage(): string {
+    return this.preview(this.threadLastMessageObj);
+  }
+
+  get sortingId(): string {
+    return generateConversationSortingId(this);
+  }
+
+  get isToday(): boolean {
+    return isToday(this.lastMsgUpdateTime);
+  }
+
+  get isYesterday(): boolean {
+    return isYesterday(this.lastMsgUpdateTime);
+  }
+
+  /** Takes every field that the record gives and keeps the others. */
+  initOrUpdate(record: ConversationRecord): this {
+    if (!this.lastMessageId) this.noteActivity(record.modifiedAt ?? 0);
+    this.updateLastMessageObj(record.lastMessageObj);
+    if (record.threadLastMessageObj) this.offerThreadReply(record.threadLastMessageObj);
+
+    const fields = givenFields(record, COPIED_FIELDS);
+    if (fields.customData !== undefined) {
+      fields.customData = tryParse(fields.customData).value;
+      fields.worldId ??= worldIdOf(fields.customData);
+    }
+    Object.assign(this, fields, givenFields(record.preferences ?? {}, PREFERENCE_FLAGS));
+    this.followMembership();
+    return this;
+  }
+
+  /** Offers a message as the last one; tells whether it was taken. A reply in a thread only moves the conversation up. */
+  updateLastMessageObj(message: ConversationLastMessage | undefined, force = false): boolean {
+    if (!message) return false;
+    if (!force && isThreadReply(message)) {
+      this.offerThreadReply(message);
+      return false;
+    }
+    if (!force && !this.supersedesLastMessage(message)) return false;
+    this.lastMessageObj = snapshotOf(message, this.lastMessageObj);
+    this.noteActivity(resolveMessageTimestamp(message));
+    if (message.messageId) this.publish(Change.LastMessageUpdated);
+    return true;
+  }
+
+  /** Flags that are left out keep their values. */
+  updateUserPreference(preferences: Preferences | undefined): this {
+    return Object.assign(this, givenFields(preferences ?? {}, PREFERENCE_FLAGS));
+  }
+
+  updateUnreadCount(count: number): this {
+    this.unreadCount = count;
+    return this;
+  }
+
+  isOneToOne(): boolean {
+    return this.type === 'oneToOne';
+  }
+
+  isMemberOfGroup(userId: string): boolean {
+    return this.members.includes(userId);
+  }
+
+  /** Removes every registration of the person. */
+  removeGroupMembers(linkId: string): void {
+    const { users } = this.context;
+    const leaving = new Set([linkId, ...users.getLinkedUserIds(linkId)]);
+    if (linkId === users.getCurrentUserLinkId()) leaving.add(users.getCurrentUserId());
+    this.members = this.members.filter((userId) => !leaving.has(userId));
+  }
+
+  addMemberToBannedList(linkId: string): void {
+    this.banned = [...new Set(this.banned).add(linkId)];
+  }
+
+  removeMemberFromBannedList(linkId: string): void {
+    this.banned = this.banned?.filter((id) => id !== linkId);
+  }
+
+  addAdmin(linkId: string): void {
+    this.groupAdmins = [...new Set(this.groupAdmins).add(linkId)];
+  }
+
+  removeAdmin(linkId: string): void {
+    this.groupAdmins = this.groupAdmins?.filter((id) => id !== linkId);
+  }
+
+  updateOwner(linkId: string): void {
+    this.groupOwner = linkId;
+  }
+
+  /** The plain row for the store, from which the conversation can be made again. */
+  mapToDbInterface(): ConversationRow {
+    return {
+      id: this.id,
+      ...givenFields(this, COPIED_FIELDS),
+      preferences: this.preferences,
+      contactType: this.contactType,
+      membersLinkIds: this.membersLinkIds,
+      hasLeftGroup: this.hasLeftGroup,
+      sortingId: this.sortingId,
+      lastMessageObj: this.lastMessageObj,
+      lastMessageId: this.lastMessageId,
+      lastMessage: this.lastMessage,
+      lastMsgUpdateTime: this.lastMsgUpdateTime,
+      threadLastMessageObj: this.threadLastMessageObj,
+      threadLastMessageId: this.threadLastMessageId,
+      threadLastMessage: this.threadLastMessage,
+      threadLastMsgUpdateTime: this.threadLastMsgUpdateTime,
+    };
+  }
+
+  protected override changed(field: keyof ConversationFields): void {
+    switch (field) {
+      case 'lastMsgUpdateTime':
+      case 'modifiedAt':
+      case 'pinned':
+        return this.publish(Change.ApplySort);
+      case 'archived':
+        return this.publish(Change.Archived);
+      case 'isOnlyVisibleInContact':
+        return this.publish(Change.AddedContactIntoConversation);
+      case 'muted':
+      case 'unreadCount':
+        return this.publish(Change.BadgeCount);
+      case 'hasLeftGroup':
+        return this.publish(Change.LeftGroup);
+      case 'members':
+        return this.followMembership();
+    }
+  }
+
+  private followMembership(): void {
+    if (this.type === 'group') this.hasLeftGroup = !this.isMemberOfGroup(this.context.users.getCurrentUserId());
+  }
+
+  private supersedesLastMessage(message: ConversationLastMessage): boolean {
+    const last = this.lastMessageObj;
+    if (!last?.messageId) return true;
+    if (!message.messageId) return false;
+    if (message.contentType === MessageContentType.reaction && quoteOf(message).quoteType === QuoteType.deleted) return false;
+    if ((message.createAt ?? 0) > (last.createAt ?? 0)) return true;
+    return message.messageId === last.messageId && (message.modifyAt ?? 0) >= (last.modifyAt ?? 0);
+  }
+
+  private offerThreadReply(reply: ConversationLastMessage): void {
+    if (!reply.messageId) return;
+    const time = resolveMessageTimestamp(reply);
+    this.noteActivity(time);
+    this.isThreadExist = true;
+    if (time >= this.threadLastMsgUpdateTime) {
+      this.threadLastMessageObj = snapshotOf(reply, this.threadLastMessageObj);
+      this.threadLastMsgUpdateTime = time;
+    }
+    this.publish(Change.LastMessageUpdated);
+  }
+
+  private noteActivity(time: number): void {
+    if (time > this.lastMsgUpdateTime) this.lastMsgUpdateTime = time;
+  }
+
+  private preview(snapshot: ConversationLastMessage | undefined): string {
+    return snapshot ? generateConversationLastMessage(snapshot, this.context.users) : '';
+  }
+
+  private publish(type: Change): void {
+    this.context.subject.next({ type, data: this });
+  }
+}
+
+/** When the message was written or last changed. */
+export function resolveMessageTimestamp({ createAt, modifyAt }: ConversationLastMessage): number {
+  return Math.max(Number(createAt) || 0, Number(modifyAt) || 0);
+}
+
+/** A later record of the same message keeps what it leaves out; a deleted one shows its header as text. */
+function snapshotOf(message: ConversationLastMessage, previous: ConversationLastMessage | undefined): ConversationLastMessage {
+  const snapshot: ConversationLastMessage = {
+    ...(previous?.messageId === message.messageId && previous),
+    ...givenFields(message, SNAPSHOT_FIELDS),
+    contentJson: message.contentJson ? contentOf(message) : '',
+    quoteJson: message.quoteJson ? quoteOf(message) : '',
+  };
+  if (quoteOf(snapshot).quoteType === QuoteType.deleted) snapshot.msg = snapshot.headerText;
+  return snapshot;
+}
+
+function givenFields<Source, Key extends keyof Source>(source: Source, keys: readonly Key[]): Partial<Pick<Source, Key>> {
+  const given: Partial<Pick<Source, Key>> = {};
+  for (const key of keys) if (source[key] !== undefined && source[key] !== null) given[key] = source[key];
+  return given;
+}

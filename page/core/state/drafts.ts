@@ -1,0 +1,40 @@
+import { inject, Injectable, signal } from '@angular/core';
+import type { RelayJson } from '../records';
+import { DataShareService } from './data-share.service';
+
+export interface MessageDraft {
+  /** Markdown. */
+  readonly msg: string;
+  readonly files: readonly File[];
+  /** The message being edited. */
+  readonly edit: RelayJson | null;
+  /** The message being answered. */
+  readonly replyWindowData: RelayJson | null;
+}
+
+const EMPTY: MessageDraft = { msg: '', files: [], edit: null, replyWindowData: null };
+
+/** What was written and not sent, by the id of the conversation or thread. Tracked as a signal. */
+@Injectable({ providedIn: 'root' })
+export class Drafts {
+  private readonly messageDraft = signal<Readonly<Record<string, MessageDraft>>>({});
+
+  constructor() {
+    const dataShareService = inject(DataShareService);
+    dataShareService.signedOut$.subscribe(() => this.messageDraft.set({}));
+    dataShareService.leftConversationIds$.subscribe((id) => this.deleteDraftFromMap(id));
+  }
+
+  getMsgDraftFromMap(id: string): MessageDraft {
+    return this.messageDraft()[id] ?? EMPTY;
+  }
+
+  /** Changes the given pieces and keeps the others. */
+  setDraft(id: string, changes: Partial<MessageDraft>): void {
+    if (id) this.messageDraft.update((drafts) => ({ ...drafts, [id]: { ...(drafts[id] ?? EMPTY), ...changes } }));
+  }
+
+  deleteDraftFromMap(id: string): void {
+    this.setDraft(id, EMPTY);
+  }
+}

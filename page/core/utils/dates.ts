@@ -1,0 +1,35 @@
+const DAY_LABEL = new Intl.DateTimeFormat('en-US', { weekday: 'short', month: 'short', day: 'numeric', year: 'numeric' });
+
+/** Both times fall on one day of the local calendar. */
+export function isSameDateAs(a: number | Date, b: number | Date): boolean {
+  return new Date(a).setHours(0, 0, 0, 0) === new Date(b).setHours(0, 0, 0, 0);
+}
+
+export function isToday(time: number | undefined): boolean {
+  return !!time && isSameDateAs(time, Date.now());
+}
+
+export function isYesterday(time: number | undefined): boolean {
+  const yesterday = new Date();
+  yesterday.setDate(yesterday.getDate() - 1);
+  return !!time && isSameDateAs(time, yesterday);
+}
+
+/** The label of the time's day: "Today", "Yesterday", "Thu, Mar 5, 2026". */
+export function getWeekDateFromEpochTIme(time: number): string {
+  if (isToday(time)) return 'Today';
+  if (isYesterday(time)) return 'Yesterday';
+  return Number.isNaN(new Date(time).getTime()) ? '' : DAY_LABEL.format(time);
+}
+
+/** "04:07", from an hour on "01:04:07"; empty for what is no duration. */
+export function getDurationFromSeconds(seconds: number | undefined): string {
+  const instant = new Date(Number(seconds) * 1000);
+  if (Number.isNaN(instant.getTime())) return '';
+  return instant.toISOString().slice(Number(seconds) < 3600 ? -10 : -13, -5);
+}
+
+/** The back end writes its times without a zone and means UTC. */
+export function getEpochTimeFromGMT(time: string): number {
+  return Date.parse(/(Z|[+-]\d\d:\d\d)$/.test(time) ? time : `${time.replace(' ', 'T')}Z`);
+}

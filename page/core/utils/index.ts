@@ -1,0 +1,3 @@
+export * as AppUtils from './app-utils';
+export * as ConversationUtils from './conversation-utils';
+export * as NotificationUtils from './notification-utils';

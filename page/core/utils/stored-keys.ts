@@ -1,0 +1,67 @@
+/** The entries of the page's key-value store that describe the device, the window and the first synchronisation. */
+import { environment } from '../environment';
+import type { PlatformName } from '../records';
+
+const HOUR = 3_600_000;
+const BUILT_VERSION = '2.1.96';
+
+export const [getPlatFormName, setPlatformName] = text<PlatformName>('current_platform');
+export const [getAppName, setAppName] = text('app_name');
+/** The computer's id; neither the Signal device id nor the user id. */
+export const [getDeviceId, setDeviceId] = text('user_device_id');
+export const [getDeviceName, setDeviceName] = text('user_device_name');
+export const [getMobileAppVersion, setMobileAppVersion] = text('mobile_app_version');
+export const [getMobileAppPlatform, setMobileAppPlatform] = text('mobile_app_platform');
+export const [getFcmToken, setFcmToken] = text('fcm_id');
+export const [getBrowserWindow, setBrowserWindow] = text<'focus' | 'blur' | ''>('browser_window');
+export const [getCurrentActiveConversationId, setCurrentActiveConversationId] = text('current_active_conversation');
+export const [getCurrentActiveThreadId, setCurrentActiveThreadId] = text('current_active_thread');
+/** When the program last closed or reached the relay. */
+export const [getLastAppCloseTime, setLastAppCloseTime] = time('lastLogin');
+/** When the relay was first reported lost. */
+export const [getLastOfflineTime, setLastOfflineTime] = time('lastOffline');
+export const [getLastMediaDeleteTime, setLastMediaDeleteTime] = time('last_media_delete');
+export const [getConversationStoreCompleted, setConversationStoreCompleted] = flag('conversationStoreCompletedStatus');
+export const [getContactStoreCompleted, setContactStoreCompleted] = flag('ContactStoreCompletedStatus');
+export const [getTeamStoreCompleted, setTeamStoreCompleted] = flag('teamStoreCompletedStatus');
+export const [getAlreadyActive, setAlreadyActive] = flag('AlreadyActive');
+
+export const getAppVersion = () => localStorage.getItem('app_version') || BUILT_VERSION;
+export const setAppVersion = (version: string) => localStorage.setItem('app_version', version);
+
+/** The system's colour scheme, whatever theme the person chose. */
+export const getTheme = () => localStorage.getItem('platform_theme') as 'dark' | 'light' | null;
+export const setTheme = (isDark: boolean) => localStorage.setItem('platform_theme', isDark ? 'dark' : 'light');
+
+export const isGroupFetchedFromServer = () => localStorage.getItem('isGroupFetchingCompleted') === 'true';
+export const setGroupFetchedFromServer = () => localStorage.setItem('isGroupFetchingCompleted', 'true');
+
+/** 0 before the device is registered. */
+export const getSignalDeviceId = () => Number(localStorage.getItem('signal_device_id'));
+export const setSignalDeviceId = (id: number) => localStorage.setItem('signal_device_id', String(id));
+
+export const isBrowserWindowInFocus = () => getBrowserWindow() === 'focus';
+export const isBrowserWindowOutOfFocus = () => getBrowserWindow() === 'blur';
+
+/** The device was closed or offline for so long that the relay no longer holds its messages. */
+export function isLastLoginOld(): boolean {
+  const now = Date.now();
+  const lastSeen = Math.min(getLastAppCloseTime() ?? now, getLastOfflineTime() ?? now);
+  return Math.abs(now - lastSeen) >= environment.maxAllowedTimeDiffSinceLastAppUse * HOUR;
+}
+
+function text<Value extends string = string>(key: string) {
+  return [() => localStorage.getItem(key) as Value | null, (value: Value) => localStorage.setItem(key, value)] as const;
+}
+
+function flag(key: string) {
+  return [() => localStorage.getItem(key) === 'true', (value: boolean) => localStorage.setItem(key, String(value))] as const;
+}
+
+/** Epoch milliseconds; null is no entry. */
+function time(key: string) {
+  return [
+    () => Number(localStorage.getItem(key)) || null,
+    (value: number | null) => (value === null ? localStorage.removeItem(key) : localStorage.setItem(key, String(value))),
+  ] as const;
+}

@@ -1,0 +1,27 @@
+const PRIVATE_NETWORK = String.raw`(?:(?:10|127)(?:\.\d{1,3}){3}|(?:169\.254|192\.168|172\.(?:1[6-9]|2\d|3[01]))(?:\.\d{1,3}){2})`;
+const IPV4 = String.raw`(?:[1-9]\d?|1\d\d|2[01]\d|22[0-3])(?:\.(?:1?\d{1,2}|2[0-4]\d|25[0-5])){2}\.(?:[1-9]\d?|1\d\d|2[0-4]\d|25[0-4])`;
+const LETTER = 'a-z\\u00a1-\\uffff';
+const DOMAIN = String.raw`(?:(?:[${LETTER}\d][${LETTER}\d_-]{0,62})?[${LETTER}\d]\.)+[${LETTER}]{2,}\.?`;
+
+/** A whole web address whose host is a dotted name or a public IPv4 address. */
+export const urlRegex = new RegExp(
+  String.raw`^(?:(?:https?|ftp):)?//(?:\S+@)?(?:(?!${PRIVATE_NETWORK})${IPV4}|${DOMAIN})(?::\d{2,5})?(?:[/?#]\S*)?$`,
+  'i',
+);
+
+/** What is left out of a name before it is sorted: invisible and unassigned characters, and all beyond U+FFFF. */
+export const removeControlCharactersRegex = /(?!\u180e)\p{C}|[\u{10000}-\u{10ffff}]/gu;
+
+export function isValidUrl(text: string): boolean {
+  return urlRegex.test(text);
+}
+
+export function isPhoneNumber(text: string | null | undefined): boolean {
+  return /^\+?\d+$/.test(text ?? '');
+}
+
+/** A name that every file system takes. */
+export function makeFilenameCompatible(name: string): string {
+  const cleaned = name.replace(/[/\\:*?"<>|]|[^ -\uffff]/g, '_');
+  return cleaned === '' || cleaned.endsWith('.') ? `${cleaned}${Date.now()}` : cleaned;
+}
