@@ -170,6 +170,7 @@ export class Conversation extends ConversationBase {
     return {
       id: this.id,
       ...givenFields(this, COPIED_FIELDS),
+      ...this.preferences,
       preferences: this.preferences,
       contactType: this.contactType,
       membersLinkIds: this.membersLinkIds,

@@ -1,0 +1,139 @@
+import { computed } from '@angular/core';
+import { TestBed } from '@angular/core/testing';
+import {
+  type ConversationLastMessage,
+  getUserInformationFromUserObject,
+  MessageContentType as Kind,
+  QuoteType,
+} from '../records';
+import { ShellBridge } from '../shell/shell-bridge';
+import { DataShareService } from '../state/data-share.service';
+import { ConversationListModel } from './conversation-list.model';
+import { constructConvoJsonFromApiCall, constructConvoJsonFromGroupDetail } from './conversation-records';
+import { ThreadUnreadCounts } from './thread-unread-counts';
+import { UnreadBadge } from './unread-badge';
+
+const NOON = 1_772_712_000_000;
+const send = vi.fn();
+let list: ConversationListModel;
+
+const message = (messageId: string, minute: number, more: ConversationLastMessage = {}): ConversationLastMessage => {
+  const time = NOON + minute * 60_000;
+  return { messageId, createAt: time, modifyAt: time, contentType: Kind.text, msg: messageId, from: 'ben', ...more };
+};
+const chat = (id: string, minute = 0) => list.addOrUpdate({ id, type: 'oneToOne', lastMessageObj: message('first', minute) });
+
+beforeEach(() => {
+  TestBed.configureTestingModule({ providers: [{ provide: ShellBridge, useValue: { bridge: { send } } }] });
+  const state = TestBed.inject(DataShareService);
+  state.setCurrentUserId('ana-desk');
+  for (const user of [
+    { id: 'ana-desk', linkId: 'ana', fullName: 'Ana' },
+    { id: 'ben', fullName: 'Ben <B>' },
+  ]) {
+    state.setOrUpdateUserInState(user.id, getUserInformationFromUserObject(user));
+  }
+  list = TestBed.inject(ConversationListModel);
+});
+
+afterEach(() => {
+  localStorage.clear();
+  vi.useRealTimers();
+});
+
+it.each<[string, ConversationLastMessage, string]>([
+  ['a newer message', message('second', 1), 'second'],
+  ['an older message', message('earlier', -1), 'first'],
+  ['an edit', message('first', 0, { msg: 'edited', modifyAt: NOON + 1 }), 'edited'],
+  ['a stale copy', message('first', 0, { msg: 'stale', modifyAt: NOON - 1 }), 'first'],
+  ['a deletion', message('first', 0, { msg: '', headerText: 'Gone', quoteJson: '{"quoteType":"Deleted"}' }), 'Gone'],
+  [
+    'a reaction taken back',
+    message('x', 1, { contentType: Kind.reaction, quoteJson: { quoteType: QuoteType.deleted } }),
+    'first',
+  ],
+  ['a reply in a thread', message('reply', 1, { threadId: 'first' }), 'first'],
+])('offered %s as its last message', (_, offered, preview) => {
+  const conversation = chat('ben');
+  conversation.updateLastMessageObj(offered);
+  expect(conversation.lastMessage).toBe(preview);
+});
+
+it.each<[ConversationLastMessage, string]>([
+  [{ groupId: 'g', from: 'ana-desk', msg: '**Hi** _all_\n- one\n- two' }, 'You: Hi all one two'],
+  [{ groupId: 'g', msg: '<img src=x onerror=y> & `a<b`' }, 'Ben &lt;B&gt;: &lt;img src=x onerror=y&gt; &amp; a&lt;b'],
+  [{ groupId: 'g', from: 'stranger', msg: 'Hi' }, 'Hi'],
+  [{ groupId: 'g', from: '', msg: 'Hi' }, 'Unknown User: Hi'],
+  [{ msg: '@[ana] @[eve] @[nobody]', mentionUsers: { eve: { name: '*Eve*' } } }, '@Ana @*Eve* @[nobody]'],
+  [{ msg: 'reply', rootThreadTitle: ' Plans ' }, 'Plans'],
+  [{ contentType: Kind.voice, msg: '', contentJson: '{"duration":67}' }, '[mic-outline]Voice (01:07)'],
+  [{ contentType: Kind.file, msg: '', contentJson: { name: '<a>.pdf' } }, '[document-outline]&lt;a&gt;.pdf'],
+  [{ contentType: Kind.call, msg: '', contentJson: { hasVideo: true, quovanRoomId: 'r' } }, '[cube-outline]VR Call'],
+  [{ contentType: Kind.note, groupId: 'g', msg: '', contentJson: { title: '' } }, '<span dir="ltr">Note</span>'],
+  [
+    { contentType: Kind.reaction, from: 'ana', msg: '👍', quoteJson: { sourceContentType: Kind.image, sourceMessageText: '' } },
+    'You  reacted 👍 to:  [image-outline]Photo',
+  ],
+])('previews %j', (fields, expected) => {
+  const { lastMessage } = list.addOrUpdate({ id: 'c', lastMessageObj: message('m', 0, fields) });
+  expect(lastMessage.replace(/<span class="vm-icon" data-icon="([^"]+)"><\/span>&nbsp;/, '[$1]')).toBe(expected);
+});
+
+it('keeps the sidebar in order as conversations are written in, pinned, hidden and deleted', () => {
+  const ids = computed(() => list.uiList.map(({ id }) => id).join(''));
+  const [a, b] = [chat('a', 1), chat('b', 2), chat('c', 3)];
+  const contact = list.addOrUpdate({ id: 'd', isOnlyVisibleInContact: true });
+  expect(ids()).toBe('cba');
+  b.updateLastMessageObj(message('reply', 4, { threadId: 'first' }));
+  expect(ids()).toBe('bca');
+  a.updateUserPreference({ pinned: true });
+  contact.updateLastMessageObj(message('hello', 5));
+  expect(ids()).toBe('adbc');
+  list.addOrUpdate({ id: 'b', preferences: { archived: true } });
+  list.deleteById('c');
+  expect(ids()).toBe('ad');
+  list.toggleArchived();
+  expect(ids()).toBe('b');
+});
+
+it('comes back from its row as it was, and knows when it has left a group', () => {
+  const rest = { group_id: 'g', group_name: 'Design', members: ['ana', 'ana-desk', 'ben'], edit_time: '2024-01-01T00:00:00' };
+  const group = list.addOrUpdate(
+    constructConvoJsonFromGroupDetail(constructConvoJsonFromApiCall({ ...rest, preferences: { pinned: false } })),
+  );
+  expect(group).toMatchObject({
+    lastMsgUpdateTime: Date.UTC(2024, 0),
+    lastMessage: '',
+    hasLeftGroup: false,
+    membersLinkIds: ['ana', 'ben'],
+  });
+  group.pinned = true;
+  group.updateLastMessageObj(message('root', 0));
+  group.updateLastMessageObj(message('reply', 1, { threadId: 'root' }));
+  group.removeGroupMembers('ana');
+  expect(group).toMatchObject({ hasLeftGroup: true, members: ['ben'] });
+
+  const row = structuredClone(group.mapToDbInterface());
+  list.clear();
+  expect(list.addOrUpdate(row).mapToDbInterface()).toEqual(row);
+});
+
+it('sends one badge for a burst of changes, without what is muted or hidden, and at most 99', () => {
+  vi.useFakeTimers();
+  TestBed.inject(UnreadBadge);
+  const badges = () => {
+    send.mockClear();
+    TestBed.tick();
+    vi.advanceTimersByTime(300);
+    return send.mock.calls.filter(([channel]) => channel === 'notification-badge-count').map(([, badge]) => badge as unknown);
+  };
+  const [loud, muted, hidden] = ['a', 'b', 'c'].map((id) => chat(id).updateUnreadCount(120));
+  muted.muted = hidden.archived = true;
+  expect(badges()).toEqual([{ count: 99 }]);
+
+  loud.updateUnreadCount(5);
+  const threads = TestBed.inject(ThreadUnreadCounts);
+  threads.processThreadNotificationBadgeCount({ id: 't', conversationRefId: 'a', muted: true, unreadCount: 2 });
+  threads.processThreadNotificationBadgeCount({ id: 'u', conversationRefId: 'b', muted: true, unreadCount: 2 });
+  expect(badges()).toEqual([{ count: 3 }]);
+});

@@ -1,0 +1,72 @@
+import { TestBed } from '@angular/core/testing';
+import { getUserInformationFromUserObject as user } from '../records';
+import { UtilityService } from '../utility.service';
+import { DataShareService } from './data-share.service';
+import { Drafts } from './drafts';
+import { MessageJumps } from './message-jumps';
+import { ThreadViews } from './thread-views';
+
+afterEach(() => localStorage.clear());
+
+it("lets a person's desktop rename the phone's record without touching its keys", () => {
+  const state = TestBed.inject(DataShareService);
+  state.setOrUpdateUserInState(
+    'ben',
+    user({ id: 'ben', fullName: 'Ben', phone: '1555', device_id: 7, identity_public_key: 'phone' }),
+  );
+  state.setOrUpdateUserInState(
+    'desk',
+    user({ id: 'desk', linkId: 'ben', fullName: 'Ben Ode', device_id: 8, identity_public_key: 'desk' }),
+  );
+  state.setOrUpdateUserInState('guest', user({ id: 'guest', userRole: 'web_user' }));
+
+  expect(state.getUserFromState('ben')).toMatchObject({
+    fullName: 'Ben Ode',
+    phone: '1555',
+    device_id: 7,
+    identity_public_key: 'phone',
+  });
+  expect(state.getLinkedUserIds('ben')).toEqual(['ben', 'desk']);
+  expect(state.idListToLinkIdlist(['desk', 'guest', 'unknown', 'ben'])).toEqual(['ben']);
+  state.removeUserFromState('desk');
+  expect(state.getLinkedUserIds('ben')).toEqual(['ben']);
+});
+
+it('keeps nothing of an account after it signed out', () => {
+  const [state, drafts, jumps] = [TestBed.inject(DataShareService), TestBed.inject(Drafts), TestBed.inject(MessageJumps)];
+  state.setOrUpdateUserInState('ben', user({ id: 'ben' }));
+  state.setConvoState({ id: 'ben' });
+  state.teamListMapById.set({ t: { id: 't', teamId: 't', teamName: 'Coast' } });
+  drafts.setDraft('ben', { msg: 'secret' });
+  jumps.fetchAndScrollToMessage({ messageId: 'm', conversationRefId: 'ben' });
+
+  state.init();
+  expect([state.getUserFromState('ben'), state.getConvoState('ben')]).toEqual([undefined, undefined]);
+  expect(state.teamListMapById()).toEqual({});
+  expect(drafts.getMsgDraftFromMap('ben').msg).toBe('');
+  expect(jumps.consumeFetchAndScrollRequests(() => true)).toEqual([]);
+});
+
+it("waits for the right thread's view, and keeps a jump that is meant for a later view", async () => {
+  const views = TestBed.inject(ThreadViews);
+  const waiting = views.waitForThreadViewReady('c', 't', 60_000).then(() => 'ready');
+  views.notifyThreadViewReady('c', 'other');
+  expect(await Promise.race([waiting, views.waitForThreadViewReady('c', 'never', 1)])).toBeUndefined();
+  views.notifyThreadViewReady('c', 't');
+  expect(await waiting).toBe('ready');
+
+  views.setPendingThreadJump('c', 't', { messageId: 'm', conversationRefId: 'c' });
+  views.clearPendingThreadJump('c', 't', { ifRegisteredBefore: Date.now() - 1000 });
+  expect(views.consumePendingThreadJump('c', 't')?.message.messageId).toBe('m');
+});
+
+it.each([
+  ['android_2.10.0', true],
+  ['android_2.4.41', false],
+  ['ios_2.4.42', false],
+  ['ios_2.4.44', true],
+  [undefined, false],
+])('judges the phone version %s', (mobileAppVersion, isCompatible) => {
+  TestBed.inject(DataShareService).velmoraJson.set({ android_min_version: '2.4.42', ios_min_version: '2.4.44' });
+  expect(TestBed.inject(UtilityService).callVersionCompatibilityCheck({ mobileAppVersion })).toBe(isCompatible);
+});

@@ -1,0 +1,65 @@
+import { AppUtils } from '.';
+
+afterEach(() => localStorage.clear());
+
+it.each([
+  [{ conversationRefId: 'c', threadId: 'root' }, 'root'],
+  [{ conversationRefId: 'c', threadId: 'm' }, 'c'],
+  [{ conversationRefId: 'c', threadId: '' }, 'c'],
+  [{ conversationRefId: '' }, 'null'],
+])('sorts the message %j under %s', (place, base) => {
+  const orderId = AppUtils.generateMessageOrderId(7, 42);
+  expect(AppUtils.generateMessageSortingId({ messageId: 'm', orderId, ...place })).toBe(
+    `${base}_0000000000000007_0000000000000042`,
+  );
+});
+
+it.each([
+  [0, 500, 330, 342],
+  [1000, 1000, 330, 330],
+  [50, 2000, 100, 342],
+  [2000, 50, 330, 122],
+  [240, 180, 240, 180],
+  [50, 100, 100, 200],
+])('shows a picture of %i by %i as %i by %i', (height, width, shownHeight, shownWidth) => {
+  expect(AppUtils.getUpdatedHeightAndWidth(height, width)).toEqual({ height: shownHeight, width: shownWidth });
+});
+
+it.each([
+  ['https://app.localhost:8080/a?b#c', true],
+  ['//user:pw@bücher.example', true],
+  ['ftp://8.8.8.8', true],
+  ['example.com', false],
+  ['http://localhost', false],
+  ['http://192.168.1.10', false],
+  ['http://172.31.0.1/', false],
+  ['http://example.com:8', false],
+  ['javascript://example.com/%0aalert(1)', false],
+])('takes %s for an address: %s', (text, isValid) => expect(AppUtils.isValidUrl(text)).toBe(isValid));
+
+it.each([
+  ['youtube.com/watch?v=abcdefghijk&t=1', 'abcdefghijk'],
+  ['https://youtu.be/abcdefghijk?si=x', 'abcdefghijk'],
+  ['https://www.youtube-nocookie.com/embed/abcdefghijk', 'abcdefghijk'],
+  ['https://youtube.com/watch?v=abcdefghijkl', null],
+  ['https://example.com/watch?v=abcdefghijk', null],
+  ['abcdefghijk', null],
+])('finds the video of %s', (text, id) => expect(AppUtils.extractYoutubeVideoId(text)).toBe(id));
+
+it('makes sense of file names, durations and names to sort', () => {
+  const types = ['a.tar.pdf', 'A.PDF', 'zip', 'constructor'].map(AppUtils.getMimeTypeForProvidedFile);
+  expect(types).toEqual(['application/pdf', undefined, 'application/x-zip-compressed', undefined]);
+  expect(AppUtils.makeFilenameCompatible('../a:b?\u0007😀.txt')).toBe('.._a_b__😀.txt');
+  expect(AppUtils.makeFilenameCompatible('a.')).toMatch(/^a\.\d{13}$/);
+  expect([59, 3600, 90_000, NaN].map(AppUtils.getDurationFromSeconds)).toEqual(['00:59', '01:00:00', '01:00:00', '']);
+  expect('\u202eZoë😀\u200b'.replace(AppUtils.removeControlCharactersRegex, '')).toBe('Zoë');
+});
+
+it('counts a device as unused from the earlier of its last close and its loss of the relay', () => {
+  expect(AppUtils.isLastLoginOld()).toBe(false);
+  AppUtils.setLastAppCloseTime(Date.now());
+  AppUtils.setLastOfflineTime(Date.now() - 27 * 86_400_000);
+  expect(AppUtils.isLastLoginOld()).toBe(true);
+  AppUtils.setLastOfflineTime(null);
+  expect(AppUtils.isLastLoginOld()).toBe(false);
+});
