@@ -1,8 +1,8 @@
 import { ChangeDetectionStrategy, Component, computed, input, linkedSignal } from '@angular/core';
-import { chatbubbles, people, person } from 'ionicons/icons';
+import { chatbubbleOutline, peopleOutline, personOutline } from 'ionicons/icons';
 import { Icon } from './icon';
 
-const KIND_ICONS = { person, group: people, thread: chatbubbles };
+const KIND_ICONS = { person: personOutline, group: peopleOutline, thread: chatbubbleOutline };
 
 /** Records without a photo name one of these in its place. */
 const PLACEHOLDER_PICTURE = /^\.?\/?assets\//;

@@ -1,0 +1,362 @@
+import { Injectable, computed, inject, linkedSignal, signal, untracked } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { Subject, debounceTime, fromEvent } from 'rxjs';
+import { DataShareService } from '../state/data-share.service';
+import {
+  type ChatColumn,
+  type ColumnOpenRequest,
+  ColumnType,
+  type ContentName,
+  type ConversationRequest,
+  SIDE_PANELS,
+  type ThreadRequest,
+  emptied,
+  filled,
+  newColumn,
+  showingOnly,
+  shows,
+  targetOf,
+  withHidden,
+} from './chat-column';
+import { type ColumnChange, ColumnChangeEvent } from './column-events';
+import {
+  ABSOLUTE_MAX_CONVERSATION_LIMIT,
+  NARROW_WINDOW_PX,
+  TOTAL_COLUMN_SIZE,
+  WIDE_WINDOW_PX,
+  columnLimitAt,
+  sidebarSizeAt,
+  singleSize,
+  splitSize,
+} from './column-geometry';
+import { ColumnHighlights } from './column-highlights';
+
+/**
+ * The column manager: which columns the chat area holds, in which order and how wide, and which of them are
+ * pinned, enabled or in focus mode. Every question is tracked as a signal; no operation is. Unknown keys are ignored.
+ */
+@Injectable({ providedIn: 'root' })
+export class ChatThreadInfoList {
+  private readonly list = signal<readonly ChatColumn[]>([]);
+  private readonly isSplitView = signal(false);
+  private readonly width = signal(window.innerWidth);
+  private readonly maxColumns = signal(ABSOLUTE_MAX_CONVERSATION_LIMIT);
+  private readonly focusedColumnId = signal<string | undefined>(undefined);
+  private readonly highlights = new ColumnHighlights();
+  private readonly changes$ = new Subject<ColumnChange>();
+  /** In the default layout, a side panel takes the place of its conversation. */
+  private hideConversationWhenSingleThread = false;
+
+  readonly onChatThreadListChange = this.changes$.asObservable();
+  /** From left to right; a new column comes in at the left. */
+  readonly columns = this.list.asReadonly();
+  readonly isEmpty = computed(() => !this.list().length);
+  /** True in the split view, false in the default layout. */
+  readonly isActivateMultipleThread = this.isSplitView.asReadonly();
+  readonly windowWidth = this.width.asReadonly();
+  /** False on a page that was opened for one conversation alone. */
+  readonly isConversationListVisible = signal(true);
+
+  private readonly sidebarSize = linkedSignal(() => sidebarSizeAt(this.width(), this.maxColumns(), !this.isEmpty()));
+  readonly conversationListColumnSize = computed(() => (this.isConversationListVisible() ? this.sidebarSize() : 0));
+  readonly isNotActiveConversationList = computed(() => this.conversationListColumnSize() === 0);
+  readonly totalThreadColumnSize = computed(() => TOTAL_COLUMN_SIZE - this.conversationListColumnSize());
+  /** How many columns the split view has room for now. */
+  readonly currentConversationLimit = computed(() =>
+    this.totalThreadColumnSize() ? columnLimitAt(this.width(), this.maxColumns()) : 0,
+  );
+
+  private readonly limitOfLayout = computed(() => (this.isSplitView() ? this.currentConversationLimit() : 1));
+  /** One column always stays unpinned, to make room for the next conversation. */
+  readonly isEnableToPinned = computed(() => this.list().filter(({ pinned }) => pinned).length < this.limitOfLayout() - 1);
+  readonly enabledColumn = computed(() => this.list().find(({ isDisabled }) => !isDisabled));
+  private readonly focusedColumn = computed(() => this.list().find(({ id }) => id === this.focusedColumnId()));
+  readonly isFocusModeActive = computed(() => !!this.focusedColumn());
+
+  constructor() {
+    fromEvent(window, 'resize')
+      .pipe(debounceTime(0), takeUntilDestroyed())
+      .subscribe(() => this.followWindow());
+    inject(DataShareService)
+      .signedOut$.pipe(takeUntilDestroyed())
+      .subscribe(() => this.destroy());
+  }
+
+  // Questions
+
+  getColumn(key: string | null | undefined): ChatColumn | undefined {
+    return this.list().find((column) => column.key === key);
+  }
+
+  getSelectedIds(): string[] {
+    return this.list().flatMap((column) => (column.conversationInfo ? column.key : []));
+  }
+
+  /** The conversation, or the special column, is on screen: itself or by one of its side panels. */
+  isConvoVisibleInUI(key: string): boolean {
+    const column = this.getColumn(key);
+    if (!column?.conversationInfo && !column?.nonConversationColumn) return false;
+    return shows(column, 'conversationInfo', 'allThreadAndNotes', ...SIDE_PANELS);
+  }
+
+  /** A column holds the conversation, or the thread with this root, shown or not. */
+  isVisibleInUI(id: string): boolean {
+    return this.contentsOf(id).length > 0;
+  }
+
+  /** The conversation, or the thread with this root, is on screen, so that it needs no notification. */
+  shouldShowNotification(id: string): boolean {
+    return this.contentsOf(id).some(({ isHidden }) => !isHidden);
+  }
+
+  isPinnedById(key: string | null | undefined): boolean {
+    return this.getColumn(key)?.pinned ?? false;
+  }
+
+  getColumnDisabledStatus(key: string | null | undefined): boolean {
+    return this.getColumn(key)?.isDisabled ?? false;
+  }
+
+  isColumnFocused(key: string | null | undefined): boolean {
+    return !!key && this.focusedColumn()?.key === key;
+  }
+
+  isHighlighted(column: ChatColumn): boolean {
+    return this.highlights.has(column.id);
+  }
+
+  /** The width of one content of a column, in units of the page's twelve. */
+  sizeOf(column: ChatColumn, content: ContentName): number {
+    const area = this.totalThreadColumnSize();
+    if (!this.isSplitView()) return singleSize(column, content, area);
+    return splitSize(column, this.list(), area, this.currentConversationLimit(), this.focusedColumn());
+  }
+
+  getModeName(): string {
+    return this.isSplitView() ? 'Change to default layout' : 'Change to split view';
+  }
+
+  // Opening and closing
+
+  /**
+   * Opens in the target's own column, a new one, or in focus mode the focused one. At the limit a conversation first
+   * closes the rightmost unpinned column, even when it has a column already: ask `isConvoVisibleInUI` before.
+   */
+  add(request: ColumnOpenRequest): void {
+    this.change(() => {
+      const key = targetOf(request);
+      if (!key) return;
+      const wasInFocusMode = this.isFocusModeActive();
+      this.retargetFocusedColumn(key, request);
+      if ('conversation' in request || 'openAllThreadAndNotes' in request) this.makeRoom();
+      this.fill(key, (column) => filled(column, request), wasInFocusMode);
+      if ('conversation' in request) {
+        this.addBorderTransitionClass(key);
+        this.publish(ColumnChangeEvent.Push, key);
+      }
+      this.fitToWidth();
+    });
+  }
+
+  addDockedThread(dockedId: string, request: ThreadRequest): void {
+    this.change(() => {
+      const wasInFocusMode = this.isFocusModeActive();
+      if (!this.getColumn(dockedId)) this.makeRoom();
+      const threadInfo = { ...request, isHidden: false };
+      this.fill(dockedId, (column) => ({ ...column, nonConversationColumn: true, threadInfo }), wasInFocusMode);
+      this.fitToWidth();
+    });
+  }
+
+  /** Puts a conversation into the column of another; when it is on screen already, its own column is highlighted. */
+  replace(oldKey: string, { conversation }: ConversationRequest): void {
+    this.change(() => {
+      if (this.isConvoVisibleInUI(conversation.id)) return this.addBorderTransitionClass(conversation.id);
+      if (this.getColumn(oldKey)) {
+        if (oldKey !== conversation.id) this.close(this.getColumn(conversation.id));
+        this.update(oldKey, (column) => filled(emptied(column, conversation.id), { conversation }));
+        this.publish(ColumnChangeEvent.Push, conversation.id);
+      }
+      this.publish(ColumnChangeEvent.Pop, oldKey);
+    });
+  }
+
+  /** Shows the conversation or one side panel of a column, and hides the others. */
+  activate(key: string, type: ColumnType): void {
+    this.change(() => {
+      if (!this.getColumn(key)) return;
+      this.hideConversationWhenSingleThread = type !== ColumnType.Conversation && type !== ColumnType.OtherColumnType;
+      this.update(key, (column) => showingOnly(column, type));
+    });
+  }
+
+  /** Closes a column; for the type of a side panel, shows the conversation again. */
+  remove(key: string, type = ColumnType.Conversation): void {
+    if (type === ColumnType.HiddenChats || type === ColumnType.AllThreadsAndNotes) return;
+    if (type !== ColumnType.Conversation && type !== ColumnType.OtherColumnType)
+      return this.activate(key, ColumnType.Conversation);
+    this.change(() => {
+      this.close(this.getColumn(key));
+      this.fitToWidth();
+    });
+  }
+
+  clear(): void {
+    this.change(() => this.list().forEach((column) => this.close(column)));
+  }
+
+  destroy(): void {
+    this.setSplitView(false);
+    this.clear();
+    this.publish(ColumnChangeEvent.Destroy);
+  }
+
+  publish(type: ColumnChangeEvent, data?: ColumnChange['data']): void {
+    untracked(() => this.changes$.next({ type, data }));
+  }
+
+  // Layout
+
+  /** A switch of layout closes every column. */
+  setSplitView(isOn: boolean): void {
+    if (isOn === untracked(this.isSplitView)) return;
+    this.isSplitView.set(isOn);
+    this.clear();
+    this.publish(ColumnChangeEvent.Mode, isOn);
+  }
+
+  /** The person's limit, from 2 to 6; none leaves it to the window's width. */
+  setMaxNumberOfColumn(limit: number | null): void {
+    const wanted = Math.floor(limit ?? ABSOLUTE_MAX_CONVERSATION_LIMIT);
+    this.resize(() => this.maxColumns.set(Math.min(Math.max(wanted, 2), ABSOLUTE_MAX_CONVERSATION_LIMIT)));
+  }
+
+  /** Sets the sidebar's width until the window's changes; twelve units bring it back over the whole page. */
+  updateConversationColumnSize(units: number): void {
+    this.resize(() => this.sidebarSize.set(units));
+    this.publish(ColumnChangeEvent.WindowResize);
+  }
+
+  // Pinned, enabled and focused columns
+
+  /** Pinning is refused when it would leave no column free. */
+  togglePin(key: string): void {
+    untracked(() => this.update(key, (column) => ({ ...column, pinned: !column.pinned && this.isEnableToPinned() })));
+  }
+
+  /** Enables one column and disables the others; the empty key disables all. */
+  addFocusToColumn(key: string, { keepOthers = false, suppressEvents = false } = {}): void {
+    const before = untracked(this.list);
+    const flipped = before.filter((column) => (column.key === key ? column.isDisabled : !column.isDisabled && !keepOthers));
+    if (!flipped.length) return;
+    this.list.set(before.map((column) => (flipped.includes(column) ? { ...column, isDisabled: !column.isDisabled } : column)));
+    if (suppressEvents) return;
+    for (const column of flipped) {
+      this.publish(column.isDisabled ? ColumnChangeEvent.ColumnEnabled : ColumnChangeEvent.ColumnDisabled, column.key);
+    }
+  }
+
+  /** Lights the border of a column for a moment, in the split view. */
+  addBorderTransitionClass(key: string): void {
+    untracked(() => {
+      const column = this.getColumn(key);
+      if (column && this.isSplitView()) this.highlights.flash(column.id);
+    });
+  }
+
+  /** Gives one column of the split view the whole chat area. */
+  focusOn(key: string): void {
+    this.change(() => {
+      const column = this.getColumn(key);
+      if (!column || !this.isSplitView()) return;
+      this.focusedColumnId.set(column.id);
+      this.addFocusToColumn(key);
+    });
+  }
+
+  exitFocusMode(): void {
+    this.change(() => this.focusedColumnId.set(undefined));
+  }
+
+  private change(work: () => void): void {
+    untracked(() => {
+      work();
+      this.placeSidePanel();
+      this.publish(ColumnChangeEvent.Update);
+    });
+  }
+
+  private followWindow(): void {
+    if (window.innerWidth !== this.width()) this.resize(() => this.width.set(window.innerWidth));
+    this.publish(ColumnChangeEvent.WindowResize);
+  }
+
+  /** Pins were granted for one limit, so another limit releases them all. */
+  private resize(work: () => void): void {
+    this.change(() => {
+      const limit = this.currentConversationLimit();
+      work();
+      if (limit !== this.currentConversationLimit())
+        this.list.update((list) => list.map((column) => ({ ...column, pinned: false })));
+      this.fitToWidth();
+    });
+  }
+
+  private fitToWidth(): void {
+    if (this.isSplitView()) return this.closeDownTo(this.currentConversationLimit());
+    const [first] = this.list();
+    if (!first) return;
+    if (this.width() >= WIDE_WINDOW_PX) this.hideConversationWhenSingleThread = false;
+    else if (this.width() < NARROW_WINDOW_PX) this.close(first);
+    else if (shows(first, 'conversationInfo') && shows(first, ...SIDE_PANELS)) this.hideConversationWhenSingleThread = true;
+  }
+
+  private placeSidePanel(): void {
+    const [first] = this.list();
+    if (this.isSplitView() || !first || !shows(first, ...SIDE_PANELS)) return;
+    this.update(first.key, (column) => withHidden(column, 'conversationInfo', this.hideConversationWhenSingleThread));
+  }
+
+  private makeRoom(): void {
+    if (this.list().length >= this.limitOfLayout()) this.closeDownTo(this.list().length - 1);
+  }
+
+  /** Closes unpinned columns, from the right. */
+  private closeDownTo(count: number): void {
+    const unpinned = this.list().filter(({ pinned }) => !pinned);
+    while (this.list().length > count && unpinned.length) this.close(unpinned.pop());
+  }
+
+  private close(column: ChatColumn | undefined): void {
+    if (!column) return;
+    this.list.update((list) => list.filter(({ id }) => id !== column.id));
+    if (column.conversationInfo) this.publish(ColumnChangeEvent.Pop, column.conversationInfo.conversation.id);
+  }
+
+  /** Hands the focused column over to another key. It keeps its conversation, and so its pin, until it is filled. */
+  private retargetFocusedColumn(key: string, request: ColumnOpenRequest): void {
+    const focused = this.focusedColumn();
+    if (!focused || focused.key === key) return;
+    this.close(this.getColumn(key));
+    const { conversationInfo, pinned } = focused;
+    const kept = conversationInfo && 'conversation' in request ? { conversationInfo, pinned } : {};
+    this.update(focused.key, (column) => ({ ...emptied(column, key), ...kept }));
+  }
+
+  private fill(key: string, change: (column: ChatColumn) => ChatColumn, takesFocus: boolean): void {
+    if (!this.getColumn(key)) this.list.update((list) => [newColumn(key), ...list]);
+    this.update(key, change);
+    if (takesFocus) this.focusedColumnId.set(this.getColumn(key)?.id);
+  }
+
+  private update(key: string, change: (column: ChatColumn) => ChatColumn): void {
+    this.list.update((list) => list.map((column) => (column.key === key ? change(column) : column)));
+  }
+
+  private contentsOf(id: string): { isHidden: boolean }[] {
+    return this.list().flatMap(({ key, conversationInfo, threadInfo }) => [
+      ...(conversationInfo && key === id ? [conversationInfo] : []),
+      ...(threadInfo?.currentSelectedMessage.messageId === id ? [threadInfo] : []),
+    ]);
+  }
+}

@@ -1,0 +1,12 @@
+export {
+  type ChatColumn,
+  type ColumnOpenRequest,
+  ColumnType,
+  type ContentName,
+  SpecialColumnId,
+  dockedThreadColumnId,
+  shows,
+} from './chat-column';
+export { ChatThreadInfoList } from './chat-thread-info-list';
+export { type ColumnChange, ColumnChangeEvent } from './column-events';
+export { TOTAL_COLUMN_SIZE } from './column-geometry';

@@ -1,0 +1,2 @@
+export { KeyDispatcher, type KeyHandler, KeyRank, type PageClick } from './key-dispatcher';
+export { isInTextEntry, isShortcut } from './keys';
