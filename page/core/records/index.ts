@@ -1,4 +1,5 @@
 export * from './directory/conversation';
+export * from './directory/group-rights';
 export * from './directory/team';
 export * from './directory/user';
 export * from './json';
