@@ -19,4 +19,10 @@ export class ShellBridge {
   readonly isInShell = !!this.globals.bridge;
   readonly bridge = this.globals.bridge ?? NO_BRIDGE;
   readonly spellChecker = this.globals.spellChecker ?? NO_SPELL_CHECKER;
+
+  /** Opens a web address in the system's browser, or outside the shell in a new tab. */
+  openInBrowser(address: string): void {
+    if (this.bridge.shell) void this.bridge.shell.openExternal(address);
+    else if (/^https?:/i.test(address)) window.open(address, '_blank', 'noopener');
+  }
 }
