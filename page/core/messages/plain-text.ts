@@ -1,8 +1,9 @@
 /** Message text for places that show no markup: previews, titles, notifications. */
 import { Lexer, type MarkedToken, type Token } from 'marked';
 
+export { mentionedIds, withMentionNames } from '../records';
+
 const MARKUP = /[*_~`#>[\\\n]|^\s*([-+]|\d+[.)])\s/;
-const MENTION = /@\[([^\]\s]+)\]/g;
 const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&apos;' };
 /** No preview shows more, and a huge message must not hold up the list. */
 const LONGEST_PREVIEW = 2000;
@@ -25,19 +26,6 @@ export function stripHtmlTags(html: string): string {
 /** Replaces character references and leaves everything else, tags included. */
 export function convertHtmlEntitiesToChars(text: string): string {
   return text.replace(/&#?\w+;/g, stripHtmlTags);
-}
-
-/** The ids of everybody mentioned, each once. */
-export function mentionedIds(text: string): string[] {
-  return [...new Set(Array.from(text.matchAll(MENTION), ([, id]) => id))];
-}
-
-/** Writes "@" and the name for each mention; one whose name is unknown stays as it is. */
-export function withMentionNames(text: string, nameOf: (id: string) => string | undefined): string {
-  return text.replace(MENTION, (mention, id: string) => {
-    const name = nameOf(id);
-    return name ? `@${name}` : mention;
-  });
 }
 
 function textOf(tokens: Token[], separator = ''): string {

@@ -1,0 +1,96 @@
+/** Rows of the local database that never travel. */
+import type { ConversationRow } from '../directory/conversation';
+import type { MediaType, RelayJson } from '../message/message';
+import type { MessageStatusRecord } from '../message/receipts';
+
+/** The bytes of a message's content, thumbnail or quote thumbnail. */
+export interface MediaRecord {
+  /** "C_", "T_" or "Q_", and the message id. */
+  id: string;
+  messageId: string;
+  /** The same prefix and `createAt`, so that the rows of one kind lie in the order of their saving. */
+  sortingId: string;
+  type: MediaType;
+  createAt: number;
+  attachment: Blob;
+}
+
+/** The back end's counts for one message, as far as they are stored. */
+export interface MessageStatusCounts {
+  messageReadCount?: MessageStatusRecord;
+  messageDeliveredCount?: MessageStatusRecord;
+}
+
+/** One value of one field of a note. */
+export interface SearchIndexRecord {
+  id: string;
+  messageId: string;
+  conversationRefId: string;
+  fromLinkId?: string;
+  key: string;
+  value: unknown;
+}
+
+/** One label of a note. */
+export interface ConversationLabelRecord {
+  id: string;
+  conversationRefId: string;
+  messageId: string;
+  label: string;
+}
+
+export interface ContactRecord {
+  id: string;
+  [field: string]: unknown;
+}
+
+/** One entry of the key and session store; only its owner knows the form of `value`. */
+export interface SignalStoreRecord {
+  id: string;
+  value: unknown;
+}
+
+/** The last data migration that was applied. */
+export interface VersionRecord {
+  id: 'dbVersion';
+  version: number;
+}
+
+/** One attempt to save an attachment to the disk. */
+export interface DownloadState {
+  id: string;
+  /** The id of the attachment's message. */
+  downloadId: string;
+  /** The file's name at the start. */
+  fileId: string;
+  fileName: string;
+  viewedFileName: string;
+  status: DownloadStatus;
+  createAt: number;
+
+  /** Bytes. */
+  downloaded: number;
+  unformattedTotalSize?: number;
+  downloadedFormatted: string;
+  total: string;
+  completionPercentage: string;
+  completionPercentageLastDisplayed: number;
+  downloadedLocation: string | null;
+  downloadedToPc: boolean;
+
+  payload: RelayJson;
+  userInfo?: ConversationRow;
+  sourceConversationId: string;
+  /** Cancels the running transfer; never stored. */
+  abortController?: AbortController | null;
+}
+
+export type DownloadStatus =
+  | 'pending'
+  | 'progress'
+  | 'processing'
+  | 'complete'
+  | 'canceled'
+  | 'download-failed'
+  | 'decryption-failed'
+  | 'canAlreadyBeDownloaded';

@@ -1,0 +1,61 @@
+import type { Answer, Call } from './serve';
+
+/** As much of a `Worker` as a channel uses. */
+export interface WorkerPort {
+  onmessage: ((event: MessageEvent<Answer>) => void) | null;
+  onerror: ((event: ErrorEvent) => void) | null;
+  postMessage(call: Call<unknown>): void;
+  terminate(): void;
+}
+
+interface OpenCall {
+  slices: unknown[][];
+  resolve(result: unknown): void;
+  reject(error: Error): void;
+}
+
+/** Requests to one worker, each paired with its answer. The worker starts at the first request, and again after it has ended. */
+export class WorkerChannel<Request> {
+  private readonly openCalls = new Map<number, OpenCall>();
+  private worker?: WorkerPort;
+  private lastId = 0;
+
+  constructor(private readonly startWorker: () => WorkerPort) {}
+
+  get isRunning(): boolean {
+    return !!this.worker;
+  }
+
+  send(request: Request): Promise<unknown> {
+    return new Promise((resolve, reject) => {
+      const id = ++this.lastId;
+      (this.worker ??= this.start()).postMessage({ id, request });
+      this.openCalls.set(id, { slices: [], resolve, reject });
+    });
+  }
+
+  /** Ends the worker at once; what it has not answered fails for the given reason. */
+  stop(reason: Error): void {
+    this.worker?.terminate();
+    this.worker = undefined;
+    for (const call of this.openCalls.values()) call.reject(reason);
+    this.openCalls.clear();
+  }
+
+  private start(): WorkerPort {
+    const worker = this.startWorker();
+    worker.onmessage = ({ data }) => this.take(data);
+    worker.onerror = ({ message }) => this.stop(new Error(message || 'The worker could not be started.'));
+    return worker;
+  }
+
+  private take(answer: Answer): void {
+    const call = this.openCalls.get(answer.id);
+    if (!call) return;
+    if ('slice' in answer) return void call.slices.push(answer.slice);
+
+    this.openCalls.delete(answer.id);
+    if ('error' in answer) call.reject(Object.assign(new Error(), answer.error));
+    else call.resolve(call.slices.length > 0 ? ([] as unknown[]).concat(...call.slices, answer.result) : answer.result);
+  }
+}

@@ -1,0 +1,131 @@
+import { inject, Injectable } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
+import { LoggerService } from '@core/logging/logger.service';
+import { AppUtils } from '@core/utils';
+import { DbPlatform } from './channel/db-platform';
+import { DbWorkers } from './channel/db-workers';
+import { DataMigrations } from './migrations/data-migrations';
+import { OldDatabases } from './migrations/old-databases';
+import { DATABASE_NAME } from './stores';
+import { DownloadTable } from './tables/device/download.table';
+import { PendingTaskTable } from './tables/device/pending-task.table';
+import { SignalStoreTable } from './tables/device/signal-store.table';
+import { VersionTable } from './tables/device/version.table';
+import { ContactTable } from './tables/directory/contact.table';
+import { ConversationTable } from './tables/directory/conversation.table';
+import { TeamMemberTable } from './tables/directory/team-member.table';
+import { TeamTable } from './tables/directory/team.table';
+import { UserTable } from './tables/directory/user.table';
+import { ConversationLabelsTable } from './tables/messages/conversation-labels.table';
+import { MediaTable } from './tables/messages/media.table';
+import { MessageStatusTable } from './tables/messages/message-status.table';
+import { MessageTable } from './tables/messages/message.table';
+import { ReactionTable } from './tables/messages/reaction.table';
+import { SearchIndexTable } from './tables/messages/search-index.table';
+import { ThreadTable } from './tables/messages/thread.table';
+import type { HistoryBound } from './worker/deletion-operations';
+
+/** The one entry to the local database. Creating it costs nothing: each table starts its worker at its first use. */
+@Injectable({ providedIn: 'root' })
+export class DbOperationService {
+  private readonly loggerService = inject(LoggerService);
+  private readonly platform = inject(DbPlatform);
+  private readonly workers = inject(DbWorkers);
+  private readonly oldDatabases = inject(OldDatabases);
+
+  readonly messageTable = new MessageTable();
+  readonly conversationTable = new ConversationTable();
+  readonly messageStatusTable = new MessageStatusTable();
+  readonly contactTable = new ContactTable();
+  readonly userTable = new UserTable();
+  readonly pendingTaskTable = new PendingTaskTable();
+  readonly signalTable = new SignalStoreTable();
+  readonly mediaTable = new MediaTable();
+  readonly downloadTable = new DownloadTable();
+  readonly reactionTable = new ReactionTable();
+  readonly versionTable = new VersionTable();
+  readonly threadTable = new ThreadTable();
+  readonly teamTable = new TeamTable();
+  readonly teamMemberTable = new TeamMemberTable();
+  readonly searchIndexTable = new SearchIndexTable();
+  readonly conversationLabelTable = new ConversationLabelsTable();
+
+  private readonly migrations = new DataMigrations(this.versionTable, this.threadTable);
+
+  /** Every write that failed, whether or not its caller does something about it. */
+  readonly writeFailed$ = this.workers.writeFailed$.asObservable();
+
+  constructor() {
+    inject(ConversationListModel)
+      .discarded$.pipe(takeUntilDestroyed())
+      .subscribe((id) => void this.conversationTable.deleteById(id));
+  }
+
+  /** The data version that this build expects, from its own update descriptor. */
+  getLatestDbVersion(): Promise<number> {
+    return this.migrations.getLatestDbVersion();
+  }
+
+  /** Brings the stored data to this build's data version. After a failure the next run goes on from the last completed step. */
+  performDbMigration(): Promise<string> {
+    return this.migrations.perform();
+  }
+
+  /** Removes a message with its receipts, media, reactions, labels and search rows; its replies stay. Passes a failure on. */
+  async deleteSingleMessage(messageId: string): Promise<void> {
+    this.threadTable.announceDeletion(await this.messageTable.deleteWithDependents(messageId));
+  }
+
+  /**
+   * Removes a conversation's messages, replies and threads with all that hangs on them: everything, or up to the bound.
+   * Answers the ids of the messages that went. Passes a failure on, and nothing is removed then.
+   */
+  async deleteChatHistory(conversationId: string, upTo?: HistoryBound): Promise<string[]> {
+    const deletion = await this.messageTable.deleteHistoryWithDependents(conversationId, upTo);
+    this.threadTable.announceDeletion(deletion);
+    return deletion.messageIds;
+  }
+
+  /**
+   * Deletes the whole database. Requests still under way are given up; later ones find it empty.
+   * Never fails: false tells that the deletion did, or that another connection holds it up.
+   */
+  clearAllTables(): Promise<boolean> {
+    void this.deleteOldDb();
+    this.workers.stopAll();
+    return new Promise<boolean>((resolve, reject) => {
+      const request = this.platform.indexedDB.deleteDatabase(DATABASE_NAME);
+      request.onerror = () => reject(request.error ?? new Error('The deletion failed.'));
+      request.onsuccess = () => {
+        this.loggerService.log(`Database deleted successfully : ${DATABASE_NAME}`);
+        resolve(true);
+      };
+      request.onblocked = () => {
+        this.loggerService.warn('Database deletion was blocked');
+        resolve(false);
+      };
+    }).catch((error: unknown) => {
+      this.loggerService.error('Error deleting database', error);
+      return false;
+    });
+  }
+
+  /** Deletes the whole database and has conversations and contacts fetched again. Waits when it is held up; passes a failure on. */
+  async deleteAllDB(): Promise<void> {
+    this.loggerService.log('All db delete started');
+    void this.deleteOldDb();
+    this.workers.stopAll();
+    await this.versionTable.deleteDatabase();
+    AppUtils.setConversationStoreCompleted(false);
+    AppUtils.setContactStoreCompleted(false);
+  }
+
+  deleteOldDb(): Promise<void> {
+    return this.oldDatabases.deleteAll();
+  }
+
+  isOldDbExist(): Promise<boolean> {
+    return this.oldDatabases.exist();
+  }
+}

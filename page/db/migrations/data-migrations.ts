@@ -1,0 +1,103 @@
+import { HttpClient } from '@angular/common/http';
+import { inject } from '@angular/core';
+import { firstValueFrom } from 'rxjs';
+import { LoggerService } from '@core/logging/logger.service';
+import type { UpdateDescriptor } from '@core/records';
+import { AppUtils } from '@core/utils';
+import { TableName } from '../stores';
+import type { VersionTable } from '../tables/device/version.table';
+import type { ThreadTable } from '../tables/messages/thread.table';
+import { OldDatabases } from './old-databases';
+
+const NOT_REQUIRED = 'db migration not required';
+const COMPLETED = 'DB migration completed';
+
+/** Changes to the stored rows from one build to the next. They are counted apart from the schema's versions. */
+export class DataMigrations {
+  private readonly loggerService = inject(LoggerService);
+  private readonly http = inject(HttpClient);
+  private readonly oldDatabases = inject(OldDatabases);
+
+  /**
+   * A step may be cut off anywhere and is then run again. There are none for 3, 4 and 6: installations that old are signed
+   * out before they get here.
+   */
+  private readonly steps: Record<number, (() => Promise<void> | void) | undefined> = {
+    2: () => this.migrateTo_v2(),
+    5: () => this.migrateTo_v5(),
+    7: () => this.migrateTo_v7(),
+    8: () => this.migrateTo_v8(),
+  };
+
+  constructor(
+    private readonly versionTable: VersionTable,
+    private readonly threadTable: ThreadTable,
+  ) {}
+
+  async getLatestDbVersion(): Promise<number> {
+    // The descriptors of all platforms name the same data version, so any serves on a platform without one.
+    const folder = AppUtils.getPlatformNameForUpdate() ?? 'linux';
+    const { db_version } = await firstValueFrom(this.http.get<UpdateDescriptor>(`assets/app-update/${folder}/Velmora.json`));
+    if (!Number.isInteger(db_version)) throw new Error('The update descriptor names no data version.');
+    return db_version;
+  }
+
+  async perform(): Promise<string> {
+    try {
+      const [latest, recorded, hasOldFormat] = await Promise.all([
+        this.getLatestDbVersion(),
+        this.versionTable.getInstalledDbVersion(),
+        this.oldDatabases.exist(),
+      ]);
+      this.loggerService.log('DbMigrationService:- prevDbVersion', recorded);
+      return await this.migrate(hasOldFormat ? 0 : recorded, latest);
+    } catch (error) {
+      this.loggerService.error('error during db migration', error);
+      throw error;
+    }
+  }
+
+  private async migrate(installed: number, latest: number): Promise<string> {
+    if (installed >= latest) {
+      if (installed > latest) this.loggerService.warn('installed db version is larger than required db version!');
+      else this.loggerService.log(NOT_REQUIRED);
+      return NOT_REQUIRED;
+    }
+    if (installed === 0) {
+      await this.versionTable.updateDBVersion(latest);
+      return COMPLETED;
+    }
+    for (let version = installed + 1; version <= latest; version++) {
+      const step = this.steps[version];
+      if (!step) throw new Error(`There is no migration to data version ${version}.`);
+      await step();
+      await this.versionTable.updateDBVersion(version);
+    }
+    return COMPLETED;
+  }
+
+  private async migrateTo_v2(): Promise<void> {
+    const { messageDB, conversationDB, messageStatusDB, reactionDB, threadDB } = TableName;
+    await this.versionTable.clearStores(messageDB, conversationDB, messageStatusDB, reactionDB, threadDB);
+    AppUtils.setConversationStoreCompleted(false);
+  }
+
+  private migrateTo_v5(): void {
+    AppUtils.setContactStoreCompleted(false);
+  }
+
+  private async migrateTo_v7(): Promise<void> {
+    const { messageStatusDB, messageDB, conversationDB, threadDB } = TableName;
+    await this.versionTable.clearStores(messageStatusDB, messageDB, conversationDB, threadDB);
+    AppUtils.setConversationStoreCompleted(false);
+  }
+
+  private async migrateTo_v8(): Promise<void> {
+    const start = performance.now();
+    const { scanned, deleted } = await this.threadTable.deleteStaleThreads();
+    const took = Math.round(performance.now() - start);
+    this.loggerService.performance(
+      `DbMigrationService:- v8 stale thread cleanup: scanned ${scanned}, deleted ${deleted}. took ${took} ms`,
+    );
+  }
+}

@@ -1,0 +1,80 @@
+import type {
+  ContactRecord,
+  ConversationLabelRecord,
+  ConversationRow,
+  DownloadState,
+  MediaRecord,
+  MessageStatusRecord,
+  PendingTask,
+  ReactionRecord,
+  RelayJson,
+  SearchIndexRecord,
+  SignalStoreRecord,
+  TeamMemberRecord,
+  TeamRecord,
+  ThreadRecord,
+  User,
+  VersionRecord,
+} from '@core/records';
+
+export const DATABASE_NAME = 'VelmoraDB';
+
+export enum TableName {
+  messageDB = 'messages',
+  threadDB = 'threads',
+  conversationDB = 'conversations',
+  teamDB = 'teams',
+  teamMemberDB = 'teamMembers',
+  searchIndexDB = 'searchIndex',
+  contactDB = 'contacts',
+  userDB = 'users',
+  mediaDB = 'medias',
+  versionDB = 'versions',
+  downloadDb = 'downloads',
+  messageStatusDB = 'msgStatus',
+  pendingTaskDB = 'pendingTasks',
+  signalStoreDB = 'signalStore',
+  reactionDB = 'reactions',
+  conversationLabelsDB = 'conversationLabels',
+}
+
+/** The kind of row that each store holds. */
+export interface Rows {
+  messages: RelayJson;
+  threads: ThreadRecord;
+  conversations: ConversationRow;
+  teams: TeamRecord;
+  teamMembers: TeamMemberRecord;
+  searchIndex: SearchIndexRecord;
+  contacts: ContactRecord;
+  users: User;
+  medias: MediaRecord;
+  versions: VersionRecord;
+  downloads: DownloadState;
+  msgStatus: MessageStatusRecord;
+  pendingTasks: PendingTask;
+  signalStore: SignalStoreRecord;
+  reactions: ReactionRecord;
+  conversationLabels: ConversationLabelRecord;
+}
+
+/** Some fields of the row with that id. */
+export type RowFields<Row> = Partial<Row> & { id: string };
+
+export const PAGE_SIZE = 25;
+
+/** From `lowerBound` up to, but without, `upperBound`. */
+export interface KeyRange {
+  lowerBound: string;
+  upperBound: string;
+}
+
+/** The sorting ids of a conversation's messages, or of a root's replies: "null" sorts above every order id. */
+export function messageRange(key: string): KeyRange {
+  return { lowerBound: key, upperBound: `${key}_null` };
+}
+
+/** The sorting ids of a conversation's threads. */
+export function threadRange(conversationId: string): KeyRange {
+  return { lowerBound: conversationId, upperBound: `${conversationId}-null` };
+}

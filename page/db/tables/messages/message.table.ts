@@ -1,0 +1,178 @@
+import { type Observable, Subject } from 'rxjs';
+import { generateMessageOrderId, generateMessageSortingId, MessageContentType, type RelayJson } from '@core/records';
+import { messageRange, TableName } from '../../stores';
+import type { Deletion, HistoryBound } from '../../worker/deletion-operations';
+import { WorkerTable } from '../worker-table';
+
+const INSERT_FAILED = 'MessageTable::Webworker Error occur while inserting message into message db';
+const READ_FAILED = 'MessageTable:- error during getting messages';
+const DELETE_CONVERSATION_FAILED = 'MessageTable:- error during delete conversation';
+
+/** The messages. A `key` is a conversation's id, or the id of a thread's root for its replies; a `cursor` is a sorting id. */
+export class MessageTable extends WorkerTable<TableName.messageDB> {
+  private readonly changes$ = new Subject<RelayJson>();
+  private readonly textChanges$ = new Subject<RelayJson>();
+  private readonly searchIndexChanges$ = new Subject<RelayJson>();
+
+  constructor() {
+    super(TableName.messageDB, 'MessageTable');
+  }
+
+  /** Saved and updated messages, once they are stored. Of a bulk write only the reactions. */
+  onMessageDbChanges(): Observable<RelayJson> {
+    return this.changes$.asObservable();
+  }
+
+  /** Messages whose text is new, and all of a bulk write. */
+  onMessageTextChanges(): Observable<RelayJson> {
+    return this.textChanges$.asObservable();
+  }
+
+  /** Every message that was written. */
+  onMessageSearchIndexChanges(): Observable<RelayJson> {
+    return this.searchIndexChanges$.asObservable();
+  }
+
+  /**
+   * Stores, announces and answers the record in its stored form (see `toStoredMessage`), even when the store has kept a newer
+   * one in its place. A record without a sequence id is not announced.
+   */
+  async save(record: RelayJson): Promise<RelayJson> {
+    if (this.warnsOfNothing(record)) return record;
+    const row = toStoredMessage(record);
+    const { hasNewText } = await this.write('saveMessage', { payload: row }, INSERT_FAILED);
+    if (row.sequenceId) this.announce(row, hasNewText);
+    return row;
+  }
+
+  /** Stores all of the records as they are, or none: the caller gives them their stored form. */
+  async bulkPut(records: readonly RelayJson[]): Promise<void> {
+    await this.putRows(records, INSERT_FAILED);
+    for (const record of records ?? []) {
+      this.searchIndexChanges$.next(record);
+      if (record.contentType === MessageContentType.reaction) this.changes$.next(record);
+      this.textChanges$.next(record);
+    }
+  }
+
+  /** Answers the row as it is stored afterwards, null when there is none. Fields that change nothing are not announced. */
+  async updateFieldsInMessageDB(fields: Partial<RelayJson> & { messageId: string }): Promise<RelayJson | null> {
+    if (!fields?.messageId) {
+      this.loggerService.warn('MessageTable::updateFieldsInMessageDB skipped due to missing messageId');
+      return null;
+    }
+    const { before, after } = await this.write(
+      'updateMessage',
+      { query: { id: fields.messageId }, payload: { ...fields, readCount: 0, deliveredCount: 0 } },
+      'MessageTable::Webworker Error occur while updating message fields of message db',
+    );
+    if (after) this.announce(after, after.msg !== before?.msg);
+    else if (before)
+      this.loggerService.log('MessageTable::updateFieldsInMessageDB skipping no-op update for messageId', fields.messageId);
+    return after ?? before ?? null;
+  }
+
+  /** Null when there is none, and after a failure. */
+  async getById(messageId: string): Promise<RelayJson | null> {
+    const failureText = 'MessageTable::Webworker Error occur while getting message by id from db';
+    return (await this.attempt('get', { query: { id: messageId } }, failureText, null)) ?? null;
+  }
+
+  /** The messages just below the cursor, the newest without one; oldest first. */
+  getPaginatedMessages(key: string, cursor?: string | null, limit?: number): Promise<RelayJson[]> {
+    const sortingId = { lowerBound: key, upperBound: cursor || messageRange(key).upperBound };
+    return this.attempt('findBySortingId', { query: { sortingId, limit } }, 'MessageTable:- error in getPaginatedMessages', []);
+  }
+
+  /** The messages just above the cursor, none without one; newest first. */
+  getNewerPaginatedMessages(key: string, cursor?: string | null, limit?: number): Promise<RelayJson[]> {
+    const { upperBound } = messageRange(key);
+    const query = { sortingId: { lowerBound: cursor || upperBound, upperBound }, limit };
+    return this.attempt('findNewMessageBySortingId', { query }, 'MessageTable:- error in getNewerPaginatedMessages', []);
+  }
+
+  /** One page from the first unread message on, oldest first. Without that message, the `limit` newest. */
+  getFirstUnreadPaginatedMessages(key: string, firstUnreadOrderId?: string | null, limit?: number): Promise<RelayJson[]> {
+    if (!firstUnreadOrderId) return this.getPaginatedMessages(key, null, limit);
+    const query = { sortingId: { ...messageRange(key), lowerBound: `${key}_${firstUnreadOrderId}` } };
+    return this.attempt('findBySortingIdTopToBottom', { query }, 'MessageTable:- error in getFirstUnreadPaginatedMessages', []);
+  }
+
+  /** The first page, oldest first. */
+  getOldestMessages(key: string): Promise<RelayJson[]> {
+    return this.attempt('getOldestMessagesByConv', { query: { convId: key } }, READ_FAILED, []);
+  }
+
+  /** The next page across all conversations, strictly above the order id. */
+  getPaginatedMessagesByOrderId(orderId: string): Promise<RelayJson[]> {
+    return this.attempt(
+      'getMessagesByOrderId',
+      { query: { orderId } },
+      'MessageTable:- error in getPaginatedMessagesByOrderId',
+      [],
+    );
+  }
+
+  /** Nothing while no message is stored, and after a failure. */
+  getHighestOrderId(): Promise<string | undefined> {
+    return this.attempt('getHighestOrderId', {}, READ_FAILED, undefined);
+  }
+
+  getMessageIdsByConvRefId(key: string): Promise<string[]> {
+    return this.attempt('getAllMessageIdsByConv', { query: { convId: key } }, READ_FAILED, []);
+  }
+
+  getMessagesByConvRefId(key: string): Promise<RelayJson[]> {
+    return this.attempt('getAllMessagesByConv', { query: { convId: key } }, READ_FAILED, []);
+  }
+
+  /** Passes a failure on. */
+  getAllMessages(): Promise<RelayJson[]> {
+    return this.send('getAll', {}, 'MessageTable::Webworker Error occur getting all messages');
+  }
+
+  /** The row alone; `DbOperationService.deleteSingleMessage` also takes what hangs on it. */
+  deleteMessageById(messageId: string): Promise<void> {
+    return this.deleteRow(messageId, 'MessageTable:- error during delete message');
+  }
+
+  /** The rows alone; `DbOperationService.deleteChatHistory` also takes what hangs on them. */
+  deleteMessageByConvRefId(key: string): Promise<number | undefined> {
+    return this.attempt('deleteMsgByConv', { query: { convId: key } }, DELETE_CONVERSATION_FAILED, undefined);
+  }
+
+  deleteMessageByConvRefIdToSortingId(key: string, sortingId: string): Promise<number | undefined> {
+    return this.attempt(
+      'deleteMsgByConvToSortingId',
+      { query: { convId: key, sortingId } },
+      DELETE_CONVERSATION_FAILED,
+      undefined,
+    );
+  }
+
+  /** For `DbOperationService`, which announces what became of the threads. */
+  deleteWithDependents(messageId: string): Promise<Deletion> {
+    return this.write('deleteSingleMessage', { query: { messageId } }, 'MessageTable:- error during delete message');
+  }
+
+  /** For `DbOperationService`, which announces what became of the threads. */
+  deleteHistoryWithDependents(convId: string, upTo?: HistoryBound): Promise<Deletion> {
+    return this.write('deleteChatHistory', { query: { convId, upTo } }, DELETE_CONVERSATION_FAILED);
+  }
+
+  private announce(row: RelayJson, hasNewText: boolean): void {
+    this.changes$.next(row);
+    this.searchIndexChanges$.next(row);
+    if (hasNewText) this.textChanges$.next(row);
+  }
+}
+
+/** A copy with order and sorting id and without receipts. Reactions get no sorting id, which keeps them out of every page. */
+export function toStoredMessage(record: RelayJson): RelayJson {
+  const row: RelayJson & { reaction?: unknown } = { ...record, readCount: 0, deliveredCount: 0 };
+  delete row.messageStatus;
+  delete row.reaction;
+  row.orderId ||= generateMessageOrderId(row.sequenceId ?? 0, row.createAt ?? 0);
+  if (row.contentType !== MessageContentType.reaction) row.sortingId = generateMessageSortingId(row);
+  return row;
+}

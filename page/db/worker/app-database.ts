@@ -1,0 +1,103 @@
+import { Dexie, type DexieOptions, type Table } from 'dexie';
+import { DATABASE_NAME, type Rows, type TableName } from '../stores';
+import { UPDATE_HOOKS } from './update-hooks';
+
+/** What each version adds or indexes anew; the primary key stands first. An upgrade never changes rows. */
+export const SCHEMA_VERSIONS: Record<number, Partial<Record<keyof Rows, string>>> = {
+  2: {
+    messages: 'messageId, sortingId',
+    conversations: 'id',
+    contacts: 'id',
+    users: 'id',
+    medias: 'id, sortingId',
+    versions: 'id',
+    downloads: 'id',
+    msgStatus: 'id, [messageId+messageStatus], [conversationRefId+userId+messageStatus]',
+    pendingTasks: 'id',
+    signalStore: 'id',
+    reactions: 'id, sourceMsgId',
+    threads: 'id, sortingId',
+  },
+  3: { messages: 'messageId, sortingId, orderId' },
+  4: { msgStatus: 'id, [messageId+messageStatus], [conversationRefId+userId+messageStatus], [userId+messageStatus]' },
+  5: { teams: 'id' },
+  6: { teamMembers: 'id, teamId, memberLinkId' },
+  7: { searchIndex: 'id, conversationRefId, key' },
+  8: { searchIndex: 'id, messageId, conversationRefId, key' },
+  9: { threads: 'id, sortingId, modifiedAt' },
+  10: { conversationLabels: 'id, conversationRefId, label' },
+  11: { conversationLabels: 'id, conversationRefId, messageId, label' },
+};
+
+/** One connection to the database. Rows that may exist already are written with `putRows` or `updateRow`, which run the hooks. */
+export class AppDatabase extends Dexie {
+  declare readonly messages: Table<Rows['messages'], string>;
+  declare readonly threads: Table<Rows['threads'], string>;
+  declare readonly conversations: Table<Rows['conversations'], string>;
+  declare readonly users: Table<Rows['users'], string>;
+  declare readonly medias: Table<Rows['medias'], string>;
+  declare readonly msgStatus: Table<Rows['msgStatus'], string>;
+  declare readonly pendingTasks: Table<Rows['pendingTasks'], string>;
+  declare readonly signalStore: Table<Rows['signalStore'], string>;
+  declare readonly reactions: Table<Rows['reactions'], string>;
+  declare readonly searchIndex: Table<Rows['searchIndex'], string>;
+  declare readonly conversationLabels: Table<Rows['conversationLabels'], string>;
+
+  constructor(options: DexieOptions = {}) {
+    super(DATABASE_NAME, { ...options, cache: 'disabled' });
+    for (const [version, stores] of Object.entries(SCHEMA_VERSIONS)) this.version(Number(version)).stores(stores);
+    // Nobody uses live queries, for whose sake every write would be broadcast to all other workers.
+    this.unuse({ stack: 'dbcore', name: 'Observability' });
+  }
+
+  /** Opens the connection at its first use, and again after the database was deleted or could not be opened. */
+  async ensureOpen(): Promise<void> {
+    if (!this.isOpen()) await this.open();
+  }
+
+  /** Inserts or replaces all of the rows, or none. Answers the rows that a hook found under their keys. */
+  putRows<Row>(name: TableName, rows: Row[]): Promise<(Row | undefined)[]> {
+    const table = this.table<Row, string>(name);
+    const hook = hookOf<Row>(name);
+    return this.transaction('rw', table, async () => {
+      if (!hook) return table.bulkPut(rows).then(() => []);
+
+      const keyPath = table.schema.primKey.keyPath as keyof Row;
+      const keys = rows.map((row) => row[keyPath] as string);
+      const found = await table.bulkGet(keys);
+      // A key may come twice in one list; its second row then meets the first.
+      const merged = new Map<string, Row>();
+      rows.forEach((row, place) => {
+        const stored = merged.get(keys[place]) ?? found[place];
+        merged.set(keys[place], stored ? hook(stored, row) : row);
+      });
+      await table.bulkPut([...merged.values()]);
+      return found;
+    });
+  }
+
+  /** Sets the fields that `change` gives for the stored row; nothing when it gives none or there is no row. */
+  updateRow<Row>(name: TableName, id: string, change: (stored: Row) => Partial<Row> | undefined): Promise<RowUpdate<Row>> {
+    const table = this.table<Row, string>(name);
+    return this.transaction('rw', table, async () => {
+      const before = await table.get(id);
+      const fields = before && change(before);
+      if (!before || !fields) return { before };
+
+      const written = { ...before, ...fields };
+      const after = hookOf<Row>(name)?.(before, written) ?? written;
+      await table.put(after);
+      return { before, after };
+    });
+  }
+}
+
+export interface RowUpdate<Row> {
+  before?: Row;
+  /** Absent when nothing was written. */
+  after?: Row;
+}
+
+function hookOf<Row>(name: TableName) {
+  return UPDATE_HOOKS[name] as ((stored: Row, written: Row) => Row) | undefined;
+}

@@ -1,0 +1,93 @@
+import type { RelayJson, ThreadRecord } from '@core/records';
+import { messageRange, threadRange } from '../stores';
+import type { AppDatabase } from './app-database';
+import { bySortingId, statusesOfConversation, statusesOfMessage } from './queries';
+import { firstReply } from './thread-operations';
+
+/** How far a chat is deleted: up to and with the message of a sorting id, or what was created up to a time. */
+export type HistoryBound = string | { createAt: number };
+
+export interface Deletion {
+  messageIds: string[];
+  deletedThreadIds: string[];
+  /** Threads that have lost their root and live on in their replies. */
+  changedThreads: ThreadRecord[];
+}
+
+/** Deletions of messages with all that hangs on them, each in one transaction. */
+export function deletionOperations(db: AppDatabase) {
+  const atomically = (work: () => Promise<Deletion>) =>
+    db.transaction(
+      'rw',
+      [db.messages, db.threads, db.msgStatus, db.medias, db.reactions, db.conversationLabels, db.searchIndex],
+      work,
+    );
+
+  return {
+    deleteSingleMessage: ({ query: { messageId } }: { query: { messageId: string } }) =>
+      atomically(async () => {
+        await statusesOfMessage(db.msgStatus, messageId).delete();
+        await deleteMessages(db, [messageId]);
+        return settleThreads(db, await db.threads.where('id').equals(messageId).toArray(), [messageId]);
+      }),
+
+    deleteChatHistory: ({ query: { convId, upTo } }: { query: { convId: string; upTo?: HistoryBound } }) =>
+      atomically(async () => {
+        const threads = await bySortingId(db.threads, threadRange(convId)).toArray();
+        const history = await readHistory(db, convId, threads);
+        const messageIds = history.filter(isWithin(upTo)).map(({ messageId }) => messageId);
+
+        const deleted = new Set(messageIds);
+        const statuses = await statusesOfConversation(db.msgStatus, convId).toArray();
+        await db.msgStatus.bulkDelete(statuses.filter(({ messageId }) => !upTo || deleted.has(messageId)).map(({ id }) => id));
+        await deleteMessages(db, messageIds);
+        return settleThreads(db, threads, messageIds);
+      }),
+  };
+}
+
+/** A conversation's messages and the replies, which lie under the ids of their roots, stored or not. */
+async function readHistory(db: AppDatabase, convId: string, threads: ThreadRecord[]): Promise<RelayJson[]> {
+  const under = (key: string) => bySortingId(db.messages, messageRange(key)).toArray();
+  const messages = await under(convId);
+  const rootIds = new Set([...threads.map(({ id }) => id), ...messages.map(({ messageId }) => messageId)]);
+  const replies = await Promise.all([...rootIds].map(under));
+  return messages.concat(replies.flat());
+}
+
+function isWithin(bound: HistoryBound | undefined): (message: RelayJson) => boolean {
+  if (!bound) return () => true;
+  if (typeof bound !== 'string') return ({ createAt }) => createAt <= bound.createAt;
+  const lastOrderId = orderIdIn(bound);
+  return ({ sortingId = '' }) => orderIdIn(sortingId) <= lastOrderId;
+}
+
+/** Order ids compare across a conversation and its threads; sorting ids don't. */
+function orderIdIn(sortingId: string): string {
+  return sortingId.split('_').slice(-2).join('_');
+}
+
+async function deleteMessages(db: AppDatabase, messageIds: string[]): Promise<void> {
+  const reactions = await db.reactions.where('sourceMsgId').anyOf(messageIds).toArray();
+  await db.reactions.bulkDelete(reactions.map(({ id }) => id));
+  await db.messages.bulkDelete([...messageIds, ...reactions.map(({ messageId }) => messageId).filter(Boolean)]);
+
+  const mediaIds = messageIds.flatMap((id) => [`C_${id}`, `Q_${id}`, `T_${id}`]);
+  await db.medias.where('id').anyOf(mediaIds).delete();
+  await db.conversationLabels.where('messageId').anyOf(messageIds).delete();
+  await db.searchIndex.where('messageId').anyOf(messageIds).delete();
+}
+
+/** A thread goes with its root, unless replies are left: its row is then the only way to them. */
+async function settleThreads(db: AppDatabase, threads: ThreadRecord[], messageIds: string[]): Promise<Deletion> {
+  const deleted = new Set(messageIds);
+  const deletion: Deletion = { messageIds, deletedThreadIds: [], changedThreads: [] };
+  for (const thread of threads) {
+    if (await db.messages.get(thread.id)) continue;
+    if (!(await firstReply(db, thread.id))) deletion.deletedThreadIds.push(thread.id);
+    else if (deleted.has(thread.id)) deletion.changedThreads.push({ ...thread, threadInfo: null });
+  }
+  await db.threads.bulkDelete(deletion.deletedThreadIds);
+  await db.threads.bulkPut(deletion.changedThreads);
+  return deletion;
+}

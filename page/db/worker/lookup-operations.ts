@@ -1,0 +1,35 @@
+import type { KeyRange } from '../stores';
+import type { AppDatabase } from './app-database';
+import { byPrefixes, bySortingId } from './queries';
+
+/** The queries of the smaller stores. */
+export function lookupOperations(db: AppDatabase) {
+  return {
+    getReactionsBySrcMsgIds: ({ query }: { query: { convIdList: string[] } }) =>
+      byPrefixes(db.reactions, 'sourceMsgId', query.convIdList).toArray(),
+    deleteReactionsBySrcMsgIds: ({ query }: { query: { convIdList: string[] } }) =>
+      byPrefixes(db.reactions, 'sourceMsgId', query.convIdList).delete(),
+
+    getMediasBySrcMsgIds: ({ query }: { query: { mediaIds: string[] } }) => byPrefixes(db.medias, 'id', query.mediaIds).first(),
+    deleteOldMediaFiles: ({ query }: { query: { sortingId: KeyRange } }) => bySortingId(db.medias, query.sortingId).delete(),
+
+    deletePendingTasksByMsgIds: ({ query }: { query: { msgIds: string[] } }) =>
+      byPrefixes(db.pendingTasks, 'id', query.msgIds).delete(),
+
+    // Users have no index; one read of all is much faster than a cursor's step for each.
+    getUserByPhoneNumber: async ({ query }: { query: { phone: string } }) =>
+      (await db.users.toArray()).find(({ phone }) => phone === query.phone),
+    getUsersByLinkId: async ({ query }: { query: { linkId: string } }) =>
+      (await db.users.toArray()).filter(({ linkId }) => linkId === query.linkId),
+
+    getSearchIndexListByMessageId: ({ query }: { query: { messageId: string } }) =>
+      db.searchIndex.where('messageId').equals(query.messageId).toArray(),
+    deleteSearchIndexByMessageId: ({ query }: { query: { messageId: string } }) =>
+      db.searchIndex.where('messageId').equals(query.messageId).delete(),
+
+    getConversationLabelListByConvoId: ({ query }: { query: { convoId: string } }) =>
+      db.conversationLabels.where('conversationRefId').equals(query.convoId).toArray(),
+    getConversationLabelListByMessageId: ({ query }: { query: { messageId: string } }) =>
+      db.conversationLabels.where('messageId').equals(query.messageId).toArray(),
+  };
+}

@@ -1,0 +1,106 @@
+import { DELIVERED_COUNT, MessageStatus, type MessageStatusCounts, READ_COUNT, type RelayJson } from '@core/records';
+import { type KeyRange, messageRange, PAGE_SIZE, TableName } from '../stores';
+import type { AppDatabase } from './app-database';
+import { byPrefixes, bySortingId, statusesOfConversation, statusesOfMessage } from './queries';
+
+/** A `convId` may also be the id of a thread's root, under which its replies lie. */
+export function messageOperations(db: AppDatabase) {
+  const ofConversation = (convId: string) => bySortingId(db.messages, messageRange(convId));
+  return {
+    saveMessage: async ({ payload }: { payload: RelayJson }) => {
+      const [before] = await db.putRows(TableName.messageDB, [payload]);
+      return { hasNewText: before?.msg !== payload.msg };
+    },
+
+    /** Writes nothing when the fields are as stored. */
+    updateMessage: ({ query, payload }: { query: { id: string }; payload: Partial<RelayJson> }) =>
+      db.updateRow<RelayJson>(TableName.messageDB, query.id, (stored) =>
+        hasMeaningfulMessageUpdates(stored, payload) ? payload : undefined,
+      ),
+
+    getOldestMessagesByConv: ({ query }: { query: { convId: string; limit?: number } }) =>
+      ofConversation(query.convId)
+        .limit(query.limit ?? PAGE_SIZE)
+        .toArray(),
+
+    /** The rows just above the lower bound, newest first. */
+    findNewMessageBySortingId: async ({ query }: { query: { sortingId: KeyRange; limit?: number } }) => {
+      const { lowerBound, upperBound } = query.sortingId;
+      const above = db.messages.where('sortingId').between(lowerBound, upperBound, false, true);
+      return (await above.limit(query.limit ?? PAGE_SIZE).toArray()).reverse();
+    },
+
+    findBySortingIdTopToBottom: ({ query }: { query: { sortingId: KeyRange } }) =>
+      bySortingId(db.messages, query.sortingId).limit(PAGE_SIZE).toArray(),
+
+    getMessagesByOrderId: ({ query }: { query: { orderId: string } }) =>
+      db.messages.where('orderId').above(query.orderId).limit(PAGE_SIZE).toArray(),
+
+    getHighestOrderId: async () => (await db.messages.orderBy('orderId').last())?.orderId,
+
+    getAllMessageIdsByConv: ({ query }: { query: { convId: string } }) => ofConversation(query.convId).primaryKeys(),
+    getAllMessagesByConv: ({ query }: { query: { convId: string } }) => ofConversation(query.convId).toArray(),
+
+    getMessageThreadBySrcMsgIds: ({ query }: { query: { threadIdList: string[] } }) =>
+      byPrefixes(db.messages, 'sortingId', query.threadIdList).toArray(),
+
+    deleteMsgByConv: ({ query }: { query: { convId: string } }) => ofConversation(query.convId).delete(),
+
+    deleteMsgByConvToSortingId: ({ query }: { query: { convId: string; sortingId: string } }) => {
+      // A bound from elsewhere must not carry the range into other conversations.
+      const end = messageRange(query.convId).upperBound;
+      const upTo = query.sortingId < end ? query.sortingId : end;
+      return db.messages.where('sortingId').between(query.convId, upTo, false, true).delete();
+    },
+  };
+}
+
+/** The user's own rows at "delivered" are the unread messages. */
+export function statusOperations(db: AppDatabase) {
+  return {
+    getMsgStatusListByMsgId: ({ query }: { query: { messageId: string } }) =>
+      statusesOfMessage(db.msgStatus, query.messageId).toArray(),
+    resetMessageStatus: ({ query }: { query: { messageId: string } }) =>
+      statusesOfMessage(db.msgStatus, query.messageId).delete(),
+
+    getUnreadMsgStatusByConvId: ({ query }: { query: { convId: string; userId: string } }) =>
+      db.msgStatus
+        .where('[conversationRefId+userId+messageStatus]')
+        .equals([query.convId, query.userId, MessageStatus.delivered])
+        .toArray(),
+
+    getAllUnreadMsgStatus: ({ query }: { query: { userId: string } }) =>
+      db.msgStatus.where('[userId+messageStatus]').equals([query.userId, MessageStatus.delivered]).toArray(),
+
+    /** In spite of its name it takes the user's own rows too. Answers the deleted rows. */
+    deleteMsgStatusByConvoIdWithoutMyLinkedId: ({ query }: { query: { convoId: string } }) =>
+      db.transaction('rw', db.msgStatus, async () => {
+        const rows = await statusesOfConversation(db.msgStatus, query.convoId).toArray();
+        await db.msgStatus.bulkDelete(rows.map(({ id }) => id));
+        return rows;
+      }),
+
+    getMessageReadDeliveredCountFromServer: async ({ query }: { query: { messageId: string } }): Promise<MessageStatusCounts> => {
+      const ids = [READ_COUNT, DELIVERED_COUNT].map((kind) => `${query.messageId}_${kind}`);
+      const [messageReadCount, messageDeliveredCount] = await db.msgStatus.bulkGet(ids);
+      return { messageReadCount, messageDeliveredCount };
+    },
+  };
+}
+
+const MEANINGLESS_FIELDS = ['messageId', 'readCount', 'deliveredCount'];
+
+function hasMeaningfulMessageUpdates(stored: RelayJson, fields: Partial<RelayJson>): boolean {
+  return Object.entries(fields).some(
+    ([name, value]) => !MEANINGLESS_FIELDS.includes(name) && !haveSameContent(value, stored[name as keyof RelayJson]),
+  );
+}
+
+function haveSameContent(a: unknown, b: unknown): boolean {
+  if (!isListOrRecord(a) || !isListOrRecord(b)) return a === b;
+  return Array.isArray(a) === Array.isArray(b) && Object.keys({ ...a, ...b }).every((key) => haveSameContent(a[key], b[key]));
+}
+
+function isListOrRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null;
+}

@@ -1,0 +1,123 @@
+import {
+  generateMessageSortingId,
+  MessageContentType,
+  type RelayJson,
+  type ThreadCriteria,
+  threadMatchesFilter,
+  type ThreadRecord,
+} from '@core/records';
+import { type KeyRange, messageRange, PAGE_SIZE, TableName } from '../stores';
+import type { AppDatabase } from './app-database';
+import { byPrefixes, bySortingId } from './queries';
+
+export interface ThreadQuery<Bounds> extends ThreadCriteria {
+  sortingId: Bounds;
+  limit?: number;
+}
+
+export function threadOperations(db: AppDatabase) {
+  const matchingInRange = (query: ThreadQuery<KeyRange>) =>
+    bySortingId(db.threads, query.sortingId).filter((thread) => threadMatchesFilter(thread, query));
+
+  const matchingAnywhere = async (criteria: ThreadCriteria) =>
+    (await db.threads.toArray()).filter((thread) => isWellPlaced(thread) && threadMatchesFilter(thread, criteria));
+
+  return {
+    /** Answers the row as the hook left it. */
+    saveThread: ({ payload }: { payload: ThreadRecord }) =>
+      db.transaction('rw', db.threads, async () => {
+        await db.putRows(TableName.threadDB, [payload]);
+        return db.threads.get(payload.id);
+      }),
+
+    /** Answers the thread when it has taken the message as its root. */
+    updateThreadRoot: async ({ payload: { message, name } }: { payload: { message: RelayJson; name: string } }) =>
+      (await db.updateRow<ThreadRecord>(TableName.threadDB, message.messageId, (thread) => rootChange(thread, message, name)))
+        .after,
+
+    /** The matching threads nearest to the upper bound, ascending. */
+    findThreadsBySortingId: async ({ query }: { query: ThreadQuery<KeyRange> }) =>
+      (
+        await matchingInRange(query)
+          .reverse()
+          .limit(query.limit ?? PAGE_SIZE)
+          .toArray()
+      ).reverse(),
+
+    getCountBySortingId: ({ query }: { query: ThreadQuery<KeyRange> }) => matchingInRange(query).count(),
+
+    findConversationThreadCounts: ({ query }: { query: { convRefId: string } }) =>
+      byPrefixes(db.threads, 'sortingId', [query.convRefId]).count(),
+
+    /** A page across all conversations: pinned first, then the newest; it starts after `upperFullBound`. */
+    getAllThreadsBySortingId: async ({ query }: { query: ThreadQuery<{ upperFullBound?: string }> }) => {
+      const cursor = query.sortingId.upperFullBound && placeOf(query.sortingId.upperFullBound);
+      return (await matchingAnywhere(query))
+        .map((thread) => ({ thread, place: placeOf(thread.sortingId ?? '') }))
+        .filter(({ place }) => !cursor || inDisplayOrder(cursor, place) < 0)
+        .sort((a, b) => inDisplayOrder(a.place, b.place))
+        .slice(0, query.limit ?? PAGE_SIZE)
+        .map(({ thread }) => thread);
+    },
+
+    getAllThreadsCountBySortingId: async ({ query }: { query: ThreadCriteria }) => (await matchingAnywhere(query)).length,
+
+    deleteThreadsByConvoId: ({ query }: { query: { sortingId: KeyRange } }) => bySortingId(db.threads, query.sortingId).delete(),
+
+    /** Removes the threads of which neither the root nor a reply is left. */
+    deleteStaleThreads: () =>
+      db.transaction('rw', db.threads, db.messages, async () => {
+        const ids = await db.threads.toCollection().primaryKeys();
+        const stale: string[] = [];
+        for (const id of ids) {
+          if (!id || typeof id !== 'string') continue;
+          if (!(await db.messages.get(id)) && !(await firstReply(db, id))) stale.push(id);
+        }
+        await db.threads.bulkDelete(stale);
+        return { scanned: ids.length, deleted: stale.length };
+      }),
+  };
+}
+
+/** Reactions don't count as replies. */
+export function firstReply(db: AppDatabase, rootId: string): Promise<RelayJson | undefined> {
+  return bySortingId(db.messages, messageRange(rootId))
+    .filter(({ contentType }) => contentType !== MessageContentType.reaction)
+    .first();
+}
+
+function rootChange({ threadInfo: stored }: ThreadRecord, message: RelayJson, name: string): Partial<ThreadRecord> | undefined {
+  const root = { ...message, sortingId: generateMessageSortingId(message) };
+  if (!stored) return { name, threadInfo: root };
+
+  const isOlder = stored.modifyAt && !(message.modifyAt >= stored.modifyAt || message.modifyAt < 0);
+  if (isOlder && message.sequenceId === stored.sequenceId) return undefined;
+
+  if (stored.sequenceId) root.sequenceId = Math.min(stored.sequenceId, message.sequenceId || Infinity);
+  return { name, threadInfo: root, modifiedAt: message.modifyAt };
+}
+
+function isWellPlaced({ conversationRefId, sortingId }: ThreadRecord): boolean {
+  return !!conversationRefId && typeof sortingId === 'string' && sortingId.startsWith(conversationRefId);
+}
+
+interface Place {
+  pinned: number;
+  lastMsgUpdateTime: number;
+  modifiedAt: number;
+  sortingId: string;
+}
+
+/** Read from the end, since the conversation's id has dashes of its own. */
+function placeOf(sortingId: string): Place {
+  const [pinned = 0, lastMsgUpdateTime = 0, modifiedAt = 0] = sortingId
+    .split('-')
+    .slice(-3)
+    .map((part) => Number(part) || 0);
+  return { pinned, lastMsgUpdateTime, modifiedAt, sortingId };
+}
+
+function inDisplayOrder(a: Place, b: Place): number {
+  const byText = Number(b.sortingId > a.sortingId) - Number(b.sortingId < a.sortingId);
+  return b.pinned - a.pinned || b.lastMsgUpdateTime - a.lastMsgUpdateTime || b.modifiedAt - a.modifiedAt || byText;
+}

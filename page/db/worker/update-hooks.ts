@@ -1,0 +1,65 @@
+import {
+  isJson,
+  MessageContentType,
+  quoteOf,
+  QuoteType,
+  type ReactionRecord,
+  type RelayJson,
+  type ThreadRecord,
+} from '@core/records';
+import type { Rows } from '../stores';
+
+/** What is stored when a write meets a row of the same key. Stores without a hook take the write as it is. */
+export const UPDATE_HOOKS: { [Name in keyof Rows]?: (stored: Rows[Name], written: Rows[Name]) => Rows[Name] } = {
+  messages: mergeMessage,
+  threads: mergeThread,
+  reactions: mergeReaction,
+};
+
+type Versioned = Partial<Pick<RelayJson, 'modifyAt' | 'sequenceId'>>;
+
+/** The store would keep its own message: the other one is older and brings no lower sequence id. */
+export function isStaleMessage(stored: Versioned, written: Versioned): boolean {
+  // NaN makes every comparison with a missing value false.
+  const storedTime = stored.modifyAt ?? NaN;
+  const storedSequence = stored.sequenceId ?? NaN;
+  const time = written.modifyAt || storedTime;
+  return !(time >= storedTime || time < 0 || (written.sequenceId || storedSequence) < storedSequence);
+}
+
+/** A sequence id only ever falls, and a stored thumbnail stays marked present until its address changes. */
+function mergeMessage(stored: RelayJson, written: RelayJson): RelayJson {
+  const merged = isStaleMessage(stored, written) ? refuse(stored, written) : { ...written };
+  if (stored.isThumbExists && firstThumbUrl(stored) === firstThumbUrl(written)) merged.isThumbExists = true;
+  if (stored.sequenceId && written.sequenceId) merged.sequenceId = Math.min(stored.sequenceId, written.sequenceId);
+  return merged;
+}
+
+function firstThumbUrl(message: RelayJson): string {
+  return message.thumbUrls?.[0] ?? '';
+}
+
+function mergeThread(stored: ThreadRecord, written: ThreadRecord): ThreadRecord {
+  const hasNewPreview = written.lastMessage !== undefined && written.lastMessage !== stored.lastMessage;
+  const isRefused = hasNewPreview && !shouldSetAsLastMessageInThread(stored.lastMessageObj, written.lastMessageObj);
+  return isRefused ? refuse(stored, written) : written;
+}
+
+/** Taking a reaction back does not become a thread's last message. */
+function shouldSetAsLastMessageInThread(stored: RelayJson | undefined, next: RelayJson | undefined): boolean {
+  if (!stored || !next || !isJson(stored.quoteJson)) return true;
+  const turnsDeleted = quoteOf(next).quoteType === QuoteType.deleted && quoteOf(stored).quoteType !== QuoteType.deleted;
+  return !(turnsDeleted && (next.contentType ?? stored.contentType) === MessageContentType.reaction);
+}
+
+/** Only the reaction message that made a live reaction can take it back. */
+function mergeReaction(stored: ReactionRecord, written: ReactionRecord): ReactionRecord {
+  const isRemoval = stored.type === QuoteType.replied && written.type === QuoteType.deleted;
+  const isByAnotherMessage = written.messageId !== undefined && written.messageId !== stored.messageId;
+  return isRemoval && isByAnotherMessage ? refuse(stored, written) : written;
+}
+
+/** A refused write still adds the fields that the stored row lacks. */
+function refuse<Row>(stored: Row, written: Row): Row {
+  return { ...written, ...stored };
+}
