@@ -7,6 +7,7 @@ export {
   dockedThreadColumnId,
   shows,
 } from './chat-column';
+export { ChatLayout } from './chat-layout';
 export { ChatThreadInfoList } from './chat-thread-info-list';
 export { type ColumnChange, ColumnChangeEvent } from './column-events';
 export { TOTAL_COLUMN_SIZE } from './column-geometry';

@@ -49,6 +49,10 @@ export function createEnvironment(given: Partial<Deployment> = {}) {
     hiddenFeature: false,
     aiFeature: false,
     featureFlags: { hidePreviewSidebar: false, hideNoteEntry: true, messageInfoModal: false },
+    mobileAppUrls: {
+      android: 'https://play.google.com/store/search?q=Velmora&c=apps',
+      ios: 'https://apps.apple.com/search?term=Velmora',
+    },
     velmoraCallSuffix: '',
     velmoraCallPort: '5749',
     websocket: { path: '/connection/websocket' },

@@ -1,4 +1,0 @@
-import { ChangeDetectionStrategy, Component } from '@angular/core';
-
-@Component({ selector: 'app-velmora', changeDetection: ChangeDetectionStrategy.OnPush, template: 'Velmora' })
-export class ChatPageComponent {}

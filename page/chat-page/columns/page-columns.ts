@@ -1,0 +1,48 @@
+import { Injectable, inject, signal } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { ChatThreadInfoList, ColumnChangeEvent, ColumnType } from '@core/columns';
+import type { Conversation } from '@core/conversations/conversation';
+import { DataShareService } from '@core/state/data-share.service';
+
+/** Turns what the person and the other parts of the page ask for into changes of the columns. */
+@Injectable()
+export class PageColumns {
+  private readonly columns = inject(ChatThreadInfoList);
+  private readonly dataShareService = inject(DataShareService);
+  private readonly isNoticeShown = signal(false);
+
+  /** The request to update the phone's app stands in the chat area, until a column opens or the layout changes. */
+  readonly showMobileAppVersion = this.isNoticeShown.asReadonly();
+
+  constructor() {
+    const { openConversation$, deletedConversationIds$ } = this.dataShareService;
+    openConversation$.pipe(takeUntilDestroyed()).subscribe((id) => this.openConversation(id));
+    deletedConversationIds$.pipe(takeUntilDestroyed()).subscribe((id) => this.columns.remove(id));
+    this.columns.onChatThreadListChange.pipe(takeUntilDestroyed()).subscribe(({ type }) => {
+      if (type === ColumnChangeEvent.Mode || type === ColumnChangeEvent.Push) this.isNoticeShown.set(false);
+    });
+  }
+
+  /** Gives the conversation a column, or points to the one that it has, and makes that column the enabled one. */
+  onConversationSelect(conversation: Conversation): void {
+    const { id } = conversation;
+    if (this.columns.isConvoVisibleInUI(id)) {
+      this.columns.activate(id, ColumnType.Conversation);
+      this.columns.addBorderTransitionClass(id);
+    } else {
+      this.columns.add({ conversation });
+    }
+    if (this.columns.isFocusModeActive()) this.columns.focusOn(id);
+    else this.columns.addFocusToColumn(id);
+  }
+
+  onSelectMobileAppVersion(): void {
+    this.columns.clear();
+    this.isNoticeShown.set(true);
+  }
+
+  private openConversation(id: string): void {
+    const conversation = this.dataShareService.getConvoState(id);
+    if (conversation) this.onConversationSelect(conversation);
+  }
+}

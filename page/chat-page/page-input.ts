@@ -1,0 +1,73 @@
+import { DOCUMENT, Injectable, inject } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { ChatThreadInfoList } from '@core/columns';
+import { KeyDispatcher, KeyRank, isShortcut } from '@core/keyboard';
+import { ExtraOverlayRegistry } from '@core/state/extra-overlay-registry';
+import { Overlays } from '@ui/overlays';
+import { fromEvent } from 'rxjs';
+
+const MOUSE_BACK_AND_FORWARD = [3, 4];
+
+/** The keys and clicks that belong to the page as a whole. */
+@Injectable()
+export class PageInput {
+  private readonly columns = inject(ChatThreadInfoList);
+  private readonly document = inject(DOCUMENT);
+  private readonly extraOverlays = inject(ExtraOverlayRegistry);
+  private readonly overlays = inject(Overlays);
+
+  constructor() {
+    const keys = inject(KeyDispatcher);
+    keys.register(KeyRank.FocusMode, (event) => this.isFreeEscape(event) && this.leaveFocusMode());
+    keys.register(KeyRank.Page, (event) => this.isFreeEscape(event) && this.disableColumns());
+    keys.register(KeyRank.Page, (event) => isShortcut(event, 'k') && this.pressNewChat());
+
+    fromEvent<MouseEvent>(this.document, 'click', { capture: true })
+      .pipe(takeUntilDestroyed())
+      .subscribe((event) => this.focusModeClickGuard(event));
+    fromEvent<MouseEvent>(this.document, 'mouseup')
+      .pipe(takeUntilDestroyed())
+      .subscribe((event) => this.handleMouseUp(event));
+  }
+
+  /** An Escape that no floating window or panel could be meant by. */
+  private isFreeEscape(event: KeyboardEvent): boolean {
+    return event.key === 'Escape' && !this.extraOverlays.hasActiveEntries();
+  }
+
+  private leaveFocusMode(): boolean {
+    if (!this.columns.isFocusModeActive()) return false;
+    this.columns.exitFocusMode();
+    return true;
+  }
+
+  private disableColumns(): boolean {
+    if (!this.columns.enabledColumn()) return false;
+    this.columns.addFocusToColumn('');
+    return true;
+  }
+
+  private pressNewChat(): boolean {
+    const button = this.document.getElementById('contactIcon');
+    if (!button) return false;
+    this.leaveFocusMode();
+    button.click();
+    return true;
+  }
+
+  /** In focus mode, a click beside the focused column ends the mode and does nothing else. */
+  private focusModeClickGuard(event: MouseEvent): void {
+    if (!this.columns.isFocusModeActive() || this.overlays.isAnyModalOpen()) return;
+    if (event.target instanceof Element && event.target.closest('.app-column--focus, .cdk-overlay-container')) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    this.columns.exitFocusMode();
+  }
+
+  /** The side buttons would walk through the history, back to the sign-in screens. */
+  private handleMouseUp(event: MouseEvent): void {
+    if (!MOUSE_BACK_AND_FORWARD.includes(event.button)) return;
+    event.preventDefault();
+    event.stopPropagation();
+  }
+}

@@ -1,0 +1,88 @@
+import {
+  ChangeDetectionStrategy,
+  Component,
+  type ElementRef,
+  Injector,
+  afterNextRender,
+  computed,
+  inject,
+  input,
+  output,
+  signal,
+  viewChild,
+} from '@angular/core';
+import { FocusOnShow } from '@ui/focus-on-show';
+import { Icon } from '@ui/icon';
+import { Tooltip } from '@ui/tooltip';
+import { checkmarkOutline, pencilOutline } from 'ionicons/icons';
+
+/** One text of the profile, shown or being edited. Escape gives the edit up. */
+@Component({
+  selector: 'app-profile-field',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [FocusOnShow, Icon, Tooltip],
+  host: { class: 'vm-info', '(keydown.escape)': 'cancel($event)' },
+  templateUrl: './profile-field.component.html',
+  styles: `
+    :host {
+      display: block;
+    }
+    .counter {
+      margin-inline: auto var(--vm-2);
+      font: var(--vm-type-caption);
+    }
+    .vm-field {
+      margin-top: var(--vm-2);
+    }
+    textarea {
+      display: block;
+      field-sizing: content;
+      resize: none;
+    }
+    .text {
+      white-space: pre-wrap;
+      overflow-wrap: anywhere;
+    }
+  `,
+})
+export class ProfileFieldComponent {
+  readonly label = input.required<string>();
+  readonly value = input.required<string>();
+  readonly maxLength = input.required<number>();
+  readonly placeholder = input('');
+  /** Several lines, and it may be emptied; otherwise one line that is required. */
+  readonly isFreeText = input(false);
+  /** The trimmed text, when it differs from the value. */
+  readonly changed = output<string>();
+
+  protected readonly icons = { edit: pencilOutline, confirm: checkmarkOutline };
+  protected readonly isEditing = signal(false);
+  protected readonly draft = signal('');
+  protected readonly isMissing = computed(() => !this.isFreeText() && !this.draft());
+  private readonly editButton = viewChild<ElementRef<HTMLElement>>('editButton');
+  private readonly injector = inject(Injector);
+
+  protected edit(): void {
+    this.draft.set(this.value());
+    this.isEditing.set(true);
+  }
+
+  protected confirm(event: Event): void {
+    event.preventDefault();
+    if (this.isMissing()) return;
+    const text = this.draft().trim();
+    if (text !== this.value() && (text || this.isFreeText())) this.changed.emit(text);
+    this.endEditing();
+  }
+
+  protected cancel(event: Event): void {
+    if (!this.isEditing()) return;
+    event.preventDefault();
+    this.endEditing();
+  }
+
+  private endEditing(): void {
+    this.isEditing.set(false);
+    afterNextRender(() => this.editButton()?.nativeElement.focus(), { injector: this.injector });
+  }
+}

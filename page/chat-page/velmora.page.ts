@@ -1,0 +1,40 @@
+import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
+import { ChatLayout, ChatThreadInfoList, TOTAL_COLUMN_SIZE } from '@core/columns';
+import { PageColumns } from './columns/page-columns';
+import { MobileAppVersionComponent } from './landing/mobile-app-version.component';
+import { MultiColumnLandingComponent } from './landing/multi-column-landing.component';
+import { PageInput } from './page-input';
+
+/** The chat page: the sidebar and the columns, and all that runs while someone is signed in and synchronised. */
+@Component({
+  selector: 'app-velmora',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [MobileAppVersionComponent, MultiColumnLandingComponent],
+  providers: [PageColumns, PageInput],
+  template: `
+    <main class="vm-page" [class.focus-mode-active]="columns.isFocusModeActive()">
+      <div id="app-grid">
+        <div class="app-column" [style.width.%]="sidebarPercent()"></div>
+        @if (columns.isEmpty()) {
+          <div class="app-column" [style.width.%]="100 - sidebarPercent()">
+            @if (pageColumns.showMobileAppVersion()) {
+              <app-mobile-app-version />
+            } @else {
+              <app-landing-multi-velm />
+            }
+          </div>
+        }
+      </div>
+    </main>
+  `,
+})
+export class VelmoraPage {
+  protected readonly columns = inject(ChatThreadInfoList);
+  protected readonly pageColumns = inject(PageColumns);
+  protected readonly sidebarPercent = computed(() => (100 * this.columns.conversationListColumnSize()) / TOTAL_COLUMN_SIZE);
+
+  constructor() {
+    inject(ChatLayout).restore();
+    inject(PageInput);
+  }
+}

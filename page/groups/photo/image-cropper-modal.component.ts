@@ -1,0 +1,52 @@
+import { ChangeDetectionStrategy, Component, inject, input, signal, viewChild } from '@angular/core';
+import { FocusOnShow } from '@ui/focus-on-show';
+import { Icon } from '@ui/icon';
+import { OverlayHandle } from '@ui/overlays';
+import { checkmarkOutline, closeOutline } from 'ionicons/icons';
+import { ImageCropperComponent } from 'ngx-image-cropper';
+
+export interface CroppedImage {
+  picture: Blob;
+  format: 'jpeg';
+}
+
+/** Cuts a square out of a picture. Closes with a `CroppedImage`, or without data when it is given up. */
+@Component({
+  selector: 'app-image-cropper-modal',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [FocusOnShow, Icon, ImageCropperComponent],
+  host: { class: 'vm-dialog', '[class.vm-dialog--ask]': 'invalidImage()' },
+  templateUrl: './image-cropper-modal.component.html',
+  styles: `
+    .stage {
+      display: grid;
+      place-items: center;
+      flex: 0 1 400px;
+      overflow: hidden;
+    }
+    image-cropper {
+      max-height: min(380px, 100vh - 140px);
+      --cropper-outline-color: var(--vm-scrim);
+    }
+    .stage > * {
+      grid-area: 1 / 1;
+    }
+  `,
+})
+export class ImageCropperModalComponent {
+  readonly file = input.required<File>();
+  /** Shown when the file is no picture that can be read. */
+  readonly failureText = input("Couldn't set group photo.");
+
+  protected readonly handle = inject<OverlayHandle<CroppedImage>>(OverlayHandle);
+  protected readonly icons = { close: closeOutline, done: checkmarkOutline };
+  protected readonly isImageCropperLoaded = signal(false);
+  protected readonly invalidImage = signal(false);
+  private readonly cropper = viewChild.required(ImageCropperComponent);
+
+  protected async done(): Promise<void> {
+    const picture = (await this.cropper().crop('blob'))?.blob;
+    if (picture) await this.handle.dismiss({ picture, format: 'jpeg' });
+    else this.invalidImage.set(true);
+  }
+}

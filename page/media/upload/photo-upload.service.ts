@@ -1,0 +1,19 @@
+import { HttpClient } from '@angular/common/http';
+import { Injectable, inject } from '@angular/core';
+import { environment } from '@core/environment';
+import { firstValueFrom } from 'rxjs';
+
+/** Uploads profile photos, which, unlike attachments, are stored unencrypted. Failed requests reject. */
+@Injectable({ providedIn: 'root' })
+export class PhotoUploadService {
+  private readonly http = inject(HttpClient);
+
+  getPresignedUploadUrlForUserPhoto(fileId: string): Promise<{ url?: string }> {
+    const address = `${environment.apiBaseUrl}/user/avatar/presigned-upload`;
+    return firstValueFrom(this.http.get<{ url?: string }>(address, { params: { file_id: fileId } }));
+  }
+
+  async uploadPhotoInPresignUrl(url: string, picture: Blob): Promise<void> {
+    await firstValueFrom(this.http.put(url, picture, { responseType: 'text' }));
+  }
+}
