@@ -78,6 +78,11 @@ export class MessageTable extends WorkerTable<TableName.messageDB> {
     return (await this.attempt('get', { query: { id: messageId } }, failureText, null)) ?? null;
   }
 
+  /** Like `getById`, but passes a failure on: for a caller that throws something away when there is no such message. */
+  async getStoredById(messageId: string): Promise<RelayJson | null> {
+    return (await this.send('get', { query: { id: messageId } }, READ_FAILED)) ?? null;
+  }
+
   /** The messages just below the cursor, the newest without one; oldest first. */
   getPaginatedMessages(key: string, cursor?: string | null, limit?: number): Promise<RelayJson[]> {
     const sortingId = { lowerBound: key, upperBound: cursor || messageRange(key).upperBound };

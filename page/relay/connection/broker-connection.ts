@@ -1,0 +1,181 @@
+import type { IClientOptions, MqttClient } from 'mqtt';
+
+export type MqttConnect = (options: IClientOptions) => MqttClient;
+
+export interface BrokerConnectionSettings {
+  readonly loadClient: () => Promise<MqttConnect>;
+  readonly options: IClientOptions;
+  /** With 1 a publication is kept until the broker has confirmed it; with 0 it waits for one attempt to connect at most. */
+  readonly qos: 0 | 1;
+  /** The broker is told that the publication has arrived when this resolves, and sends it again when it rejects. */
+  readonly receive: (topic: string, text: string) => Promise<void> | void;
+  /** True at every connection, false at every loss and failed attempt. */
+  readonly onStatus?: (isConnected: boolean) => void;
+  readonly onError: (error: unknown) => void;
+}
+
+interface Publication {
+  readonly topic: string;
+  readonly text: string;
+  readonly settle: (isConfirmed: boolean) => void;
+  /** How many connections ended while this was the oldest one unconfirmed. */
+  losses: number;
+}
+
+const FIRST_PAUSE_MS = 500;
+const LONGEST_PAUSE_MS = 5000;
+/** A broker may answer a forbidden publication by closing the connection. Repeated for ever, it would block all others. */
+const MOST_LOSSES = 3;
+
+/**
+ * One connection to the broker that comes back by itself. Every attempt takes a new client; what has to outlive a client
+ * (topics, unconfirmed publications) is kept here.
+ */
+export class BrokerConnection {
+  private client?: MqttClient;
+  private isConnected = false;
+  private isClosed = false;
+  private pauseMs = FIRST_PAUSE_MS;
+  private pauseTimer?: ReturnType<typeof setTimeout>;
+
+  private readonly topics = new Set<string>();
+  /** A persistent session remembers its topics, so the broker must hear of these even if it is away just now. */
+  private readonly topicsToDrop = new Set<string>();
+  private readonly unconfirmed = new Set<Publication>();
+  private readonly subscribers = new Set<(isSubscribed: boolean) => void>();
+
+  constructor(private readonly settings: BrokerConnectionSettings) {
+    void this.connect();
+  }
+
+  /** Resolves with true when the broker has confirmed it, however many connections that takes; with false when given up. */
+  publish(topic: string, text: string): Promise<boolean> {
+    if (this.isClosed) return Promise.resolve(false);
+    return new Promise((settle) => {
+      const publication = { topic, text, settle, losses: 0 };
+      this.unconfirmed.add(publication);
+      if (this.isConnected) this.send(publication);
+    });
+  }
+
+  /** The topics hold for every later connection too. Resolves with the broker's first answer, or with false at the close. */
+  subscribe(topics: readonly string[]): Promise<boolean> {
+    for (const topic of topics) {
+      this.topics.add(topic);
+      this.topicsToDrop.delete(topic);
+    }
+    if (this.isClosed || topics.length === 0) return Promise.resolve(!this.isClosed);
+    return new Promise((subscriber) => {
+      this.subscribers.add(subscriber);
+      if (this.isConnected) this.requestTopics(topics, [subscriber]);
+    });
+  }
+
+  unsubscribe(topics: readonly string[]): void {
+    for (const topic of topics) {
+      this.topics.delete(topic);
+      this.topicsToDrop.add(topic);
+    }
+    if (this.isConnected) this.dropTopics(topics);
+  }
+
+  close(): void {
+    this.isClosed = true;
+    clearTimeout(this.pauseTimer);
+    // An orderly end lets the last publication out, but would wait for ever for confirmations.
+    this.client?.end(!this.isConnected || (this.settings.qos === 1 && this.unconfirmed.size > 0));
+    this.client = undefined;
+    this.isConnected = false;
+    for (const publication of this.unconfirmed) this.settle(publication, false);
+    for (const subscriber of this.subscribers) subscriber(false);
+  }
+
+  private async connect(): Promise<void> {
+    try {
+      const connect = await this.settings.loadClient();
+      if (this.isClosed) return;
+      this.adopt(connect({ ...this.settings.options, reconnectPeriod: 0, resubscribe: false }));
+    } catch (error) {
+      this.settings.onError(error);
+      this.retry();
+    }
+  }
+
+  private adopt(client: MqttClient): void {
+    this.client = client;
+    // The client confirms a publication when this calls back, and reads nothing more until then.
+    client.handleMessage = ({ topic, payload }, confirm) => {
+      if (client !== this.client) return;
+      Promise.resolve(this.settings.receive(topic, payload.toString())).then(
+        () => confirm(),
+        (error: unknown) => {
+          this.settings.onError(error);
+          this.onLost(client);
+        },
+      );
+    };
+    client.on('connect', () => client === this.client && this.onConnected());
+    client.on('close', () => this.onLost(client));
+    client.on('error', (error) => this.settings.onError(error));
+  }
+
+  private onConnected(): void {
+    this.isConnected = true;
+    this.pauseMs = FIRST_PAUSE_MS;
+    this.dropTopics([...this.topicsToDrop]);
+    this.requestTopics([...this.topics], [...this.subscribers]);
+    for (const publication of [...this.unconfirmed]) this.send(publication);
+    this.settings.onStatus?.(true);
+  }
+
+  private onLost(client: MqttClient): void {
+    if (client !== this.client) return;
+    this.client = undefined;
+    client.end(true);
+    const [oldest] = this.unconfirmed;
+    if (this.isConnected && oldest && ++oldest.losses >= MOST_LOSSES) this.settle(oldest, false);
+    if (this.settings.qos === 0) for (const publication of this.unconfirmed) this.settle(publication, false);
+    this.isConnected = false;
+    this.retry();
+  }
+
+  private retry(): void {
+    if (this.isClosed) return;
+    this.pauseTimer = setTimeout(() => void this.connect(), this.pauseMs);
+    this.pauseMs = Math.min(2 * this.pauseMs, LONGEST_PAUSE_MS);
+    this.settings.onStatus?.(false);
+  }
+
+  private send(publication: Publication): void {
+    const { client } = this;
+    client?.publish(publication.topic, publication.text, { qos: this.settings.qos }, (error) => {
+      if (!error && client === this.client) this.settle(publication, true);
+    });
+  }
+
+  private settle(publication: Publication, isConfirmed: boolean): void {
+    this.unconfirmed.delete(publication);
+    publication.settle(isConfirmed);
+  }
+
+  private requestTopics(topics: readonly string[], subscribers: ((isSubscribed: boolean) => void)[]): void {
+    const { client } = this;
+    if (topics.length === 0) return;
+    client?.subscribe([...topics], { qos: this.settings.qos }, (error) => {
+      // Cut off before the answer: the next connection asks again.
+      if (client !== this.client || !client.connected) return;
+      if (error) this.settings.onError(error);
+      for (const subscriber of subscribers) {
+        this.subscribers.delete(subscriber);
+        subscriber(!error);
+      }
+    });
+  }
+
+  private dropTopics(topics: readonly string[]): void {
+    if (topics.length === 0) return;
+    this.client?.unsubscribe([...topics], (error) => {
+      if (!error) for (const topic of topics) this.topicsToDrop.delete(topic);
+    });
+  }
+}

@@ -1,0 +1,266 @@
+import { DestroyRef, inject, Injectable, InjectionToken } from '@angular/core';
+import { environment } from '@core/environment';
+import { LoggerService } from '@core/logging/logger.service';
+import {
+  type AnyTopicSuffix,
+  generateGroupTopicList,
+  generateTeamTopicList,
+  GroupCategory,
+  isJson,
+  parseMqttTopic,
+  type PresencePayload,
+  QueryType,
+  type RelayMessageType,
+  type RelayPayload,
+  tryParse,
+} from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { AppUtils } from '@core/utils';
+import { Observable, Subject } from 'rxjs';
+import { RelayCredentials } from '../directory';
+import { InboxJournal } from '../encryption/inbox-journal';
+import { BrokerConnection, type BrokerConnectionSettings, type MqttConnect } from './broker-connection';
+import { Holders } from './holders';
+
+export interface MqttPayloadEvent {
+  readonly topic: string;
+  /** A JSON object; nothing else has been checked. */
+  readonly payload: unknown;
+}
+
+export const MQTT_CLIENT = new InjectionToken<() => Promise<MqttConnect>>('MQTT_CLIENT', {
+  factory: () => async () => (await import('mqtt')).default.connect,
+});
+
+const KEEP_ALIVE_SECONDS = 30;
+const CONNECT_TIMEOUT_MS = 10_000;
+
+/**
+ * The two connections to the relay. What arrives on the persistent one is written to the `InboxJournal` and confirmed only
+ * then; what arrives on the live one is worth nothing later and goes straight to `mqttPayload$`.
+ */
+@Injectable({ providedIn: 'root' })
+export class MqttConnectorService {
+  private readonly dataShareService = inject(DataShareService);
+  private readonly credentials = inject(RelayCredentials);
+  private readonly journal = inject(InboxJournal);
+  private readonly loadClient = inject(MQTT_CLIENT);
+  private readonly logger = inject(LoggerService);
+
+  /** The payloads of the live connection. Those that come while nobody listens wait for the next listener. */
+  readonly mqttPayload$ = new Observable<MqttPayloadEvent>((listener) => {
+    const subscription = this.livePayloads$.subscribe(listener);
+    for (const event of this.heldPayloads.splice(0)) listener.next(event);
+    return subscription;
+  });
+  /** Own messages that count as sent already. An edit or deletion takes its id out, to be confirmed anew. */
+  readonly messageStatusAlreadyUpdated = new Set<string>();
+
+  private readonly livePayloads$ = new Subject<MqttPayloadEvent>();
+  private readonly heldPayloads: MqttPayloadEvent[] = [];
+  private readonly liveTopicHolders = new Holders();
+  private persistent?: BrokerConnection;
+  private live?: BrokerConnection;
+  private lastReportedStatus?: boolean;
+
+  constructor() {
+    this.dataShareService.signedOut$.subscribe(() => this.messageStatusAlreadyUpdated.clear());
+    inject(DestroyRef).onDestroy(() => this.destroy());
+  }
+
+  /** Opens both connections and keeps them open until `destroy`. */
+  init(): void {
+    this.destroy();
+    const own = (suffix: AnyTopicSuffix) => parseMqttTopic(suffix, this.dataShareService.getCurrentUserId());
+    this.persistent = this.open(this.credentials.getMqttPersistentClient(), environment.mqtt.clean, {
+      qos: 1,
+      receive: (topic, text) => this.journal.append(topic, text),
+      onStatus: (isConnected) => this.reportStatus(isConnected),
+    });
+    this.live = this.open(this.credentials.getMqttNonPersistentClient(), true, {
+      qos: 0,
+      receive: (topic, text) => this.passOnLivePayload(topic, text),
+    });
+    void this.persistent.subscribe([
+      this.accountTopic('relay/downstream'),
+      own('events'),
+      own('inbox'),
+      own('read'),
+      own('delivered'),
+    ]);
+    void this.live.subscribe([this.accountTopic('relay/live_downstream'), own('status'), own('call_events'), own('typing')]);
+    void this.live.subscribe(this.liveTopicHolders.names());
+  }
+
+  destroy(): void {
+    this.persistent?.close();
+    this.live?.close();
+    this.persistent = this.live = this.lastReportedStatus = undefined;
+    this.heldPayloads.length = 0;
+  }
+
+  /** Resolves with true once the relay has confirmed it, also after a lost connection; with false when given up. */
+  publishToPersistentClient(topic: string, payload: object): Promise<boolean> {
+    return this.persistent?.publish(topic, JSON.stringify(payload)) ?? Promise.resolve(false);
+  }
+
+  /** Is lost while the relay cannot be reached. */
+  publishToNonPersistentClient(topic: string, payload: object): void {
+    void this.live?.publish(topic, JSON.stringify(payload));
+  }
+
+  /** To the phone. What is not `isLive` waits at the relay while the phone is away. */
+  publishToRelayUpstream(
+    messageType: RelayMessageType,
+    queryType: QueryType,
+    messageId: string,
+    isLive: boolean,
+    payloads?: unknown,
+    receivers?: string[],
+    conversationRefId?: string,
+    groupRefId?: string,
+    lastMessageId?: string,
+    offset?: number,
+  ): void {
+    const details = { payloads, receivers, conversationRefId, groupRefId, lastMessageId, offset };
+    const payload: RelayPayload = { messageType, queryType, messageId, ...this.sender(), ...details };
+    if (isLive) this.publishToNonPersistentClient(this.liveUpstreamTopic(), payload);
+    else void this.publishToPersistentClient(this.accountTopic('relay/upstream'), payload);
+  }
+
+  /** To the account's other desktops, which refuse a payload that names no version of the phone. */
+  publishToRelayDownstream(messageType: RelayMessageType, messageId: string, payloads: unknown): void {
+    const mobileAppVersion = AppUtils.getMobileAppVersion() ?? undefined;
+    const payload: RelayPayload = {
+      messageType,
+      queryType: QueryType.empty,
+      messageId,
+      ...this.sender(),
+      payloads,
+      mobileAppVersion,
+    };
+    void this.publishToPersistentClient(this.accountTopic('relay/downstream'), payload);
+  }
+
+  liveUpstreamTopic(): string {
+    return this.accountTopic('relay/live_upstream');
+  }
+
+  publishActiveStatus(): void {
+    const fromUser = this.dataShareService.getCurrentUserId();
+    const presence: PresencePayload = { fromUser, status: { lastSeen: Date.now() } };
+    this.publishToNonPersistentClient(parseMqttTopic('status', fromUser), presence);
+  }
+
+  /** The outcome for a list of groups or of teams is announced once the relay has answered. */
+  subscribeToPersistentClient(topics: readonly string[], isGroupList = false, isTeamList = false): void {
+    void (this.persistent?.subscribe(topics) ?? Promise.resolve(false)).then((isSubscribed) => {
+      if (isGroupList) this.dataShareService.groupTopicSubscriptionObserver$.next(isSubscribed);
+      if (isTeamList) this.dataShareService.teamTopicSubscriptionObserver$.next(isSubscribed);
+    });
+  }
+
+  unsubscribeFromPersistentClientTopic(topics: readonly string[]): void {
+    this.persistent?.unsubscribe(topics);
+  }
+
+  /** A group that is not known yet gets all topics, so that nothing is missed; call again once it is known. */
+  subscribeGroupTopicsOnAddedToGroup(groupId: string): void {
+    const group = this.dataShareService.getConvoState(groupId);
+    const { topicList, unsubscribeTopicList } = generateGroupTopicList([group?.groupCategory ? group : withAllTopics(groupId)]);
+    this.subscribeToPersistentClient(topicList);
+    this.unsubscribeFromPersistentClientTopic(unsubscribeTopicList);
+  }
+
+  unSubscribeGroupTopicsOnGroupLeave(groupId: string): void {
+    this.unsubscribeFromPersistentClientTopic(generateGroupTopicList([withAllTopics(groupId)]).topicList);
+  }
+
+  subscribeTeamTopicsOnAddedToTeam(teamId: string): void {
+    this.subscribeToPersistentClient(generateTeamTopicList([{ id: teamId }]).topicList);
+  }
+
+  /** The topic stays until its last holder, such as a column, has let go of it. */
+  subscribeToGroupTypingTopic(groupId: string, holder: object): void {
+    this.hold([parseMqttTopic('typing', groupId)], holder);
+  }
+
+  unSubscribeToGroupTypingTopic(groupId: string, holder: object): void {
+    this.release([parseMqttTopic('typing', groupId)], holder);
+  }
+
+  /** The presence of the person's devices. Listen first: the relay answers with the last one it has. Ask again for new devices. */
+  subscribeToOneToOneUserThreadTopics(linkId: string, holder: object): void {
+    this.hold(this.presenceTopics(linkId), holder);
+  }
+
+  unSubscribeToOneToOneUserThreadTopics(linkId: string, holder: object): void {
+    this.release(this.presenceTopics(linkId), holder);
+  }
+
+  private open(
+    clientId: string | null,
+    clean: boolean,
+    settings: Pick<BrokerConnectionSettings, 'qos' | 'receive' | 'onStatus'>,
+  ): BrokerConnection {
+    const { protocol, host, port, path } = environment.mqtt;
+    return new BrokerConnection({
+      ...settings,
+      loadClient: this.loadClient,
+      options: {
+        ...{ protocol, host, port, path, clean },
+        clientId: clientId ?? undefined,
+        username: this.credentials.getMqttUserName() ?? undefined,
+        password: this.credentials.getMqttPassword() ?? undefined,
+        keepalive: KEEP_ALIVE_SECONDS,
+        connectTimeout: CONNECT_TIMEOUT_MS,
+        // The client's other timer is a worker made from a blob, which the content policy refuses.
+        timerVariant: 'native',
+      },
+      onError: (error) => this.logger.warn(`MqttConnectorService: ${clean ? 'live' : 'persistent'} connection`, String(error)),
+    });
+  }
+
+  private reportStatus(isConnected: boolean): void {
+    if (isConnected === this.lastReportedStatus) return;
+    this.lastReportedStatus = isConnected;
+    this.logger.info(`MqttConnectorService: ${isConnected ? 'connected' : 'not connected'}`);
+    this.dataShareService.mqttConnectionStatus$.next(isConnected);
+    if (isConnected) this.dataShareService.initInProgressRoomServiceCallSubject.next(true);
+  }
+
+  private passOnLivePayload(topic: string, text: string): void {
+    const payload = tryParse(text).value;
+    if (!isJson(payload)) return;
+    if (this.livePayloads$.observed) this.livePayloads$.next({ topic, payload });
+    else this.heldPayloads.push({ topic, payload });
+  }
+
+  private hold(topics: string[], holder: object): void {
+    for (const topic of topics) this.liveTopicHolders.add(topic, holder);
+    void this.live?.subscribe(topics);
+  }
+
+  private release(topics: string[], holder: object): void {
+    const unheld = topics.filter((topic) => this.liveTopicHolders.release(topic, holder));
+    this.live?.unsubscribe(unheld);
+  }
+
+  private presenceTopics(linkId: string): string[] {
+    const userIds = new Set([linkId, ...this.dataShareService.getLinkedUserIds(linkId)]);
+    userIds.delete(this.dataShareService.getCurrentUserId());
+    return [...userIds].map((userId) => parseMqttTopic('status', userId));
+  }
+
+  private accountTopic(suffix: AnyTopicSuffix): string {
+    return parseMqttTopic(suffix, this.dataShareService.getCurrentUserLinkId());
+  }
+
+  private sender(): Pick<RelayPayload, 'senderId' | 'linkId'> {
+    return { senderId: this.dataShareService.getCurrentUserId(), linkId: this.dataShareService.getCurrentUserLinkId() };
+  }
+}
+
+function withAllTopics(id: string) {
+  return { id, groupCategory: GroupCategory.large, ackEnabled: true };
+}

@@ -1,0 +1,79 @@
+import { inject, Injectable } from '@angular/core';
+import { Subject } from 'rxjs';
+import { SealedRows } from './sealed-rows';
+
+/** A publication as it came from the relay. */
+export interface JournalEntry {
+  /** Sorts in the order of arrival. */
+  readonly id: string;
+  readonly topic: string;
+  readonly text: string;
+}
+
+const PREFIX = 'inbox_';
+const NUMBER_WIDTH = 16;
+
+/**
+ * What the relay has handed over and the program has not finished with. It lies in the Signal table, so that an entry goes in
+ * the same transaction in which the session that read it moves on.
+ */
+@Injectable({ providedIn: 'root' })
+export class InboxJournal {
+  private readonly rows = inject(SealedRows);
+
+  readonly appended$ = new Subject<JournalEntry>();
+
+  private lastNumber?: number;
+
+  /** Resolves once the publication is durable: only then may the relay be told that it has arrived. */
+  async append(topic: string, text: string): Promise<void> {
+    await this.rows.open();
+    this.lastNumber = (this.lastNumber ?? this.highestStoredNumber()) + 1;
+    const entry = { id: PREFIX + String(this.lastNumber).padStart(NUMBER_WIDTH, '0'), topic, text };
+    this.rows.put(entry.id, entry);
+    try {
+      await this.rows.flush();
+    } catch (error) {
+      this.rows.remove(entry.id);
+      throw error;
+    }
+    this.appended$.next(entry);
+  }
+
+  /** Oldest first. */
+  async entries(): Promise<JournalEntry[]> {
+    await this.rows.open();
+    return this.ids().flatMap((id) => this.rows.get<JournalEntry>(id) ?? []);
+  }
+
+  has({ id }: JournalEntry): boolean {
+    return this.rows.get(id) !== undefined;
+  }
+
+  /** Is written together with every change of the sessions made before it. */
+  remove({ id }: Pick<JournalEntry, 'id'>): void {
+    this.rows.remove(id);
+    void this.rows.flush();
+  }
+
+  /** Removes the entries that can no longer be deciphered, and tells how many they were. */
+  removeUnreadable(): number {
+    const ids = this.rows.unreadableIds.filter(isEntryId);
+    this.rows.unreadableIds = this.rows.unreadableIds.filter((id) => !isEntryId(id));
+    for (const id of ids) this.remove({ id });
+    return ids.length;
+  }
+
+  private ids(): string[] {
+    return this.rows.ids().filter(isEntryId).sort();
+  }
+
+  private highestStoredNumber(): number {
+    const highest = [...this.ids(), ...this.rows.unreadableIds.filter(isEntryId)].sort().at(-1);
+    return highest ? Number(highest.slice(PREFIX.length)) : 0;
+  }
+}
+
+function isEntryId(id: string): boolean {
+  return id.startsWith(PREFIX);
+}

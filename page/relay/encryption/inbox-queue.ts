@@ -1,0 +1,174 @@
+import { DestroyRef, inject, Injectable } from '@angular/core';
+import { LoggerService } from '@core/logging/logger.service';
+import { type EncryptedInboxEnvelope, isJson, parseMqttTopic, tryParse } from '@core/records';
+import { UserState } from '@core/state/user-state';
+import { DbOperationService } from '@db/db-operation.service';
+import { isRefusal, ProtocolError } from '../signal';
+import { InboxJournal, type JournalEntry } from './inbox-journal';
+import { RetryLater } from './retry-later';
+import { type Reading, SignalManagerService } from './signal-manager.service';
+import { TimeSlices } from './time-slices';
+
+export interface IncomingPayload {
+  readonly topic: string;
+  /** A JSON object; nothing else has been checked. */
+  readonly payload: unknown;
+  /** The decrypted text, when the payload is an envelope on the own inbox. */
+  readonly plaintext?: string;
+}
+
+/** Resolves when all that the payload asks for is durable. The last payloads before the program ended may come again. */
+export type PayloadHandler = (incoming: IncomingPayload) => Promise<void>;
+
+type Payload = Record<string, unknown>;
+
+const FIRST_PAUSE_MS = 1000;
+const LONGEST_PAUSE_MS = 30_000;
+const UNPROCESSED_KEY = 'unprocessed_messages';
+const UNDECRYPTED_KEY = 'encrypted_messages';
+
+/**
+ * Works off the journal, one entry after another in the order of arrival: decrypts it on a copy of the session, waits for the
+ * handler, and only then lets the session move on and the entry go. Ending the program at any moment loses nothing.
+ */
+@Injectable({ providedIn: 'root' })
+export class InboxQueue {
+  private readonly journal = inject(InboxJournal);
+  private readonly signalManager = inject(SignalManagerService);
+  private readonly slices = inject(TimeSlices);
+  private readonly users = inject(UserState);
+  private readonly db = inject(DbOperationService);
+  private readonly logger = inject(LoggerService);
+
+  private handler?: PayloadHandler;
+  private waiting: JournalEntry[] = [];
+  /** The journal holds entries that are not in `waiting`: left from an earlier run, or passed over. */
+  private mustRereadJournal = false;
+  /** Senders with an entry to be tried again; what they sent after it waits too. */
+  private readonly pausedSenders = new Set<string>();
+  private pauseMs = FIRST_PAUSE_MS;
+  private pauseTimer?: ReturnType<typeof setTimeout>;
+  private isWorking = false;
+  /** Entries lost for good. Those that merely wait are not reported: the next start would take them for lost. */
+  private unreadableCount = 0;
+
+  constructor() {
+    this.journal.appended$.subscribe((entry) => {
+      if (!this.handler) return;
+      this.waiting.push(entry);
+      void this.work();
+    });
+    inject(DestroyRef).onDestroy(() => this.stop());
+  }
+
+  /** Begins with what an earlier run left. */
+  start(handler: PayloadHandler): void {
+    this.handler = handler;
+    this.resume();
+  }
+
+  /** The entry in hand is finished; all others stay in the journal. */
+  stop(): void {
+    this.handler = undefined;
+    this.waiting = [];
+    this.clearPause();
+  }
+
+  private resume(): void {
+    this.clearPause();
+    this.mustRereadJournal = true;
+    void this.work();
+  }
+
+  private async work(): Promise<void> {
+    if (this.isWorking) return;
+    this.isWorking = true;
+    try {
+      while (this.handler) {
+        if (this.mustRereadJournal) await this.rereadJournal();
+        const entry = this.waiting.shift();
+        if (!entry) break;
+        if (this.handler && this.journal.has(entry)) await this.takeIn(entry, this.handler);
+      }
+      if (this.pausedSenders.size === 0) this.pauseMs = FIRST_PAUSE_MS;
+    } catch (error) {
+      this.logger.error('InboxQueue: the journal cannot be read', error);
+      this.pause();
+    } finally {
+      this.isWorking = false;
+    }
+  }
+
+  private async rereadJournal(): Promise<void> {
+    this.waiting = await this.journal.entries();
+    this.mustRereadJournal = false;
+    this.pausedSenders.clear();
+    this.unreadableCount += this.journal.removeUnreadable();
+    localStorage.setItem(UNDECRYPTED_KEY, String(this.unreadableCount));
+  }
+
+  private async takeIn(entry: JournalEntry, handler: PayloadHandler): Promise<void> {
+    const { topic } = entry;
+    const payload = await this.slices.run(() => tryParse(entry.text).value);
+    if (!isJson(payload)) {
+      this.logger.warn(`InboxQueue: dropped a publication on ${topic} that is no record`);
+      return this.journal.remove(entry);
+    }
+    const sender = `${topic} ${idOf(payload['fromLinkId'] ?? payload['from'])}`;
+    if (this.pausedSenders.has(sender)) return;
+
+    let reading: Reading | undefined;
+    try {
+      if (this.isOwnEnvelope(topic, payload)) reading = await this.read(payload);
+      await handler({ topic, payload, plaintext: reading?.plaintext });
+    } catch (error) {
+      if (error instanceof RetryLater) {
+        this.logger.warn(`InboxQueue: ${idOf(payload['messageId'])} on ${topic} has to wait`, error.message);
+        this.pausedSenders.add(sender);
+        return this.pause();
+      }
+      if (!(await this.isRepeat(payload, error))) this.reportFailure(topic, payload, error);
+    }
+    // The journal is emptied at logout, and nothing may be written after that.
+    if (!this.journal.has(entry)) return;
+    reading?.keep();
+    this.journal.remove(entry);
+  }
+
+  private isOwnEnvelope(topic: string, payload: Payload): boolean {
+    return payload['cipherType'] != null && topic === parseMqttTopic('inbox', this.users.getCurrentUserId());
+  }
+
+  private read({ from, sessionId, cipherType, msg }: Partial<Record<keyof EncryptedInboxEnvelope, unknown>>): Promise<Reading> {
+    if (typeof from !== 'string' || typeof msg !== 'string' || !Number.isInteger(sessionId)) throw new ProtocolError('malformed');
+    return this.signalManager.read(from, Number(sessionId), { type: Number(cipherType), body: msg });
+  }
+
+  /** A very late repeat is no longer recognised by its session, but its message is stored. */
+  private async isRepeat({ messageId }: Payload, error: unknown): Promise<boolean> {
+    if (isRefusal(error, 'repeated')) return true;
+    return error instanceof ProtocolError && typeof messageId === 'string' && !!(await this.db.messageTable.getById(messageId));
+  }
+
+  private reportFailure(topic: string, payload: Payload, error: unknown): void {
+    this.logger.error(`InboxQueue: ${idOf(payload['messageId'] ?? payload['id'])} on ${topic} could not be taken in`, error);
+    const isMessage = topic.endsWith('inbox');
+    if (isMessage) localStorage.setItem(UNPROCESSED_KEY, String((Number(localStorage.getItem(UNPROCESSED_KEY)) || 0) + 1));
+  }
+
+  private pause(): void {
+    if (this.pauseTimer || !this.handler) return;
+    this.pauseTimer = setTimeout(() => this.resume(), this.pauseMs);
+    this.pauseMs = Math.min(2 * this.pauseMs, LONGEST_PAUSE_MS);
+  }
+
+  private clearPause(): void {
+    clearTimeout(this.pauseTimer);
+    this.pauseTimer = undefined;
+  }
+}
+
+/** An id from outside, fit for a log line. */
+function idOf(value: unknown): string {
+  return typeof value === 'string' ? value.slice(0, 64) : '';
+}

@@ -1,0 +1,106 @@
+import { inject, Injectable } from '@angular/core';
+import { LoggerService } from '@core/logging/logger.service';
+import { AppUtils } from '@core/utils';
+import { DbOperationService } from '@db/db-operation.service';
+import { RowSealer } from './row-sealer';
+
+/** Few enough that starting their decryption does not hold up the page. */
+const ROWS_AT_ONCE = 200;
+
+/**
+ * The Signal table, held in memory whole. Reading and changing take no time, so nothing can come between the reading of a
+ * session and the keeping of its next state. `flush` writes all changes made so far in one transaction: the table always
+ * holds a state that the memory once had, wherever the program ends.
+ */
+@Injectable({ providedIn: 'root' })
+export class SealedRows {
+  private readonly table = inject(DbOperationService).signalTable;
+  private readonly sealer = inject(RowSealer);
+  private readonly logger = inject(LoggerService);
+
+  /** Rows that were found at the opening and could not be deciphered. */
+  unreadableIds: string[] = [];
+
+  private values = new Map<string, unknown>();
+  private changedIds = new Set<string>();
+  private opened?: Promise<void>;
+  private lastWrite: Promise<unknown> = Promise.resolve();
+  private nextWrite?: Promise<void>;
+
+  /** To be awaited before anything else. A table that cannot be read rejects: it is never taken for an empty one. */
+  open(): Promise<void> {
+    return (this.opened ??= this.load().catch((error: unknown) => {
+      this.opened = undefined;
+      throw error;
+    }));
+  }
+
+  get<Value>(id: string): Value | undefined {
+    return this.values.get(id) as Value | undefined;
+  }
+
+  ids(): string[] {
+    return [...this.values.keys()];
+  }
+
+  put(id: string, value: NonNullable<unknown>): void {
+    if (this.values.get(id) === value) return;
+    this.values.set(id, value);
+    this.changedIds.add(id);
+  }
+
+  remove(id: string): void {
+    this.values.delete(id);
+    this.changedIds.add(id);
+  }
+
+  /** Resolves once all changes so far are durable. Those that could not be written go with the next write. */
+  flush(): Promise<void> {
+    if (!this.nextWrite) {
+      this.nextWrite = this.lastWrite.then(() => {
+        this.nextWrite = undefined;
+        return this.writeChanges();
+      });
+      this.lastWrite = this.nextWrite.catch((error: unknown) => this.logger.error('SealedRows: write failed', error));
+    }
+    return this.nextWrite;
+  }
+
+  /** Empties the memory, unwritten changes included. The table is not touched. */
+  forget(): void {
+    this.values = new Map();
+    this.changedIds = new Set();
+    this.opened = undefined;
+  }
+
+  private async load(): Promise<void> {
+    const { values } = this;
+    this.unreadableIds = [];
+    for (const rows of AppUtils.getParticipantsChunksList(await this.table.getAllSignalData(), ROWS_AT_ONCE)) {
+      const opened = await Promise.allSettled(rows.map(({ id, value }) => this.sealer.open(id, value)));
+      opened.forEach((result, index) => {
+        if (result.status === 'fulfilled') values.set(rows[index].id, result.value);
+        else this.unreadableIds.push(rows[index].id);
+      });
+    }
+    if (this.unreadableIds.length > 0) this.logger.error(`SealedRows: ${this.unreadableIds.length} rows cannot be deciphered`);
+  }
+
+  private async writeChanges(): Promise<void> {
+    const { values, changedIds } = this;
+    if (changedIds.size === 0) return;
+    const ids = [...changedIds];
+    const deletes = ids.filter((id) => !values.has(id));
+    changedIds.clear();
+    try {
+      const puts = await Promise.all(
+        ids.filter((id) => values.has(id)).map(async (id) => ({ id, value: await this.sealer.seal(id, values.get(id)) })),
+      );
+      if (values !== this.values) throw new Error('signed out');
+      await this.table.commit(puts, deletes);
+    } catch (error) {
+      for (const id of ids) changedIds.add(id);
+      throw error;
+    }
+  }
+}

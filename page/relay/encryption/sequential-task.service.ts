@@ -1,0 +1,78 @@
+import { inject, Injectable } from '@angular/core';
+import { LoggerService } from '@core/logging/logger.service';
+import { type EncryptedInboxEnvelope, parseMqttTopic, type RelayJson, SignalErrorStatus } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { MqttConnectorService } from '../connection/mqtt-connector.service';
+import { KeyedQueue } from '../keyed-queue';
+import { SignalError, SignalManagerService } from './signal-manager.service';
+
+/** One copy of a message, for one device. */
+export interface EncryptionJob {
+  readonly userId: string;
+  /** In wire form. */
+  readonly relayJson: RelayJson;
+  /** Empty for a one-to-one message. */
+  readonly groupId: string;
+}
+
+/** "failed" is worth another try later; "noRecipient" is not. */
+export type CopyOutcome = 'confirmed' | 'failed' | 'noRecipient';
+
+/** Sends copies to each device in the order in which they were queued. A device that must be looked up holds up no other. */
+@Injectable({ providedIn: 'root' })
+export class SequentialTaskService {
+  private readonly signalManager = inject(SignalManagerService);
+  private readonly connector = inject(MqttConnectorService);
+  private readonly dataShareService = inject(DataShareService);
+  private readonly logger = inject(LoggerService);
+
+  private readonly queuesByRecipient = new KeyedQueue();
+
+  /** Resolves when the relay has confirmed the copy or the attempt is over. Never rejects. */
+  async addSignalEncryptionJobToTaskQueue(job: EncryptionJob): Promise<CopyOutcome> {
+    try {
+      // The confirmation is wrapped so that the next copy does not wait for it.
+      const { isConfirmed } = await this.queuesByRecipient.run(job.userId, async () => ({
+        isConfirmed: this.connector.publishToPersistentClient(parseMqttTopic('inbox', job.userId), await this.copyFor(job)),
+      }));
+      return (await isConfirmed) ? 'confirmed' : 'failed';
+    } catch (error) {
+      const cause = error instanceof SignalError ? (error.cause ?? error.status) : error;
+      this.logger.error(`MessageSending:- no copy of ${job.relayJson.messageId} for ${job.userId}`, cause);
+      return hasStatus(error, SignalErrorStatus.userNotFound) ? 'noRecipient' : 'failed';
+    }
+  }
+
+  /** For an envelope inside another payload, such as the phone's history. The empty text when it cannot be read. */
+  decrypt({ from, cipherType, msg, sessionId, messageId }: EncryptedInboxEnvelope): Promise<string> {
+    return this.signalManager.decryptMessageAsync(from, { type: cipherType, body: msg }, sessionId, messageId);
+  }
+
+  /** The envelope; for a device whose fresh record has no bundle, the record itself. */
+  private async copyFor({ userId, relayJson, groupId }: EncryptionJob): Promise<EncryptedInboxEnvelope | RelayJson> {
+    const record = { ...relayJson, conversationRefId: '' };
+    try {
+      const { type, body } = await this.signalManager.encryptMsg(userId, JSON.stringify(record));
+      return {
+        cipherType: type,
+        forwarded: record.forwarded ?? false,
+        from: this.dataShareService.getCurrentUserId(),
+        fromLinkId: this.dataShareService.getCurrentUserLinkId(),
+        sequenceId: record.sequenceId,
+        groupId,
+        messageId: record.messageId,
+        msg: body,
+        sessionId: this.dataShareService.getSignalDeviceId(),
+        receivers: record.receivers ?? [],
+      };
+    } catch (error) {
+      if (!hasStatus(error, SignalErrorStatus.preKeyNotFound)) throw error;
+      this.logger.warn(`MessageSending:- ${userId} has no keys and gets ${record.messageId} unencrypted`);
+      return record;
+    }
+  }
+}
+
+function hasStatus(error: unknown, status: SignalErrorStatus): boolean {
+  return error instanceof SignalError && error.status === status;
+}

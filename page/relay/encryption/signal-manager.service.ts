@@ -1,0 +1,202 @@
+import { inject, Injectable, InjectionToken, Injector } from '@angular/core';
+import { LoggerService } from '@core/logging/logger.service';
+import { type PreKeyBundleUpload, SignalErrorStatus, type User } from '@core/records';
+import { UserState } from '@core/state/user-state';
+import { Directory } from '../directory';
+import * as protocol from '../signal';
+import { RetryLater } from './retry-later';
+import { SignalProtocolStore } from './signal-protocol-store';
+import { TimeSlices } from './time-slices';
+
+export const KEY_PAIR_SOURCE = new InjectionToken<protocol.KeyPairSource>('KEY_PAIR_SOURCE', {
+  factory: () => protocol.generateKeyPair,
+});
+
+/** Why a text could not be encrypted for a device. */
+export class SignalError extends Error {
+  override readonly name = 'SignalError';
+
+  constructor(
+    readonly status: SignalErrorStatus,
+    userId: string,
+    cause?: unknown,
+  ) {
+    const reasons = {
+      [SignalErrorStatus.userNotFound]: 'User not found with userId',
+      [SignalErrorStatus.preKeyNotFound]: 'User prekey bundle is not available for userId',
+      [SignalErrorStatus.encryptionFailed]: 'Message encryption failed for userId',
+    };
+    super(`${reasons[status]} ${userId}`, { cause });
+  }
+}
+
+/** A message that was read without a trace: until `keep` is called, it can be read again. */
+export interface Reading {
+  readonly plaintext: string;
+  /** Moves the session on, in memory. */
+  keep(): void;
+}
+
+/** Gives the device its keys, starts sessions from the directory's bundles, and encrypts and decrypts single messages. */
+@Injectable({ providedIn: 'root' })
+export class SignalManagerService {
+  private readonly store = inject(SignalProtocolStore);
+  private readonly users = inject(UserState);
+  private readonly slices = inject(TimeSlices);
+  private readonly drawKeyPair = inject(KEY_PAIR_SOURCE);
+  private readonly logger = inject(LoggerService);
+  private readonly injector = inject(Injector);
+
+  /** Draws a new identity and its pre-keys, stores them, and gives their public half. Undefined when that fails. */
+  async initialize(): Promise<PreKeyBundleUpload | undefined> {
+    this.logger.info('SignalManagerService:: Start initializing signal data.');
+    try {
+      const preKeys = await Promise.all(Array.from({ length: protocol.PRE_KEY_COUNT }, () => this.slices.run(this.drawKeyPair)));
+      const registration = await this.slices.run(() => protocol.createRegistration(preKeys));
+      await this.store.open();
+      this.store.storeRegistration(registration);
+      await this.store.flush();
+      return protocol.toBundleUpload(registration);
+    } catch (error) {
+      this.logger.error('SignalManagerService:: Error during generate preKey bundle', error);
+      return undefined;
+    }
+  }
+
+  /** Resolves once the session's new state is durable, so that the message may leave. Rejects with a `SignalError`. */
+  async encryptMsg(userId: string, text: string): Promise<protocol.CipherMessage> {
+    try {
+      await this.store.open();
+      const held = this.users.getUserFromState(userId);
+      const recipient = held && this.canEncryptFor(held) ? held : await this.directory.fetchUser(userId, true);
+      if (!recipient) throw new SignalError(SignalErrorStatus.userNotFound, userId);
+      const message = await this.slices.run(() => this.encryptFor(recipient, text));
+      await this.store.flush();
+      return message;
+    } catch (error) {
+      throw error instanceof SignalError ? error : new SignalError(SignalErrorStatus.encryptionFailed, userId, error);
+    }
+  }
+
+  /** Rejects with a `ProtocolError`, or with `RetryLater` when the sender's key must be checked and the directory is silent. */
+  async read(userId: string, deviceId: number, message: protocol.CipherMessage): Promise<Reading> {
+    await this.store.open();
+    const opening = protocol.openingOf(message);
+    if (opening) await this.checkIdentity(userId, deviceId, opening.identityKey);
+    const first = await this.slices.run(() => this.decrypt(userId, deviceId, message));
+    return {
+      plaintext: first.plaintext,
+      keep: () => {
+        try {
+          // Whatever was encrypted for the sender meanwhile has moved the session, and must not be undone.
+          (first.isCurrent() ? first : this.decrypt(userId, deviceId, message)).keep();
+        } catch (error) {
+          this.logger.warn(`SignalManagerService:: the session with ${userId} was replaced while a message was read`, error);
+        }
+      },
+    };
+  }
+
+  /** Reads the message and keeps the session's new state. The empty text when it cannot be decrypted. */
+  async decryptMessageAsync(
+    userId: string,
+    message: protocol.CipherMessage,
+    deviceId: number,
+    messageId: string,
+  ): Promise<string> {
+    try {
+      const reading = await this.read(userId, deviceId, message);
+      reading.keep();
+      void this.store.flush();
+      return reading.plaintext;
+    } catch (error) {
+      if (!(error instanceof protocol.ProtocolError)) throw error;
+      this.logger.warn(`SignalManagerService:: message ${messageId} of ${userId} cannot be decrypted: ${error.reason}`);
+      return '';
+    }
+  }
+
+  /** Ends the sessions with a device that has registered anew. Never rejects. */
+  async removeSessionFromUser(userId: string, deviceId: number): Promise<void> {
+    try {
+      await this.store.open();
+      this.store.removeSessionFromUser(userId, deviceId);
+      await this.store.flush();
+    } catch (error) {
+      this.logger.error(`SignalManagerService:: the session with ${userId} could not be removed`, error);
+    }
+  }
+
+  /** At logout, before the database is cleared: empties the memory, so that nothing more is written. */
+  removeAllSingalSession(): void {
+    this.store.removeAllSessions();
+  }
+
+  /** Taken at the moment of use, since the directory needs this service. */
+  private get directory(): Directory {
+    return this.injector.get(Directory);
+  }
+
+  private canEncryptFor(user: User): boolean {
+    return !!user.device_id && !!(this.sessionsWith(user, user.device_id) ?? protocol.readBundle(user));
+  }
+
+  /** Sessions under another identity than the directory's may be anybody's: nothing is sent in them. */
+  private sessionsWith({ id, identity_public_key }: User, deviceId: number): protocol.Peer | undefined {
+    const peer = this.store.loadPeer(id, deviceId);
+    return !identity_public_key || peer?.identityKey === identity_public_key ? peer : undefined;
+  }
+
+  private encryptFor(user: User, text: string): protocol.CipherMessage {
+    if (!user.device_id) throw new SignalError(SignalErrorStatus.preKeyNotFound, user.id);
+    const peer = this.sessionsWith(user, user.device_id) ?? this.startSession(user, user.device_id);
+    const encryption = protocol.encrypt(peer, text);
+    this.store.storePeer(user.id, user.device_id, encryption.peer);
+    return encryption.message;
+  }
+
+  private startSession(user: User, deviceId: number): protocol.Peer {
+    const bundle = protocol.readBundle(user);
+    if (!bundle) throw new SignalError(SignalErrorStatus.preKeyNotFound, user.id);
+    const peer = protocol.startSession(this.store.loadOwnKeys(), undefined, bundle, this.drawKeyPair);
+    this.store.removeSessionFromUser(user.id, deviceId);
+    return peer;
+  }
+
+  /** A key that contradicts what is known of the address counts only when the sender's fresh record holds it too. */
+  private async checkIdentity(userId: string, deviceId: number, identityKey: string): Promise<void> {
+    if (this.store.loadRetiredPeer(userId, deviceId)?.identityKey === identityKey) return;
+    const keyOf = (user?: User | null) => (user?.device_id === deviceId && user.identity_public_key) || undefined;
+    const knownKey = this.store.loadPeer(userId, deviceId)?.identityKey ?? keyOf(this.users.getUserFromState(userId));
+    if (!knownKey || knownKey === identityKey) return;
+
+    const fresh = await this.directory.fetchUser(userId, true).catch((cause: unknown) => {
+      throw new RetryLater(`The key of ${userId} cannot be checked`, { cause });
+    });
+    if (keyOf(fresh) !== identityKey) throw new protocol.ProtocolError('identity-changed');
+    if (this.store.loadPeer(userId, deviceId)?.identityKey !== identityKey) this.store.removeSessionFromUser(userId, deviceId);
+  }
+
+  private decrypt(userId: string, deviceId: number, message: protocol.CipherMessage): Reading & { isCurrent(): boolean } {
+    const opening = protocol.openingOf(message);
+    const live = this.store.loadPeer(userId, deviceId);
+    const retired = this.store.loadRetiredPeer(userId, deviceId);
+    const isForRetired = opening
+      ? opening.identityKey === retired?.identityKey && opening.identityKey !== live?.identityKey
+      : !live;
+
+    const ownKeys = this.store.loadOwnKeys(opening);
+    const { peer, plaintext, usedPreKeyId } = protocol.decrypt(ownKeys, isForRetired ? retired : live, message, this.drawKeyPair);
+    return {
+      plaintext,
+      isCurrent: () =>
+        this.store.loadPeer(userId, deviceId)?.sessions === live?.sessions &&
+        this.store.loadRetiredPeer(userId, deviceId) === retired,
+      keep: () => {
+        if (isForRetired) this.store.storeRetiredPeer(userId, deviceId, peer);
+        else this.store.storePeer(userId, deviceId, peer);
+        if (usedPreKeyId !== undefined) this.store.removePreKey(usedPreKeyId);
+      },
+    };
+  }
+}
