@@ -1,4 +1,4 @@
-import { MessageContentType, type RelayJson } from '@core/records';
+import { MessageContentType, type RelayJson, type ThreadRecord } from '@core/records';
 
 /** A text message with an id like "m007" in the conversation "chat", created at the time of its sequence id. */
 export function testMessage(sequenceId: number, fields: Partial<RelayJson> = {}): RelayJson {
@@ -13,4 +13,9 @@ export function testMessage(sequenceId: number, fields: Partial<RelayJson> = {})
     msg: `Text ${sequenceId}`,
     ...fields,
   };
+}
+
+/** A thread of the conversation "chat" under the id of its root. */
+export function testThread(id: string, fields: Partial<ThreadRecord> = {}): ThreadRecord {
+  return { id, type: 'thread', conversationRefId: 'chat', ownerId: 'ana', ...fields };
 }

@@ -1,0 +1,17 @@
+import { inject, provideEnvironmentInitializer } from '@angular/core';
+import { throttleTime } from 'rxjs';
+import { DbOperationService } from '@db/db-operation.service';
+import { Toasts } from '@ui/overlays';
+
+/** A disk that fails, fails every write: one toast stands for all that come while it is shown. */
+const NOTICE_MS = 10_000;
+const DISK_FULL = 'Your disk is full. Messages cannot be saved until you free some space.';
+const WRITE_FAILED = 'Something could not be saved on this computer. Check your disk and try again.';
+
+/** Tells the person when the local database could not store something. */
+export const storageNoticeProvider = provideEnvironmentInitializer(() => {
+  const toasts = inject(Toasts);
+  inject(DbOperationService)
+    .writeFailed$.pipe(throttleTime(NOTICE_MS))
+    .subscribe(({ isDiskFull }) => toasts.presentToast(isDiskFull ? DISK_FULL : WRITE_FAILED, NOTICE_MS));
+});

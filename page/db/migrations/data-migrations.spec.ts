@@ -1,0 +1,120 @@
+import { HttpClient } from '@angular/common/http';
+import { TestBed } from '@angular/core/testing';
+import { of } from 'rxjs';
+import {
+  createMessageStatusRecord,
+  getUserInformationFromUserObject,
+  MessageContentType,
+  MessageStatus,
+  type ReactionRecord,
+} from '@core/records';
+import { AppUtils } from '@core/utils';
+import { DbOperationService } from '../db-operation.service';
+import { toStoredMessage } from '../tables/messages/message.table';
+import { testMessage, testThread } from '../testing/rows';
+import { provideTestDatabase, TestDatabase } from '../testing/test-database';
+
+const ALL_THREADS = ['m001', 'only-reaction', 'replied', 'stale'];
+const UNTOUCHED = {
+  messages: 3,
+  conversations: 1,
+  statuses: 1,
+  reactions: 1,
+  users: 1,
+  threads: ALL_THREADS,
+  hasConversations: true,
+  hasContacts: true,
+};
+const EMPTIED = { ...UNTOUCHED, messages: 0, conversations: 0, statuses: 0, threads: [], hasConversations: false };
+
+describe('data migrations', () => {
+  let db: DbOperationService;
+
+  function start(latest: unknown, indexedDB?: IDBFactory): TestDatabase {
+    TestBed.resetTestingModule().configureTestingModule({
+      providers: [provideTestDatabase(indexedDB), { provide: HttpClient, useValue: { get: () => of({ db_version: latest }) } }],
+    });
+    db = TestBed.inject(DbOperationService);
+    return TestBed.inject(TestDatabase);
+  }
+
+  async function install(version: number): Promise<void> {
+    if (version) await db.versionTable.updateDBVersion(version);
+    const reaction = testMessage(3, { contentType: MessageContentType.reaction, sortingId: 'only-reaction_3' });
+    await db.messageTable.bulkPut([testMessage(1), testMessage(2, { threadId: 'replied' }), reaction].map(toStoredMessage));
+    for (const id of ALL_THREADS) await db.threadTable.save(testThread(id), 'put');
+    await db.conversationTable.save({ id: 'chat' });
+    await db.messageStatusTable.save(createMessageStatusRecord('m001', 'me', MessageStatus.read, 'chat', 1));
+    await db.reactionTable.save({ reactionId: 'r', sourceMsgId: 'm001' } as ReactionRecord);
+    await db.userTable.save(getUserInformationFromUserObject({ id: 'ana' }));
+    AppUtils.setConversationStoreCompleted(true);
+    AppUtils.setContactStoreCompleted(true);
+  }
+
+  const stored = async () => ({
+    version: await db.versionTable.getInstalledDbVersion(),
+    messages: (await db.messageTable.getAllMessages()).length,
+    conversations: (await db.conversationTable.getAllConversation()).length,
+    statuses: (await db.messageStatusTable.getStatusListByMessageId('m001')).length,
+    reactions: (await db.reactionTable.getReactionsBySrcMsgIds(['m001'])).length,
+    users: (await db.userTable.getAllUsers()).length,
+    threads: (await db.threadTable.findAllThreads())?.res.map(({ id }) => id),
+    hasConversations: AppUtils.getConversationStoreCompleted(),
+    hasContacts: AppUtils.getContactStoreCompleted(),
+  });
+
+  afterEach(() => localStorage.clear());
+
+  it.each([
+    [0, 8, { ...UNTOUCHED, version: 8 }],
+    [8, 8, { ...UNTOUCHED, version: 8 }],
+    [9, 8, { ...UNTOUCHED, version: 9 }],
+    [7, 8, { ...UNTOUCHED, version: 8, threads: ['m001', 'replied'] }],
+    [6, 8, { ...EMPTIED, version: 8 }],
+    [4, 5, { ...UNTOUCHED, version: 5, hasContacts: false }],
+    [1, 2, { ...EMPTIED, version: 2, reactions: 0 }],
+  ])('go from %i to %i', async (installed, latest, expected) => {
+    start(latest);
+    await install(installed);
+    await db.performDbMigration();
+    expect(await stored()).toEqual(expected);
+  });
+
+  it.each([
+    ['a step is missing', 3, 8],
+    ['the descriptor names no version', 7, undefined],
+  ])('fail and change nothing when %s', async (_, installed, latest) => {
+    start(latest);
+    await install(installed);
+    await expect(db.performDbMigration()).rejects.toThrow();
+    expect(await stored()).toEqual({ ...UNTOUCHED, version: installed });
+  });
+
+  it.each([
+    ['clearStores', 6],
+    ['put', 6],
+    ['deleteStaleThreads', 7],
+  ])('go on at the next start after being cut off at %s', async (operation, reached) => {
+    const platform = start(8);
+    await install(6);
+    platform.failsWhen = ({ operationType }) => operationType === operation;
+    await expect(db.performDbMigration()).rejects.toThrow();
+
+    start(8, platform.indexedDB);
+    expect(await db.versionTable.getInstalledDbVersion()).toBe(reached);
+    await db.performDbMigration();
+    expect(await stored()).toEqual({ ...EMPTIED, version: 8 });
+  });
+
+  it('run no step beside a store of the older format, which can then be deleted', async () => {
+    const old = start(8).indexedDB.open('_pouch_velm_desktop_messages');
+    await new Promise((resolve) => (old.onsuccess = resolve));
+    old.result.close();
+    await install(6);
+
+    await db.performDbMigration();
+    await db.deleteOldDb();
+    expect(await db.isOldDbExist()).toBe(false);
+    expect(await stored()).toEqual({ ...UNTOUCHED, version: 8 });
+  });
+});

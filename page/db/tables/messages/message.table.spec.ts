@@ -1,0 +1,89 @@
+import { TestBed } from '@angular/core/testing';
+import { generateMessageOrderId, MessageContentType, MessageStatus, type RelayJson } from '@core/records';
+import { DbOperationService } from '../../db-operation.service';
+import { testMessage } from '../../testing/rows';
+import { provideTestDatabase } from '../../testing/test-database';
+import { type MessageTable, toStoredMessage } from './message.table';
+
+const orderId = (number: number) => generateMessageOrderId(number, number);
+const cursor = (number: number) => `chat_${orderId(number)}`;
+const run = (from: number, to: number) =>
+  Array.from({ length: Math.abs(to - from) + 1 }, (_, step) => from + step * Math.sign(to - from));
+
+describe('MessageTable', () => {
+  let table: MessageTable;
+  let changes: string[];
+  let textChanges: string[];
+
+  beforeEach(() => {
+    TestBed.configureTestingModule({ providers: [provideTestDatabase()] });
+    table = TestBed.inject(DbOperationService).messageTable;
+    [changes, textChanges] = [[], []];
+    table.onMessageDbChanges().subscribe(({ msg }) => changes.push(msg));
+    table.onMessageTextChanges().subscribe(({ msg }) => textChanges.push(msg));
+  });
+
+  it.each<[string, () => Promise<RelayJson[]>, number[]]>([
+    ['the newest', () => table.getPaginatedMessages('chat', null, 13), run(28, 40)],
+    ['below a cursor', () => table.getPaginatedMessages('chat', cursor(30)), run(5, 29)],
+    ['above a cursor', () => table.getNewerPaginatedMessages('chat', cursor(30), 3), run(33, 31)],
+    ['above the newest', () => table.getNewerPaginatedMessages('chat', cursor(40)), []],
+    ['above no cursor', () => table.getNewerPaginatedMessages('chat'), []],
+    ['from the first unread', () => table.getFirstUnreadPaginatedMessages('chat', orderId(7), 50), run(7, 31)],
+    ['without an unread one', () => table.getFirstUnreadPaginatedMessages('chat', null, 2), [39, 40]],
+    ['the oldest', () => table.getOldestMessages('chat'), run(1, 25)],
+    ['a thread', () => table.getPaginatedMessages('m005'), [41]],
+    ['all conversations by order id', () => table.getPaginatedMessagesByOrderId(orderId(39)), run(40, 44)],
+  ])('pages %s', async (_, read, expected) => {
+    const others = [
+      testMessage(41, { threadId: 'm005' }),
+      testMessage(42, { contentType: MessageContentType.reaction }),
+      testMessage(43, { conversationRefId: 'before' }),
+      testMessage(44, { conversationRefId: 'later' }),
+    ];
+    await table.bulkPut([...run(1, 40).map((number) => testMessage(number)), ...others].map(toStoredMessage));
+    expect((await read()).map(({ sequenceId }) => sequenceId)).toEqual(expected);
+  });
+
+  it('hands over a list that is longer than one answer whole and in order', async () => {
+    await table.bulkPut(run(1, 1001).map((number) => toStoredMessage(testMessage(number))));
+    expect((await table.getMessagesByConvRefId('chat')).map(({ sequenceId }) => sequenceId)).toEqual(run(1, 1001));
+    expect(await table.getHighestOrderId()).toBe(orderId(1001));
+  });
+
+  it('stores a root under its conversation and without receipts, and leaves the given record alone', async () => {
+    const record = Object.freeze(testMessage(1, { threadId: 'm001', messageStatus: MessageStatus.read, readCount: 4 }));
+    const saved = await table.save(record);
+    expect(saved).toMatchObject({ sortingId: cursor(1), readCount: 0 });
+    expect(saved).not.toHaveProperty('messageStatus');
+    expect(await table.getById('m001')).toEqual(saved);
+  });
+
+  it('announces every save that has a sequence id, and a text only when it is new', async () => {
+    await Promise.all([table.save(testMessage(1)), table.save(testMessage(1)), table.save(testMessage(0))]);
+    await table.bulkPut([testMessage(2), testMessage(3, { contentType: MessageContentType.reaction })]);
+    expect(changes).toEqual(['Text 1', 'Text 1', 'Text 3']);
+    expect(textChanges).toEqual(['Text 1', 'Text 2', 'Text 3']);
+  });
+
+  it('announces an update only when it changes something, and never creates a row', async () => {
+    await table.save(testMessage(1, { thumbUrls: ['a'] }));
+    expect(await table.updateFieldsInMessageDB({ messageId: 'm001', thumbUrls: ['a'], readCount: 3 })).toMatchObject({
+      readCount: 0,
+    });
+    expect(await table.updateFieldsInMessageDB({ messageId: 'absent', msg: 'x' })).toBeNull();
+    await table.updateFieldsInMessageDB({ messageId: 'm001', thumbUrls: ['a', 'b'] });
+    await table.updateFieldsInMessageDB({ messageId: 'm001', msg: 'Edited' });
+
+    expect(changes).toEqual(['Text 1', 'Text 1', 'Edited']);
+    expect(textChanges).toEqual(['Text 1', 'Edited']);
+    expect(await table.getAllMessages()).toHaveLength(1);
+  });
+
+  it("never deletes beyond the conversation, even with another's sorting id as the bound", async () => {
+    await table.save(testMessage(1));
+    const other = await table.save(testMessage(2, { conversationRefId: 'later' }));
+    expect(await table.deleteMessageByConvRefIdToSortingId('chat', other.sortingId ?? '')).toBe(1);
+    expect(await table.getAllMessages()).toEqual([other]);
+  });
+});

@@ -1,0 +1,120 @@
+import { TestBed } from '@angular/core/testing';
+import {
+  createMessageStatusRecord,
+  getUserInformationFromUserObject,
+  MediaType,
+  MessageStatus,
+  type PendingTask,
+  READ_COUNT,
+} from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { AppUtils } from '@core/utils';
+import { DbOperationService } from '../db-operation.service';
+import { provideTestDatabase } from '../testing/test-database';
+
+const ids = (rows: { id: string }[] | null) => rows?.map(({ id }) => id);
+const status = (messageId: string, linkId: string, state: MessageStatus, conversation = 'chat') =>
+  createMessageStatusRecord(messageId, linkId, state, conversation, 1);
+
+describe('the tables', () => {
+  let db: DbOperationService;
+
+  beforeEach(() => {
+    TestBed.configureTestingModule({ providers: [provideTestDatabase()] });
+    TestBed.inject(DataShareService).setCurrentUserLinkId('me');
+    db = TestBed.inject(DbOperationService);
+  });
+  afterEach(() => {
+    vi.restoreAllMocks();
+    localStorage.clear();
+  });
+
+  it("count as unread only the user's own delivered rows, and drop a conversation's rows with those", async () => {
+    const table = db.messageStatusTable;
+    const { delivered, read } = MessageStatus;
+    await table.bulkPut([
+      status('a', 'me', delivered),
+      status('b', 'me', read),
+      status('b', 'ben', delivered),
+      status('c', 'me', delivered, 'other'),
+    ]);
+
+    expect(ids(await table.getUnreadMsgStatusByConvId('chat'))).toEqual(['a_me']);
+    expect(ids(await table.getAllUnreadMsgStatus())).toEqual(['a_me', 'c_me']);
+    expect(await table.deleteMessageStatusByConvoIdWithoutMyLinkedId('chat')).toHaveLength(3);
+    expect(ids(await table.getAllUnreadMsgStatus())).toEqual(['c_me']);
+  });
+
+  it('keep exactly the receipt that follows a reset at once', async () => {
+    const table = db.messageStatusTable;
+    await table.bulkPut([
+      status('a', 'ben', MessageStatus.read),
+      status('a', READ_COUNT, MessageStatus.read),
+      status('b', 'ben', MessageStatus.read),
+    ]);
+    expect((await table.getMessageStatusCountByMessageId('a')).messageReadCount?.id).toBe('a_read_count');
+
+    await Promise.all([table.resetMessageStatusBySrcMsg('a'), table.save(status('a', 'me', MessageStatus.pending))]);
+    expect(ids(await table.getStatusListByMessageId('a'))).toEqual(['a_me']);
+    expect(ids(await table.getStatusListByMessageId('b'))).toEqual(['b_ben']);
+  });
+
+  it('age out contents after a week, and thumbnails never', async () => {
+    const now = Date.now();
+    const clock = vi.spyOn(Date, 'now');
+    for (const [messageId, days, type] of [
+      ['old', 8, MediaType.content],
+      ['old', 8, MediaType.thumb],
+      ['new', 6, MediaType.content],
+    ] as const) {
+      clock.mockReturnValue(now - days * 86_400_000);
+      await db.mediaTable.save({ messageId }, new Blob(['x']), type);
+    }
+    clock.mockReturnValue(now);
+
+    expect(await db.mediaTable.deleteOldMediaFiles()).toBe(1);
+    expect(AppUtils.getLastMediaDeleteTime()).toBe(now);
+    expect(await db.mediaTable.getMediaByID('T_old')).toBeDefined();
+    await expect(db.mediaTable.getAttachmentAsDataUrl('C_old')).rejects.toMatchObject({ name: 'DataNotFoundError', status: 404 });
+  });
+
+  it('commit Signal rows all or not at all, and read them by prefix in order', async () => {
+    const table = db.signalTable;
+    await table.commit(['inbox:2', 'session', 'inbox:1', 'inbox:0'].map((id) => ({ id, value: 1 })));
+    await table.commit([{ id: 'session', value: 2 }], ['inbox:0']);
+    const keyless = { value: 3 } as never;
+    await expect(table.commit([{ id: 'session', value: 3 }, keyless], ['inbox:1'])).rejects.toThrow();
+
+    expect(ids(await table.getSignalDataByPrefix('inbox:'))).toEqual(['inbox:1', 'inbox:2']);
+    expect(await table.getSignalData('session')).toEqual({ id: 'session', value: 2 });
+  });
+
+  it("delete a message's pending tasks, and none for an empty id", async () => {
+    await db.pendingTaskTable.bulkPut(['a_ben', 'a_status_reset', 'b_ben'].map((id) => ({ id }) as PendingTask));
+    expect(await db.pendingTaskTable.deletePendingTasksByMsgIds(['a', ''])).toBe(2);
+    expect(ids(await db.pendingTaskTable.getAllPendingTask())).toEqual(['b_ben']);
+  });
+
+  it('sort a conversation when it is saved, not when it is updated, and have it fetched again once cleared', async () => {
+    const announced: unknown[] = [];
+    db.conversationTable.onConversationChange().subscribe(({ pinned, sortingId }) => announced.push([pinned, sortingId]));
+    await db.conversationTable.save({ id: 'chat', pinned: true, lastMsgUpdateTime: 5, modifiedAt: 7 });
+    await db.conversationTable.updateFieldsInConvoDB({ id: 'chat', pinned: false });
+    await db.conversationTable.updateFieldsInConvoDB({ id: 'absent', pinned: true });
+    expect(announced).toEqual([
+      [true, '1-5-7_chat'],
+      [false, '1-5-7_chat'],
+    ]);
+
+    AppUtils.setConversationStoreCompleted(true);
+    await db.conversationTable.clear();
+    expect(AppUtils.getConversationStoreCompleted()).toBe(false);
+  });
+
+  it('find users by phone and by person', async () => {
+    await db.userTable.bulkPut(['b', 'a'].map((id) => getUserInformationFromUserObject({ id, linkId: 'a', phone: '1' })));
+    expect((await db.userTable.getByPhone('1'))?.id).toBe('a');
+    expect(await db.userTable.getByPhone('2')).toBeNull();
+    expect(ids(await db.userTable.getByLinkId('a'))).toEqual(['a', 'b']);
+  });
+});
