@@ -1,0 +1,125 @@
+import { inject, Injectable } from '@angular/core';
+import type { Conversation } from '@core/conversations/conversation';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
+import {
+  EventActionType,
+  type EventData,
+  type EventPayload,
+  EventType,
+  GroupUpdatedField,
+  parseMqttTopic,
+  TopicSuffix,
+} from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { ConversationUtils } from '@core/utils';
+import { DbOperationService } from '@db/db-operation.service';
+import { MqttConnectorService } from '../connection/mqtt-connector.service';
+import { Directory, GroupMemberDirectory } from '../directory';
+import { NotificationSources } from '../notifications/notification-sources';
+import { ConversationRows } from '../phone/conversation-rows';
+import { ConversationService } from '../phone/conversation.service';
+import { MessageInfoService } from '../receipts/message-info.service';
+import { groupEventText } from './system-message-texts';
+import { SystemMessages } from './system-messages';
+
+/** What an event says is applied at once; the group as the back end has it now then has the last word. */
+@Injectable({ providedIn: 'root' })
+export class GroupEventHandler {
+  private readonly db = inject(DbOperationService);
+  private readonly dataShareService = inject(DataShareService);
+  private readonly conversations = inject(ConversationListModel);
+  private readonly conversationService = inject(ConversationService);
+  private readonly conversationRows = inject(ConversationRows);
+  private readonly mqttConnectorService = inject(MqttConnectorService);
+  private readonly messageInfoService = inject(MessageInfoService);
+  private readonly directory = inject(Directory);
+  private readonly groupMembers = inject(GroupMemberDirectory);
+  private readonly systemMessages = inject(SystemMessages);
+  private readonly notices$ = inject(NotificationSources).eventNotificationPayload$;
+
+  private get ownLinkId(): string {
+    return this.dataShareService.getCurrentUserLinkId();
+  }
+
+  /** Rejects when the group can't be fetched; what the event itself told stays applied. */
+  async handle(event: EventPayload, groupId: string): Promise<void> {
+    const { data } = event;
+    const isCreated = ConversationUtils.isGroupCreatedEvent(event);
+    const hasNewMembers = isCreated || ConversationUtils.isAddedToANewGroupEvent(event);
+    const namesMe = !!data.target_user_id_list?.includes(this.ownLinkId);
+    const isMyEntry = isCreated || (hasNewMembers && namesMe);
+
+    const listed = this.conversations.getConversationById(groupId);
+    if (listed) applyEvent(listed, event);
+    if (ConversationUtils.isGroupMemberRemovedEvent(event) && namesMe) {
+      this.mqttConnectorService.unSubscribeGroupTopicsOnGroupLeave(groupId);
+      this.dataShareService.leftConversationIds$.next(groupId);
+    }
+
+    let group = listed;
+    try {
+      group = this.conversationService.listGroup(await this.conversationService.fetchGroup(groupId));
+    } finally {
+      // Which topics a group has depends on its record; without one, its events must still arrive.
+      if (isMyEntry) this.mqttConnectorService.subscribeGroupTopicsOnAddedToGroup(groupId);
+      if (group) await this.saveAndAnnounce(group);
+    }
+
+    if (data.updated_fields === GroupUpdatedField.ackEnabled) await this.switchReceipts(group);
+    if (hasNewMembers) void this.groupMembers.fetchGroupMembersDetails(group.members, groupId, group.groupCategory);
+    if ((await this.writeSystemMessage(event, group)) && isMyEntry) await this.tellOfEntry(data, group, isCreated);
+  }
+
+  private async saveAndAnnounce(group: Conversation): Promise<void> {
+    await this.conversationRows.save(group);
+    this.dataShareService.groupDetailsPayload$.next(ConversationUtils.constructConversationPayload(group.mapToDbInterface()));
+    this.dataShareService.convoChange.next(group.id);
+  }
+
+  /** Receipts of single members and the back end's counts don't mix, so the group's receipts start anew. */
+  private async switchReceipts({ id, ackEnabled }: Conversation): Promise<void> {
+    const topics = [parseMqttTopic(TopicSuffix.read, id), parseMqttTopic(TopicSuffix.delivered, id)];
+    if (ackEnabled === false) this.mqttConnectorService.unsubscribeFromPersistentClientTopic(topics);
+    else this.mqttConnectorService.subscribeToPersistentClient(topics);
+    const rows = await this.db.messageStatusTable.deleteMessageStatusByConvoIdWithoutMyLinkedId(id);
+    this.messageInfoService.resetCacheOfMessageStatus(rows);
+    await this.messageInfoService.clearUnreadCount(id);
+  }
+
+  /** False when the event has been here before. */
+  private async writeSystemMessage(event: EventPayload, group: Conversation): Promise<boolean> {
+    const { updated_by, target_user_id } = event.data;
+    await Promise.all([updated_by, target_user_id].flatMap((id) => (id ? this.directory.getUserDetails(id) : [])));
+    const nameOf = (linkId: string) => this.dataShareService.getUserFromState(linkId)?.fullName ?? undefined;
+    const text = groupEventText(event, group, { ownLinkId: this.ownLinkId, nameOf });
+    return !text || this.systemMessages.write(event, text, group.id, group.id);
+  }
+
+  private async tellOfEntry({ updated_by }: EventData, group: Conversation, isCreated: boolean): Promise<void> {
+    const updater = updated_by && updated_by !== this.ownLinkId ? await this.directory.getUserDetails(updated_by) : null;
+    if (!updater) return;
+    this.notices$.next({
+      title: group.name ?? '',
+      notificationMessage: isCreated
+        ? `New group "${group.name}" created by ${updater.fullName}`
+        : `${updater.fullName} added you to the group "${group.name}"`,
+      conversationRefId: group.id,
+    });
+  }
+}
+
+function applyEvent(group: Conversation, event: EventPayload): void {
+  const { action_type: action, target_user_id: target, target_role: role, target_user_id_list, group_member_info } = event.data;
+  if (ConversationUtils.isGroupMemberRemovedEvent(event)) {
+    for (const linkId of target_user_id_list ?? []) {
+      group.removeGroupMembers(linkId);
+      if (action === EventActionType.memberBanned) group.addMemberToBannedList(linkId);
+    }
+  } else if (action === EventActionType.memberUnbanned) {
+    for (const { link_id } of group_member_info ?? []) group.removeMemberFromBannedList(link_id);
+  } else if (event.type === EventType.groupMemberRoleUpdated && target) {
+    if (role === 'admin') group.addAdmin(target);
+    else if (role === 'owner') group.updateOwner(target);
+    else group.removeAdmin(target);
+  }
+}

@@ -1,0 +1,71 @@
+/** The lines that tell of a change in a conversation. They are plain text, and empty when there is nothing to tell. */
+import {
+  type ConversationRecord,
+  EventActionType,
+  type EventData,
+  type EventPayload,
+  EventType,
+  GroupUpdatedField,
+} from '@core/records';
+
+export interface People {
+  ownLinkId: string;
+  /** The name under which the user knows the person, when there is one. */
+  nameOf(linkId: string): string | undefined;
+}
+
+type Group = Pick<ConversationRecord, 'name' | 'description' | 'ackEnabled'>;
+
+const UNKNOWN_NAME = 'Unknown Contact';
+const MAX_NAMES = 10;
+const nameList = new Intl.ListFormat('en', { type: 'conjunction' });
+
+/** `group` is the record as it stands after the change. */
+export function groupEventText({ type, data }: EventPayload, group: Group, people: People): string {
+  const action = data.action_type;
+  const updated = (field: GroupUpdatedField) => action === EventActionType.fieldUpdated && !!data.updated_fields?.includes(field);
+
+  if (updated(GroupUpdatedField.name)) return `Group name changed to "${group.name}"`;
+  if (action === EventActionType.iconUpdated || updated(GroupUpdatedField.profilePhoto)) return 'Group photo changed';
+  if (updated(GroupUpdatedField.description)) return `Group description ${group.description ? 'changed' : 'removed'}`;
+  if (updated(GroupUpdatedField.ackEnabled)) return `Optimized view counts turned ${group.ackEnabled === false ? 'on' : 'off'}`;
+  if (type === EventType.groupUpdated && (action === EventActionType.created || action === EventActionType.memberAdded)) {
+    return membersText(data, 'were added', people);
+  }
+  if (type === EventType.groupMemberRemoved || type === EventType.groupMemberLeft) {
+    if (data.target_user_id_list?.includes(people.ownLinkId)) return '';
+    if (type === EventType.groupMemberLeft) return membersText(data, 'left', people);
+    return membersText(data, action === EventActionType.memberBanned ? 'were banned' : 'were removed', people);
+  }
+  return type === EventType.groupMemberRoleUpdated ? roleText(data, people) : '';
+}
+
+export function blockText(name: string | null | undefined, isBlocked: boolean): string {
+  return `You ${isBlocked ? 'blocked' : 'unblocked'} ${name || 'this contact'}`;
+}
+
+function membersText(data: EventData, whatHappened: string, people: People): string {
+  const linkIds = [...new Set(data.target_user_id_list)];
+  if (linkIds.length === 0) return '';
+  const others = linkIds.filter((linkId) => linkId !== people.ownLinkId).map((linkId) => nameIn(data, linkId, people));
+  const names = others.length < linkIds.length ? ['You', ...others] : others;
+  const shown = names.length > MAX_NAMES + 1 ? [...names.slice(0, MAX_NAMES), `${names.length - MAX_NAMES} others`] : names;
+  const isSingular = linkIds.length === 1 && others.length === 1;
+  return `${nameList.format(shown)} ${isSingular ? whatHappened.replace('were', 'was') : whatHappened}`;
+}
+
+function roleText(data: EventData, people: People): string {
+  const { target_user_id: target, target_role: role, updated_by: actor } = data;
+  if (!target) return '';
+  const isMe = target === people.ownLinkId;
+  const name = isMe ? 'you' : nameIn(data, target, people);
+  const title = role === 'owner' ? 'the owner' : 'an admin';
+  const isPromoted = role === 'owner' || role === 'admin';
+  if (!actor || actor === target) return `${isMe ? 'You are' : `${name} is`} ${isPromoted ? 'now' : 'no longer'} ${title}`;
+  const actorName = actor === people.ownLinkId ? 'You' : nameIn(data, actor, people);
+  return isPromoted ? `${actorName} made ${name} ${title}` : `${actorName} dismissed ${name} as admin`;
+}
+
+function nameIn(data: EventData, linkId: string, people: People): string {
+  return people.nameOf(linkId) || data.group_member_info?.find((member) => member.link_id === linkId)?.full_name || UNKNOWN_NAME;
+}

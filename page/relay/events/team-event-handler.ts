@@ -1,0 +1,51 @@
+import { inject, Injectable } from '@angular/core';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
+import { EventActionType, type EventPayload, EventType, teamMemberId } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { DbOperationService } from '@db/db-operation.service';
+import { MqttConnectorService } from '../connection/mqtt-connector.service';
+import { TeamDirectory } from '../directory';
+import { MessageDeletionService } from '../incoming/message-deletion.service';
+
+/** Follows the teams that the user is in. */
+@Injectable({ providedIn: 'root' })
+export class TeamEventHandler {
+  private readonly db = inject(DbOperationService);
+  private readonly dataShareService = inject(DataShareService);
+  private readonly conversations = inject(ConversationListModel);
+  private readonly mqttConnectorService = inject(MqttConnectorService);
+  private readonly teams = inject(TeamDirectory);
+  private readonly deletion = inject(MessageDeletionService);
+
+  async handle({ type, data }: EventPayload, teamId: string): Promise<void> {
+    const { action_type: action, target_user_id: linkId, target_role: userRole } = data;
+    if (type === EventType.teamUpdated) {
+      const isEntry = action === EventActionType.created || action === EventActionType.memberAdded;
+      if (isEntry) this.mqttConnectorService.subscribeTeamTopicsOnAddedToTeam(teamId);
+      await this.refresh(teamId);
+      await this.teams.loadTeamMembers(teamId);
+    } else if (type === EventType.teamMemberRoleUpdated) {
+      if (linkId && userRole) await this.teams.updateTeamMember({ id: teamMemberId(teamId, linkId), teamId, linkId, userRole });
+      await this.refresh(teamId);
+    } else if (data.target_user_id_list?.includes(this.dataShareService.getCurrentUserLinkId())) {
+      await this.removeTeamFromDB(teamId);
+    }
+  }
+
+  /** The team's conversations go with it, their history included. */
+  async removeTeamFromDB(teamId: string): Promise<void> {
+    const ofTeam = this.conversations.list.filter(({ team }) => team?.teamId === teamId);
+    for (const { id } of ofTeam) await this.deletion.deleteConversation(id);
+    this.dataShareService.teamListMapById.update((teams) =>
+      Object.fromEntries(Object.entries(teams).filter(([id]) => id !== teamId)),
+    );
+    await this.db.teamTable.deleteById(teamId);
+  }
+
+  private async refresh(teamId: string): Promise<void> {
+    const team = await this.teams.getTeamById(teamId);
+    if (!team) return;
+    this.dataShareService.teamListMapById.update((teams) => ({ ...teams, [team.id]: team }));
+    await this.db.teamTable.save(team);
+  }
+}

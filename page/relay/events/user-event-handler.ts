@@ -1,0 +1,106 @@
+import { inject, Injectable } from '@angular/core';
+import type { Conversation } from '@core/conversations/conversation';
+import {
+  ContactType,
+  EventActionType,
+  type EventData,
+  type EventPayload,
+  getUserInformationFromUserObject,
+  hasValue,
+  type PhoneContact,
+  updateUserInfo,
+  type User,
+} from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { DbOperationService } from '@db/db-operation.service';
+import { ContactDirectory, Directory, PreferenceDirectory } from '../directory';
+import { ConversationRows } from '../phone/conversation-rows';
+import { ConversationService } from '../phone/conversation.service';
+import { MessageInfoService } from '../receipts/message-info.service';
+import { blockText } from './system-message-texts';
+import { SystemMessages } from './system-messages';
+
+/** Follows changes of people, of the phone's address book, and of the user's preferences for a conversation. */
+@Injectable({ providedIn: 'root' })
+export class UserEventHandler {
+  private readonly db = inject(DbOperationService);
+  private readonly dataShareService = inject(DataShareService);
+  private readonly conversationService = inject(ConversationService);
+  private readonly conversationRows = inject(ConversationRows);
+  private readonly messageInfoService = inject(MessageInfoService);
+  private readonly directory = inject(Directory);
+  private readonly contacts = inject(ContactDirectory);
+  private readonly preferences = inject(PreferenceDirectory);
+  private readonly systemMessages = inject(SystemMessages);
+
+  /** Also how a new device becomes a recipient: its record is fetched with the keys to start a session. */
+  async processUserUpdate({ user_id: userId, action_type: action }: EventData): Promise<void> {
+    if (!userId) return;
+    if (action === EventActionType.userDelete) {
+      await this.db.userTable.deleteById(userId);
+      this.dataShareService.userDeleted$.next({ isUserDeleted: true, userId });
+    } else if (!action) {
+      const user = await this.directory.getUserById(userId, true);
+      if (!user) return;
+      // The record under the link id is the one that carries the address book's name.
+      const name = (this.dataShareService.getUserFromState(user.linkId) ?? user).fullName ?? undefined;
+      const conversation = this.dataShareService.getConvoState(user.linkId);
+      if (conversation)
+        await this.save(conversation.initOrUpdate({ id: user.linkId, name, fullName: name, avatar: user.photo ?? '' }));
+    }
+  }
+
+  async processConversationPreferencePayload(event: EventPayload, targetId: string, targetType: 'user' | 'group'): Promise<void> {
+    const conversation = await this.conversationService.getConversation(targetId, targetType === 'group');
+    if (!conversation) return;
+    const { success: preferences } = await this.preferences.getUserPreferencesV2(targetId, targetType);
+    await this.save(conversation.updateUserPreference(preferences));
+    this.messageInfoService.emitUnreadCountChange(conversation.id);
+    if (targetType === 'group') return;
+
+    const user = await this.directory.getUserDetails(conversation.id);
+    await this.updatePerson(conversation.id, () => ({ blocked: !!preferences.blocked, muted: !!preferences.muted }));
+    const { prefs } = event.data;
+    if (hasValue(prefs, 'blocked'))
+      await this.systemMessages.write(event, blockText(user?.fullName, !!prefs!.blocked), conversation.id);
+  }
+
+  /** A contact was added, renamed or removed on the phone. */
+  async processUsersPayloadOnUserChange({ id, fullName, phone, hasInContact }: PhoneContact): Promise<void> {
+    const isContact = hasInContact ? 1 : 0;
+    if (this.dataShareService.hasInUserState(id)) {
+      await this.updatePerson(id, (user) => ({
+        hasInContact: isContact,
+        contactType: isContact ? ContactType.contact : ContactType.groupUser,
+        fullName: isContact ? fullName : user.serverName,
+        phone,
+      }));
+    } else {
+      const fields = { id, fullName, phone, hasInContact: isContact, contactType: ContactType.contact } as const;
+      await this.store(getUserInformationFromUserObject(fields));
+      void this.contacts.getContactsFromService();
+    }
+    const conversation = this.dataShareService.getConvoState(id);
+    const name = this.dataShareService.getUserFromState(id)?.fullName;
+    if (conversation && name && conversation.name !== name)
+      await this.save(conversation.initOrUpdate({ id, name, fullName: name }));
+  }
+
+  private async updatePerson(linkId: string, changesFor: (user: User) => Partial<User>): Promise<void> {
+    const registrations = this.dataShareService
+      .getLinkedUserIds(linkId)
+      .flatMap((id) => this.dataShareService.getUserFromState(id) ?? []);
+    const updated = registrations.map((user) => updateUserInfo(user, changesFor(user)));
+    await Promise.all(updated.filter((user) => !registrations.includes(user)).map((user) => this.store(user)));
+  }
+
+  private async store(user: User): Promise<void> {
+    this.dataShareService.setOrUpdateUserInState(user.id, user, false);
+    await this.db.userTable.save(user);
+  }
+
+  private async save(conversation: Conversation): Promise<void> {
+    await this.conversationRows.save(conversation);
+    this.dataShareService.convoChange.next(conversation.id);
+  }
+}

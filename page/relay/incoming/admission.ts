@@ -1,0 +1,177 @@
+import { HttpErrorResponse } from '@angular/common/http';
+import { inject, Injectable } from '@angular/core';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
+import { LoggerService } from '@core/logging/logger.service';
+import {
+  type ConversationRecord,
+  type EncryptedInboxEnvelope,
+  isThreadReply,
+  MessageContentType,
+  quoteOf,
+  type RelayJson,
+} from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { DbOperationService } from '@db/db-operation.service';
+import { Directory } from '../directory';
+import { RetryLater } from '../encryption/retry-later';
+import { ConversationRows } from '../phone/conversation-rows';
+import { ConversationService } from '../phone/conversation.service';
+import { ReceiptStore } from '../receipts/receipt-store';
+import { RecentDeletions } from './recent-deletions';
+import { changeKindOf, mayApply, mayDelete, type Standing, standingIn } from './rules/change-rights';
+import { readRecord } from './rules/record-shape';
+
+/** How a record came. */
+export interface Road {
+  /** What it was enciphered in. */
+  envelope?: EncryptedInboxEnvelope;
+  /** The large group on whose topic it came. */
+  topicGroupId?: string;
+}
+
+export interface Admitted {
+  /** With its sender's link id and its conversation. */
+  record: RelayJson;
+  /** The message under the same id. */
+  stored: RelayJson | null;
+}
+
+/** The reason is logged, so it names no content. */
+class Refusal extends Error {}
+
+const SEARCH_PAGE = 200;
+
+/** The gate for records from the relay: settles who sent one and where it belongs, and whether the sender had the right. */
+@Injectable({ providedIn: 'root' })
+export class Admission {
+  private readonly db = inject(DbOperationService);
+  private readonly dataShareService = inject(DataShareService);
+  private readonly conversations = inject(ConversationListModel);
+  private readonly conversationService = inject(ConversationService);
+  private readonly conversationRows = inject(ConversationRows);
+  private readonly directory = inject(Directory);
+  private readonly receipts = inject(ReceiptStore);
+  private readonly deletions = inject(RecentDeletions);
+  private readonly loggerService = inject(LoggerService);
+
+  /** Nothing when the record is refused, which is logged. Rejects with `RetryLater` when a look-up got no answer. */
+  async admit(input: unknown, road: Road): Promise<Admitted | undefined> {
+    const received = readRecord(input);
+    try {
+      if (!received) throw new Refusal('malformed');
+      return await this.check(await this.settle(received, road));
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+      const id = (received ?? road.envelope ?? (input as Partial<RelayJson> | null))?.messageId;
+      this.loggerService.warn(
+        `PayloadProcessorService: refused message ${JSON.stringify(String(id).slice(0, 64))}: ${error.message}`,
+      );
+      return undefined;
+    }
+  }
+
+  private async settle(received: RelayJson, { envelope, topicGroupId }: Road): Promise<RelayJson> {
+    if (received.contentType === MessageContentType.systemMessage) throw new Refusal('system messages are made here');
+    if (!received.from || (envelope && envelope.from !== received.from)) throw new Refusal('names another sender');
+    if (topicGroupId && topicGroupId !== received.groupId) throw new Refusal('names another group');
+
+    const fromLinkId = await this.linkIdOf(received);
+    if (received.fromLinkId && received.fromLinkId !== fromLinkId) throw new Refusal('names another sender');
+
+    const conversationRefId = received.groupId || (await this.peerOf(received, fromLinkId, envelope));
+    const record = { ...received, fromLinkId, conversationRefId, isGroup: !!received.groupId };
+    return record.threadId === conversationRefId ? { ...record, threadId: null, messageThreadId: null } : record;
+  }
+
+  /** For an account that no longer exists, the record's own word serves. */
+  private async linkIdOf({ from, fromLinkId }: RelayJson): Promise<string> {
+    try {
+      const sender = this.dataShareService.getUserFromState(from) ?? (await this.directory.fetchUser(from));
+      return sender?.linkId ?? (fromLinkId || from);
+    } catch {
+      throw new RetryLater('The sender could not be looked up');
+    }
+  }
+
+  private async peerOf(record: RelayJson, linkId: string, envelope?: EncryptedInboxEnvelope): Promise<string> {
+    if (linkId !== this.dataShareService.getCurrentUserLinkId()) {
+      const conversation = this.conversations.getConversationById(linkId);
+      if (conversation?.type === 'group') throw new Refusal('names a group as its sender');
+      if (conversation?.blocked || (await this.directory.getUserDetails(linkId))?.blocked)
+        throw new Refusal('the sender is blocked');
+      return linkId;
+    }
+    const receiver = record.receivers?.[0] ?? envelope?.receivers?.[0];
+    if (!receiver || typeof receiver !== 'string') throw new Refusal('names no receiver');
+    return this.directory.getLinkIdFromUserId(receiver);
+  }
+
+  private async check(record: RelayJson): Promise<Admitted> {
+    const [stored] = await Promise.all([
+      this.db.messageTable.getById(record.messageId),
+      this.checkReferences(record),
+      // Read now, beside the others, so that storing the message need not wait for it.
+      this.receipts.update(record.messageId, () => undefined),
+    ]);
+    const listed = this.conversations.getConversationById(record.conversationRefId);
+    const standing = this.standingOf(record.fromLinkId!, record, listed);
+    if (!standing.isMember || !mayApply(record, stored, standing)) await this.checkAfresh(record, stored);
+    if (!stored && this.wasDeleted(record)) throw new Refusal('was deleted');
+    return { record, stored };
+  }
+
+  /** A reply is stored under its root's id and a reaction under its message's: neither may reach into another conversation. */
+  private async checkReferences(record: RelayJson): Promise<void> {
+    const rootId = isThreadReply(record) ? record.threadId! : undefined;
+    if (rootId && this.conversations.list.some(({ id }) => rootId.startsWith(id)))
+      throw new Refusal('names a conversation as its thread');
+    const reactedTo = changeKindOf(record) === 'reaction' ? quoteOf(record).sourceMessageId : undefined;
+    const targets = await Promise.all([rootId, reactedTo].flatMap((id) => (id ? this.db.messageTable.getById(id) : [])));
+    if (targets.some((target) => target && target.conversationRefId !== record.conversationRefId)) {
+      throw new Refusal('refers to another conversation');
+    }
+  }
+
+  /** What is known of members and roles may be behind, so the back end has the last word before a refusal. */
+  private async checkAfresh(record: RelayJson, stored: RelayJson | null): Promise<void> {
+    if (!record.groupId) throw new Refusal('the sender lacks the right');
+    const group = await this.fetchGroup(record.groupId);
+    const standing = this.standingOf(record.fromLinkId!, record, group);
+    if (!standing.isMember && !(await this.hasWrittenBefore(record))) throw new Refusal('the sender is not in the group');
+    if (!mayApply(record, stored, standing)) throw new Refusal('the sender lacks the right');
+    if (group) await this.conversationRows.save(this.conversationService.listGroup(group));
+  }
+
+  private async fetchGroup(groupId: string): Promise<ConversationRecord | undefined> {
+    try {
+      return await this.conversationService.fetchGroup(groupId);
+    } catch (error) {
+      if (error instanceof HttpErrorResponse && [400, 403, 404].includes(error.status)) return undefined;
+      throw new RetryLater('The group could not be looked up');
+    }
+  }
+
+  /** A message may still be on its way when its sender leaves the group. */
+  private async hasWrittenBefore({ groupId, fromLinkId }: RelayJson): Promise<boolean> {
+    let cursor: string | undefined;
+    do {
+      const page = await this.db.messageTable.getPaginatedMessages(groupId!, cursor, SEARCH_PAGE);
+      if (page.some((message) => message.fromLinkId === fromLinkId && message.groupId === groupId)) return true;
+      cursor = page.length === SEARCH_PAGE ? page[0].sortingId : undefined;
+    } while (cursor);
+    return false;
+  }
+
+  private wasDeleted(record: RelayJson): boolean {
+    if (changeKindOf(record) !== 'message') return false;
+    const conversation = this.conversations.getConversationById(record.conversationRefId);
+    return this.deletions
+      .deletersOf(record.messageId)
+      .some((linkId) => mayDelete(linkId, record, this.standingOf(linkId, record, conversation)));
+  }
+
+  private standingOf(linkId: string, record: RelayJson, conversation: ConversationRecord | undefined): Standing {
+    const person = { linkId, userIds: this.dataShareService.getLinkedUserIds(linkId) };
+    return standingIn(person, record, conversation, this.dataShareService.getCurrentUserLinkId());
+  }
+}

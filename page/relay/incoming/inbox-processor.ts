@@ -1,0 +1,142 @@
+import { inject, Injectable } from '@angular/core';
+import { ChatThreadInfoList } from '@core/columns';
+import { MessageContentType, MessageStatus, quoteOf, QuoteType, type RelayJson } from '@core/records';
+import { UtilityService } from '@core/utility.service';
+import { DbOperationService } from '@db/db-operation.service';
+import { MessageOrderingControlService } from '../connection/message-ordering-control.service';
+import { NotificationSources } from '../notifications/notification-sources';
+import { ConversationService } from '../phone/conversation.service';
+import { MessageInfoService } from '../receipts/message-info.service';
+import { ReceiptIntake } from '../receipts/receipt-intake';
+import { placeOf } from '../receipts/receipt-rules';
+import { MessageReactionService } from '../threads/message-reaction.service';
+import { MessageThreadService } from '../threads/message-thread.service';
+import type { Admitted } from './admission';
+import { ContentPrefetch } from './content-prefetch';
+import { MessageDeletionService } from './message-deletion.service';
+import { RecentDeletions } from './recent-deletions';
+import { arrivalOf } from './rules/arrival';
+import { changeKindOf } from './rules/change-rights';
+import { storedFormOf } from './stored-form';
+
+/**
+ * Turns an admitted record into stored state. When a promise of this class resolves, what must not be lost is written.
+ * A record may come again after the program was cut off anywhere in here; the second pass finishes the first.
+ */
+@Injectable({ providedIn: 'root' })
+export class InboxProcessor {
+  private readonly db = inject(DbOperationService);
+  private readonly utilityService = inject(UtilityService);
+  private readonly columns = inject(ChatThreadInfoList);
+  private readonly ordering = inject(MessageOrderingControlService);
+  private readonly conversationService = inject(ConversationService);
+  private readonly messageInfoService = inject(MessageInfoService);
+  private readonly receipts = inject(ReceiptIntake);
+  private readonly reactions = inject(MessageReactionService);
+  private readonly threads = inject(MessageThreadService);
+  private readonly deletion = inject(MessageDeletionService);
+  private readonly recentDeletions = inject(RecentDeletions);
+  private readonly prefetch = inject(ContentPrefetch);
+  private readonly notificationPayload$ = inject(NotificationSources).notificationPayload$;
+
+  async processInboxPayload({ record, stored }: Admitted, notify = true): Promise<void> {
+    const kind = changeKindOf(record);
+    if (kind === 'chatDeletion') return this.deleteChat(record, stored);
+    if (kind === 'deletion' && !quoteOf(record).deleteForMe) return this.deleteMessage(record, stored);
+
+    const arrival = arrivalOf(record, stored);
+    if (arrival === 'stale') return;
+    const message = storedFormOf(await this.sequenced(record, stored), stored);
+    if (kind === 'reaction') return this.react(message, arrival !== 'repeat');
+    if (arrival === 'repeat') return this.finish(stored!, this.threads.saveMessageToThreadDB(stored!));
+
+    if (stored) await this.prepareChange(message, stored);
+    await this.conversationService.getConversation(message.conversationRefId, !!message.groupId);
+    await this.finish(message, this.store(message));
+    if (notify && isWorthTelling(message, stored)) this.notificationPayload$.next(message);
+  }
+
+  /** Needs no admission and no receipt: a system message made here, or a call that the own phone passed on. False for a repeat. */
+  async addLine(record: RelayJson): Promise<boolean> {
+    const stored = await this.db.messageTable.getById(record.messageId);
+    if (stored && (!record.from || stored.contentType !== record.contentType || arrivalOf(record, stored) !== 'change'))
+      return false;
+    const line = storedFormOf(await this.sequenced(record, stored), stored);
+    await this.store(line);
+    if (this.utilityService.isMe(line)) await this.receipts.markOwn(placeOf(line), MessageStatus.sent);
+    await this.conversationService.constructLastMessageForConversation(line, line.conversationRefId);
+    return true;
+  }
+
+  private async sequenced(record: RelayJson, stored: RelayJson | null): Promise<RelayJson> {
+    const sequenceId = record.sequenceId || stored?.sequenceId || (await this.ordering.getMaxSequenceId());
+    this.ordering.setMaxSequenceId(sequenceId);
+    return { ...record, sequenceId };
+  }
+
+  private async prepareChange(message: RelayJson, stored: RelayJson): Promise<void> {
+    await this.messageInfoService.resetMsgStatusForEditedAndDeletedMsg(message);
+    if (isTombstone(message) || message.contentUrls?.[0] !== stored.contentUrls?.[0])
+      await this.deletion.deleteMedias(stored.messageId);
+  }
+
+  private async store(message: RelayJson): Promise<void> {
+    await this.db.messageTable.save(message);
+    if (message.threadId) await this.threads.whenSaved(message.threadId);
+  }
+
+  /** The status row is written beside the message, so that a bubble is never on screen before it counts as unread. */
+  private async finish(message: RelayJson, storing: Promise<void>): Promise<void> {
+    const marking = this.mark(message);
+    try {
+      await Promise.all([storing, marking]);
+    } catch (error) {
+      await marking;
+      await this.messageInfoService.dropUnread([message.messageId]);
+      throw error;
+    }
+    void this.conversationService.constructLastMessageForConversation(message, message.conversationRefId);
+    this.messageInfoService.publishMessageDeliveredStatus(message);
+    this.prefetch.request(message);
+  }
+
+  private async mark(message: RelayJson): Promise<void> {
+    if (isTombstone(message)) return;
+    if (this.utilityService.isMe(message)) await this.receipts.markOwn(placeOf(message), MessageStatus.sent);
+    else if (this.messageInfoService.shouldPublishAckStatus(message)) await this.receipts.receivedHere(placeOf(message));
+  }
+
+  private async react(reaction: RelayJson, isNews: boolean): Promise<void> {
+    const held = await this.reactions.storeReactionsToDB([reaction]);
+    if (held.length === 0) return;
+    await this.conversationService.getConversation(reaction.conversationRefId, !!reaction.groupId);
+    void this.conversationService.constructLastMessageForConversation(reaction, reaction.conversationRefId);
+    if (isNews && !reaction.forwarded && !isTombstone(reaction)) this.notificationPayload$.next(reaction);
+  }
+
+  private async deleteMessage(record: RelayJson, stored: RelayJson | null): Promise<void> {
+    this.recentDeletions.remember(record.messageId, record.fromLinkId!);
+    if (!stored) return this.deletion.dropFromPreview(record);
+    await this.deletion.deleteSingleMessage(record.messageId);
+    this.utilityService.singleMessageDelete$.next(record.messageId);
+    this.messageInfoService.publishMessageDeliveredStatus(record);
+  }
+
+  /** What was written after the deletion stays: the marker stands for the last message, or else for its own time. */
+  private async deleteChat(marker: RelayJson, stored: RelayJson | null): Promise<void> {
+    const { conversationRefId } = marker;
+    await this.messageInfoService.markAsRead(conversationRefId);
+    await this.deletion.deleteChatHistory(conversationRefId, stored?.sortingId ?? { createAt: marker.modifyAt });
+    this.columns.remove(conversationRefId);
+  }
+}
+
+function isTombstone(message: RelayJson): boolean {
+  return quoteOf(message).quoteType === QuoteType.deleted;
+}
+
+/** Of all changes, only that of a note is news. */
+function isWorthTelling(message: RelayJson, stored: RelayJson | null): boolean {
+  if (quoteOf(message).quoteType === QuoteType.edited) return message.contentType === MessageContentType.note;
+  return !stored && !isTombstone(message);
+}

@@ -1,0 +1,84 @@
+import { inject, Injectable } from '@angular/core';
+import type { Conversation } from '@core/conversations/conversation';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
+import { type ConversationLastMessage, MediaType, MessageContentType, quoteOf, type RelayJson } from '@core/records';
+import { AppUtils } from '@core/utils';
+import { DbOperationService } from '@db/db-operation.service';
+import type { HistoryBound } from '@db/worker/deletion-operations';
+import { ConversationRows } from '../phone/conversation-rows';
+import { MessageInfoService } from '../receipts/message-info.service';
+import { MessageReactionService } from '../threads/message-reaction.service';
+import { MessageThreadService } from '../threads/message-thread.service';
+
+/** Removes messages from this device, and with them every trace in counts, threads, notifications and previews. */
+@Injectable({ providedIn: 'root' })
+export class MessageDeletionService {
+  private readonly db = inject(DbOperationService);
+  private readonly conversations = inject(ConversationListModel);
+  private readonly conversationRows = inject(ConversationRows);
+  private readonly messageInfoService = inject(MessageInfoService);
+  private readonly reactions = inject(MessageReactionService);
+  private readonly threads = inject(MessageThreadService);
+
+  /** Its replies stay. The caller announces the id on `singleMessageDelete$`. */
+  async deleteSingleMessage(messageId: string): Promise<void> {
+    const message = await this.db.messageTable.getById(messageId);
+    await this.db.deleteSingleMessage(messageId);
+    if (!message) return;
+    await Promise.all([this.threads.removeMessage(message), this.forget(message.conversationRefId, [messageId])]);
+  }
+
+  /** Everything, or up to the bound. The caller marks the conversation read before, and closes its column. */
+  async deleteChatHistory(conversationId: string, upTo?: HistoryBound): Promise<void> {
+    const messageIds = await this.db.deleteChatHistory(conversationId, upTo);
+    const { lastMessageObj: last } = this.conversations.getConversationById(conversationId) ?? {};
+    // The phone's list of conversations brings last messages that were never stored here.
+    const isLastWithin = typeof upTo !== 'object' || (last?.createAt ?? 0) <= upTo.createAt;
+    const isLastGone = last?.messageId && isLastWithin && !(await this.db.messageTable.getById(last.messageId));
+    if (!upTo) await this.messageInfoService.clearUnreadCount(conversationId);
+    await this.forget(conversationId, isLastGone ? [...messageIds, last.messageId!] : messageIds);
+  }
+
+  /** The conversation itself goes too, from the list and from its store. */
+  async deleteConversation(conversationId: string): Promise<void> {
+    this.conversations.deleteConversationFromStateAndDB(conversationId);
+    await this.deleteChatHistory(conversationId);
+  }
+
+  /** For the deletion of a message that is known here only as its conversation's preview. */
+  async dropFromPreview({ messageId, conversationRefId, fromLinkId }: RelayJson): Promise<void> {
+    const last = this.conversations.getConversationById(conversationRefId)?.lastMessageObj;
+    if (last?.messageId === messageId && last.fromLinkId === fromLinkId) await this.forget(conversationRefId, [messageId]);
+  }
+
+  /** The message's content, thumbnail and quote thumbnail. The table logs a failure. */
+  async deleteMedias(messageId: string): Promise<void> {
+    const ids = Object.values(MediaType).map((kind) => AppUtils.appendThumbPrefix(messageId, kind));
+    await Promise.allSettled(ids.map((id) => this.db.mediaTable.deleteAttachment(id)));
+  }
+
+  private async forget(conversationId: string, messageIds: string[]): Promise<void> {
+    this.messageInfoService.forgetMessages(messageIds);
+    this.reactions.forgetMessages(messageIds);
+    const conversation = this.conversations.getConversationById(conversationId);
+    if (conversation) await this.renewPreview(conversation, new Set(messageIds));
+  }
+
+  private async renewPreview(conversation: Conversation, deleted: Set<string | undefined>): Promise<void> {
+    if (shows(conversation.threadLastMessageObj, deleted)) conversation.threadLastMessageObj = undefined;
+    if (shows(conversation.lastMessageObj, deleted)) {
+      const [newest] = await this.db.messageTable.getPaginatedMessages(conversation.id, null, 1);
+      const { lastMsgUpdateTime: createAt } = conversation;
+      const blank = { messageId: '', contentType: MessageContentType.text, msg: '', createAt };
+      if (shows(conversation.lastMessageObj, deleted)) conversation.updateLastMessageObj(newest ?? blank, true);
+    }
+    await this.conversationRows.save(conversation);
+  }
+}
+
+/** A reaction's preview repeats the text of the message that it is about. */
+function shows(preview: ConversationLastMessage | undefined, deleted: Set<string | undefined>): boolean {
+  if (!preview) return false;
+  const isReaction = preview.contentType === MessageContentType.reaction;
+  return deleted.has(preview.messageId) || (isReaction && deleted.has(quoteOf(preview).sourceMessageId));
+}

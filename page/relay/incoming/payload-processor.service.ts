@@ -1,0 +1,123 @@
+import { inject, Injectable } from '@angular/core';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
+import { LoggerService } from '@core/logging/logger.service';
+import {
+  type EncryptedInboxEnvelope,
+  type EventPayload,
+  GroupCategory,
+  isJson,
+  type PresencePayload,
+  type RelayPayload,
+  splitMqttTopic,
+  type TypingPayload,
+} from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { Subject, type Subscription } from 'rxjs';
+import { MqttConnectorService } from '../connection/mqtt-connector.service';
+import { type IncomingPayload, InboxQueue } from '../encryption/inbox-queue';
+import { EventProcessor } from '../events/event-processor';
+import { type HistoryAnswer, PhonePayloads } from '../phone/phone-payloads';
+import { MessageInfoService } from '../receipts/message-info.service';
+import { isAckPayload } from '../receipts/receipt-rules';
+import { Admission } from './admission';
+import { InboxProcessor } from './inbox-processor';
+
+/**
+ * Where every payload of the relay enters the page. Its topic alone decides what it is. What the broker keeps for the
+ * device comes through the inbox queue, one after another; live traffic comes straight from the connector.
+ */
+@Injectable({ providedIn: 'root' })
+export class PayloadProcessorService {
+  private readonly dataShareService = inject(DataShareService);
+  private readonly conversations = inject(ConversationListModel);
+  private readonly mqttConnectorService = inject(MqttConnectorService);
+  private readonly inboxQueue = inject(InboxQueue);
+  private readonly admission = inject(Admission);
+  private readonly inbox = inject(InboxProcessor);
+  private readonly events = inject(EventProcessor);
+  private readonly phone = inject(PhonePayloads);
+  private readonly messageInfoService = inject(MessageInfoService);
+  private readonly loggerService = inject(LoggerService);
+
+  /** Call rooms, unchecked. */
+  readonly callEventsPayload$ = new Subject<unknown>();
+  /** The presence of other devices. */
+  readonly statusPayload$ = new Subject<PresencePayload>();
+  readonly typingPayload$ = new Subject<TypingPayload>();
+  /** Every event that was addressed to this device. */
+  readonly userEvents$ = new Subject<EventPayload>();
+  /** Valid or not. */
+  readonly pongPayload$ = this.phone.pongPayload$;
+  readonly messageResponsePayload$ = this.phone.messageResponsePayload$;
+  /** A column hands the history that it has taken in to the thread views of its conversation. */
+  readonly messageResponsePayloadForThread$ = new Subject<HistoryAnswer>();
+
+  private liveTraffic?: Subscription;
+
+  init(): void {
+    this.destroy();
+    this.inboxQueue.start((incoming) => this.dispatch(incoming));
+    this.liveTraffic = this.mqttConnectorService.mqttPayload$.subscribe((incoming) => {
+      this.dispatch(incoming).catch((error: unknown) =>
+        this.loggerService.error(`PayloadProcessorService: could not process a payload on ${incoming.topic}`, error),
+      );
+    });
+  }
+
+  destroy(): void {
+    this.inboxQueue.stop();
+    this.liveTraffic?.unsubscribe();
+  }
+
+  private async dispatch({ topic, payload, plaintext }: IncomingPayload): Promise<void> {
+    if (!isJson(payload)) return;
+    const { id, suffix } = splitMqttTopic(topic);
+    const ownUserId = this.dataShareService.getCurrentUserId();
+    switch (suffix) {
+      case 'inbox':
+        return id === ownUserId ? this.takeFromInbox(payload, plaintext) : undefined;
+      case 'ginbox':
+        // What this device sent comes back to it, and would undo its "Message was deleted".
+        return payload['from'] === ownUserId ? undefined : this.takeFromGroup(payload, id);
+      case 'read':
+      case 'delivered':
+        // This device applied its own receipts when it made them; a late echo would undo "mark as unread".
+        if (!isAckPayload(payload) || payload.from === ownUserId) return;
+        return this.messageInfoService.storeMessageInfoFromReadDeliveredPayload(payload);
+      case 'events':
+        return isJson(payload['data']) ? this.takeEvent(payload as unknown as EventPayload, id === ownUserId) : undefined;
+      case 'relay/downstream':
+      case 'relay/live_downstream':
+        return id === this.dataShareService.getCurrentUserLinkId()
+          ? this.phone.handle(payload as unknown as RelayPayload)
+          : undefined;
+      case 'call_events':
+        return id === ownUserId ? this.callEventsPayload$.next(payload) : undefined;
+      case 'status':
+        return id !== ownUserId && isJson(payload['status'])
+          ? this.statusPayload$.next(payload as unknown as PresencePayload)
+          : undefined;
+      case 'typing':
+        return this.typingPayload$.next(payload as unknown as TypingPayload);
+    }
+  }
+
+  private async takeFromInbox(payload: object, plaintext: string | undefined): Promise<void> {
+    const envelope = plaintext === undefined ? undefined : (payload as EncryptedInboxEnvelope);
+    const admitted = await this.admission.admit(plaintext ?? payload, { envelope });
+    if (!admitted) return;
+    // A large group's messages are notified when they come on the group's own topic.
+    const isLargeGroup = this.conversations.getConversationById(admitted.record.groupId)?.groupCategory === GroupCategory.large;
+    await this.inbox.processInboxPayload(admitted, !!envelope || !isLargeGroup);
+  }
+
+  private async takeFromGroup(payload: object, topicGroupId: string): Promise<void> {
+    const admitted = await this.admission.admit(payload, { topicGroupId });
+    if (admitted) await this.inbox.processInboxPayload(admitted);
+  }
+
+  private takeEvent(event: EventPayload, isForThisDevice: boolean): Promise<void> {
+    if (isForThisDevice) this.userEvents$.next(event);
+    return this.events.processEventPayload(event);
+  }
+}

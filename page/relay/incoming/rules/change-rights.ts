@@ -1,0 +1,56 @@
+/** Who may change what. */
+import { type ConversationRecord, MessageContentType, MessageLayout, quoteOf, QuoteType, type RelayJson } from '@core/records';
+
+export type ChangeKind = 'message' | 'reaction' | 'deletion' | 'chatDeletion';
+
+/** What the sender is to the conversation that the record names. */
+export interface Standing {
+  /** Of a group; in a one-to-one chat both sides are. */
+  isMember: boolean;
+  /** The group's owner, or one of its admins. */
+  isAdmin: boolean;
+  isOwnAccount: boolean;
+}
+
+export type Target = Pick<RelayJson, 'conversationRefId' | 'fromLinkId' | 'contentType' | 'layout'>;
+
+/** A group's `members` are user ids, its roles link ids. Of a group that is not known, nobody is a member. */
+export function standingIn(
+  { linkId, userIds }: { linkId: string; userIds: string[] },
+  record: Pick<RelayJson, 'groupId' | 'conversationRefId'>,
+  group: ConversationRecord | undefined,
+  ownLinkId: string,
+): Standing {
+  const isOwnAccount = linkId === ownLinkId;
+  if (!record.groupId) return { isMember: isOwnAccount || linkId === record.conversationRefId, isAdmin: false, isOwnAccount };
+  const isMember = [linkId, ...userIds].some((id) => group?.members?.includes(id));
+  const isAdmin = isMember && [group?.groupOwner, group?.groupAdmin, ...(group?.groupAdmins ?? [])].includes(linkId);
+  return { isMember, isAdmin, isOwnAccount };
+}
+
+export function changeKindOf(record: RelayJson): ChangeKind {
+  const quote = quoteOf(record);
+  if (quote.deleteChat) return 'chatDeletion';
+  if (record.contentType === MessageContentType.reaction) return 'reaction';
+  return quote.quoteType === QuoteType.deleted ? 'deletion' : 'message';
+}
+
+/** Whether a record, whose sender and conversation are settled, may be applied over the message stored under its id. */
+export function mayApply(record: RelayJson, stored: Target | null, sender: Standing): boolean {
+  if (stored && stored.conversationRefId !== record.conversationRefId) return false;
+  const kind = changeKindOf(record);
+  if (kind === 'chatDeletion') return sender.isOwnAccount || sender.isAdmin || !record.groupId;
+  if (!stored) return true;
+  if (kind === 'deletion') return mayDelete(record.fromLinkId, stored, sender);
+  return stored.fromLinkId === record.fromLinkId || (kind === 'message' && isSharedNote(stored, sender));
+}
+
+/** Whoever deletes a thread's root may take its attachments along, so those are open to every member. */
+export function mayDelete(linkId: string | undefined, target: Target, sender: Standing): boolean {
+  const isAttachment = target.layout === MessageLayout.note;
+  return target.fromLinkId === linkId || sender.isAdmin || isSharedNote(target, sender) || (isAttachment && sender.isMember);
+}
+
+function isSharedNote(target: Target, sender: Standing): boolean {
+  return target.contentType === MessageContentType.note && sender.isMember;
+}

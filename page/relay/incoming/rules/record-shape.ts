@@ -1,0 +1,80 @@
+import { contentOf, isJson, type MessageQuote, quoteOf, type RelayJson, tryParse, withoutLocalFields } from '@core/records';
+
+/** Characters of JSON text. Files travel beside their message, so no honest record comes near it. */
+export const MAX_RECORD_LENGTH = 1_000_000;
+/** Order ids have room for 16 digits, and a sequence id needs room to go on counting. */
+const MAX_ORDER_NUMBER = 1e15;
+/** "_" parts the keys of the stores; the other signs mean something in a topic. */
+const ID = /^[^_/+#\s]{1,128}$/;
+
+type Check = (value: unknown) => boolean;
+const isText: Check = (value) => typeof value === 'string';
+const isTextList: Check = (value) => Array.isArray(value) && value.every(isText);
+const isOrderNumber: Check = (value) => Number.isInteger(value) && (value as number) >= 0 && (value as number) < MAX_ORDER_NUMBER;
+const isTime: Check = (value) => typeof value === 'number' && Math.abs(value) < MAX_ORDER_NUMBER;
+const isIdOrEmpty: Check = (value) => value === '' || isId(value);
+const isDetails: Check = (value) => value === '' || isJson(tryParse(value).value) || value === 'null';
+const isMentions: Check = (value) =>
+  isJson(value) && Object.values(value).every((user) => isJson(user) && (user['name'] == null || isText(user['name'])));
+
+const each = (check: Check, ...keys: string[]) => keys.map((key) => [key, check] as const);
+
+/** A field may be left out or null; when it is there, it is what those who read it take it for. */
+const RECORD_FIELDS = [
+  ...each(isIdOrEmpty, 'from', 'fromLinkId', 'groupId', 'threadId', 'messageThreadId'),
+  ...each(isText, 'msg', 'senderName', 'senderAvatar', 'threadTitle', 'threadAvatar', 'rootThreadTitle', 'headerText', 'layout'),
+  ...each(isText, 'attachmentKey', 'attachmentIV', 'quoteThumbUrl'),
+  ...each(isTextList, 'receivers', 'target', 'contentUrls', 'thumbUrls', 'contentRemoteFileIds', 'thumbRemoteFileIds'),
+  ...each(isOrderNumber, 'sequenceId'),
+  ...each(isTime, 'modifyAt'),
+  ...each(isDetails, 'contentJson', 'quoteJson'),
+  ...each(isMentions, 'mentionUsers'),
+];
+const CONTENT_FIELDS = [
+  ...each(isText, 'title', 'details', 'name', 'url', 'baseUrl', 'description', 'type', 'assignedTo'),
+  ...each(isTextList, 'labels', 'followers'),
+];
+const QUOTE_FIELDS = [
+  ...each(isIdOrEmpty, 'sourceMessageId'),
+  ...each(isText, 'quoteType', 'sourceMessageText', 'sourceContentName', 'sourceContentType', 'sourceUserName', 'contentText'),
+  ...each(isMentions, 'mentionUsers'),
+];
+
+export function isId(value: unknown): value is string {
+  return typeof value === 'string' && ID.test(value);
+}
+
+/**
+ * A record from outside, as JSON text or parsed, without what only this device may know of it and with its thread in
+ * `threadId`. Nothing when it is not a message. `sequenceId` may still be missing.
+ */
+export function readRecord(input: unknown): RelayJson | undefined {
+  if ((typeof input === 'string' ? input : JSON.stringify(input ?? null)).length > MAX_RECORD_LENGTH) return undefined;
+  const fields = tryParse(input).value;
+  if (!isJson(fields) || !fits(fields, RECORD_FIELDS)) return undefined;
+  if (!isId(fields['messageId']) || !isText(fields['contentType']) || !isOrderNumber(fields['createAt'])) return undefined;
+
+  const record = withoutLocalFields(fields as unknown as RelayJson);
+  const quote: MessageQuote = { ...quoteOf(record) };
+  if (!fits(contentOf(record), CONTENT_FIELDS) || !fits(quote, QUOTE_FIELDS)) return undefined;
+  delete quote.sourceThumbURL;
+  delete record.messageStatus;
+
+  const threadId = record.messageThreadId || record.threadId;
+  return {
+    ...record,
+    ...(threadId && { threadId }),
+    from: record.from ?? '',
+    msg: record.msg ?? '',
+    modifyAt: record.modifyAt ?? record.createAt,
+    contentJson: record.contentJson ? contentOf(record) : '',
+    quoteJson: record.quoteJson ? quote : '',
+  };
+}
+
+function fits(record: object, checks: (readonly [string, Check])[]): boolean {
+  return checks.every(([key, check]) => {
+    const value = (record as Record<string, unknown>)[key];
+    return value == null || check(value);
+  });
+}

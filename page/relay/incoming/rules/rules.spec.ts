@@ -1,0 +1,116 @@
+import { MessageContentType, MessageLayout, type MessageQuote, QuoteType, type RelayJson } from '@core/records';
+import { arrivalOf } from './arrival';
+import { mayApply, type Standing } from './change-rights';
+import { MAX_RECORD_LENGTH, readRecord } from './record-shape';
+
+const text: RelayJson = {
+  messageId: 'm-1',
+  conversationRefId: 'design',
+  groupId: 'design',
+  from: 'ben-desk',
+  fromLinkId: 'ben',
+  sequenceId: 7,
+  createAt: 1000,
+  modifyAt: 1000,
+  contentType: MessageContentType.text,
+  msg: 'Hello',
+};
+
+describe('readRecord', () => {
+  it.each<[string, unknown]>([
+    ['text that is no JSON', '{"messageId":'],
+    ['nothing', undefined],
+    ['a list', [text]],
+    ['no id', { ...text, messageId: '' }],
+    ['an id that would split a key', { ...text, messageId: 'm-1_read' }],
+    ['a thread that would split a key', { ...text, messageThreadId: 'ana_0' }],
+    ['no creation time', { ...text, createAt: undefined }],
+    ['a sequence id beyond the order ids', { ...text, sequenceId: 1e21 }],
+    ['a text that is none', { ...text, msg: { length: 1 } }],
+    ['a quote that does not parse', { ...text, quoteJson: '{"quoteType"' }],
+    ['a title that is no text', { ...text, contentJson: '{"title":7}' }],
+    ['labels that are no list', { ...text, contentJson: { labels: 'a' } }],
+    ['a mention without a record', { ...text, mentionUsers: { ana: null } }],
+    ['a huge record', { ...text, msg: 'x'.repeat(MAX_RECORD_LENGTH) }],
+  ])('refuses %s', (_, input) => expect(readRecord(input)).toBeUndefined());
+
+  it('believes nothing that only this device can know', () => {
+    const forged = {
+      absoluteFilePath: '/etc/passwd',
+      uploadStatus: 'failed',
+      sortingId: 'ana_1',
+      outgoing: true,
+      messageStatus: 3,
+    };
+    const quoteJson = JSON.stringify({ quoteType: 'Replied', sourceThumbURL: 'https://tracker.test' });
+    expect(readRecord(JSON.stringify({ ...text, ...forged, quoteJson }))).toEqual({
+      ...text,
+      contentJson: '',
+      quoteJson: { quoteType: 'Replied' },
+    });
+  });
+
+  it('completes what a sender may leave out, and takes kinds that it does not know', () => {
+    const sparse = {
+      ...text,
+      contentType: 'Poll',
+      msg: null,
+      modifyAt: undefined,
+      sequenceId: undefined,
+      messageThreadId: 'root',
+    };
+    expect(readRecord(sparse)).toMatchObject({ contentType: 'Poll', msg: '', modifyAt: 1000, threadId: 'root' });
+  });
+});
+
+describe('mayApply', () => {
+  const senders: Record<string, Standing & { linkId: string }> = {
+    author: { linkId: 'ben', isMember: true, isAdmin: false, isOwnAccount: false },
+    member: { linkId: 'cleo', isMember: true, isAdmin: false, isOwnAccount: false },
+    admin: { linkId: 'dov', isMember: true, isAdmin: true, isOwnAccount: false },
+    me: { linkId: 'ana', isMember: true, isAdmin: false, isOwnAccount: true },
+    former: { linkId: 'eve', isMember: false, isAdmin: false, isOwnAccount: false },
+  };
+  const quoting = (quoteJson: MessageQuote) => ({ ...text, quoteJson });
+  const edit = quoting({ quoteType: QuoteType.edited });
+  const deletion = quoting({ quoteType: QuoteType.deleted });
+  const wipe = quoting({ quoteType: QuoteType.edited, deleteChat: true });
+  const note = { ...text, contentType: MessageContentType.note };
+  const reaction = { ...text, contentType: MessageContentType.reaction };
+  const attachment = { ...text, layout: MessageLayout.note };
+
+  it.each<[string, RelayJson, RelayJson | null, string]>([
+    ['a new message', text, null, 'author member admin me former'],
+    ['overwriting', text, text, 'author'],
+    ['editing', edit, text, 'author'],
+    ['editing a note', edit, note, 'author member admin me'],
+    ['editing an attachment', edit, attachment, 'author'],
+    ['a reaction under the id of a note', reaction, note, 'author'],
+    ['taking a reaction back', { ...deletion, contentType: MessageContentType.reaction }, reaction, 'author'],
+    ['deleting', deletion, text, 'author admin'],
+    ['deleting a note', deletion, note, 'author member admin me'],
+    ['deleting an attachment', deletion, attachment, 'author member admin me'],
+    ['overwriting a system message', text, { ...text, fromLinkId: undefined }, ''],
+    ['reaching into another conversation', deletion, { ...note, conversationRefId: 'weekend' }, ''],
+    ['wiping a group', wipe, text, 'admin me'],
+    ['wiping a group without a stored marker', wipe, null, 'admin me'],
+    ['wiping a one-to-one chat', { ...wipe, groupId: '' }, text, 'author member admin me former'],
+  ])('%s', (_, record, stored, expected) => {
+    const allowed = Object.entries(senders).filter(([, sender]) =>
+      mayApply({ ...record, fromLinkId: sender.linkId }, stored, sender),
+    );
+    expect(allowed.map(([name]) => name).join(' ')).toBe(expected);
+  });
+});
+
+describe('arrivalOf', () => {
+  it.each([
+    [{ modifyAt: 1001, sequenceId: 7 }, 'change'],
+    [{ modifyAt: 1000, sequenceId: 7 }, 'repeat'],
+    [{ modifyAt: 1000, sequenceId: undefined }, 'repeat'],
+    [{ modifyAt: 1000, sequenceId: 6 }, 'change'],
+    [{ modifyAt: 999, sequenceId: 7 }, 'stale'],
+    [{ modifyAt: 999, sequenceId: 6 }, 'stale'],
+    [{ modifyAt: -1, sequenceId: 7 }, 'change'],
+  ])('%o over the stored message is a %s', (record, expected) => expect(arrivalOf(record, text)).toBe(expected));
+});

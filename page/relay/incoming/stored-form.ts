@@ -1,0 +1,61 @@
+import {
+  generateMessageOrderId,
+  generateMessageSortingId,
+  MessageContentType,
+  parseContentAndQuoteJson,
+  quoteOf,
+  QuoteType,
+  type RelayJson,
+} from '@core/records';
+import { AppUtils, ConversationUtils } from '@core/utils';
+
+/** The row for a received record. It keeps its place, and what this device knows of files that did not change. */
+export function storedFormOf(record: RelayJson, stored: RelayJson | null | undefined): RelayJson {
+  const keepsPlace = !!stored?.orderId && stored.sequenceId <= record.sequenceId;
+  const row: RelayJson = {
+    ...setFileIdAndThumbId(parseContentAndQuoteJson(record)),
+    sequenceId: keepsPlace ? stored.sequenceId : record.sequenceId,
+    orderId: keepsPlace ? stored.orderId : generateMessageOrderId(record.sequenceId, record.createAt),
+    ...(quoteOf(record).quoteType === QuoteType.edited && { isEdited: true }),
+  };
+  delete row.messageStatus;
+  delete row.readUsers;
+  delete row.deliveredUsers;
+  return withFileState(row, stored);
+}
+
+/** The row for a message of the phone's history, complete for a bulk write. A stored copy that is newer stays. */
+export function updateMessageAfterSyncFromMobile(record: RelayJson, stored?: RelayJson | null): RelayJson {
+  if (stored && stored.modifyAt > record.modifyAt && record.modifyAt >= 0) return stored;
+  const row = storedFormOf(record, stored);
+  const orderId = stored ? row.orderId : (record.orderId ?? row.orderId);
+  return { ...row, orderId, sortingId: generateMessageSortingId({ ...row, orderId }), isSynced: true };
+}
+
+function withFileState(row: RelayJson, stored: RelayJson | null | undefined): RelayJson {
+  const { isContentUrlChanged, copyMsgExtraKeys, resetWeblinkExtraKeys } = ConversationUtils;
+  if (stored && !isContentUrlChanged(stored.contentUrls, row.contentUrls)) {
+    const kept = copyMsgExtraKeys(row, stored);
+    const hasNewPicture = row.contentType === MessageContentType.webLink && isContentUrlChanged(stored.thumbUrls, row.thumbUrls);
+    return hasNewPicture ? { ...resetWeblinkExtraKeys(kept), isThumbExists: false } : kept;
+  }
+  return {
+    ...row,
+    ...(AppUtils.shouldSaveContentInMediaDb(row.contentType, row.contentUrls) && { isContentExists: false }),
+    ...(AppUtils.shouldExistThumbInMediaDb(row.contentType) && { isThumbExists: false }),
+  };
+}
+
+/** An expired address is renewed by its file's id; where the sender gave none, the address's path names the file. */
+function setFileIdAndThumbId(record: RelayJson): RelayJson {
+  const fileIds = (given?: string[], urls?: string[]) => (given?.length ? given : (urls ?? []).map(fileIdOf));
+  return {
+    ...record,
+    contentRemoteFileIds: fileIds(record.contentRemoteFileIds, record.contentUrls),
+    thumbRemoteFileIds: fileIds(record.thumbRemoteFileIds, record.thumbUrls),
+  };
+}
+
+function fileIdOf(url: string): string {
+  return URL.canParse(url) ? new URL(url).pathname.slice(1) : '';
+}

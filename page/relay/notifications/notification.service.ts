@@ -1,0 +1,137 @@
+import { inject, Injectable } from '@angular/core';
+import { ChatThreadInfoList } from '@core/columns';
+import type { Conversation } from '@core/conversations/conversation';
+import { LoggerService } from '@core/logging/logger.service';
+import { isThreadReply, MessageContentType, type RelayJson } from '@core/records';
+import { ShellBridge } from '@core/shell/shell-bridge';
+import { DataShareService } from '@core/state/data-share.service';
+import { WindowState } from '@core/state/window-state';
+import { UtilityService } from '@core/utility.service';
+import { AppUtils, NotificationUtils } from '@core/utils';
+import { DbOperationService } from '@db/db-operation.service';
+import { Subject, Subscription } from 'rxjs';
+import { Directory } from '../directory';
+import { MessageInfoService } from '../receipts/message-info.service';
+import { deservesNotification } from './notification-rules';
+import { type EventNotice, NotificationSources } from './notification-sources';
+import { notificationBody, notificationTitle } from './notification-texts';
+import { OpenNotifications } from './open-notifications';
+
+export interface NotificationClickEvent {
+  conversation: Conversation;
+  /** The root of the message's thread; only its id, title and picture while it is not stored here. */
+  thread: (Partial<RelayJson> & { messageId: string }) | null;
+  /** Null for the notice of an event. */
+  targetMessage: RelayJson | null;
+  /** A column shows the conversation already. */
+  isVisibleInUI: boolean;
+}
+
+const NOTIFICATION_DURATION_MS = 5000;
+
+/** Shows the system's notifications for messages and for new groups, and tells where a click on one leads. */
+@Injectable({ providedIn: 'root' })
+export class NotificationService {
+  private readonly db = inject(DbOperationService);
+  private readonly dataShareService = inject(DataShareService);
+  private readonly utilityService = inject(UtilityService);
+  private readonly windowState = inject(WindowState);
+  private readonly columns = inject(ChatThreadInfoList);
+  private readonly shellBridge = inject(ShellBridge);
+  private readonly directory = inject(Directory);
+  private readonly messageInfoService = inject(MessageInfoService);
+  private readonly sources = inject(NotificationSources);
+  private readonly open = inject(OpenNotifications);
+  private readonly loggerService = inject(LoggerService);
+
+  readonly notificationObserver = new Subject<NotificationClickEvent>();
+
+  private subscriptions = new Subscription();
+
+  init(): void {
+    this.subscriptions.unsubscribe();
+    if (typeof Notification === 'undefined') return;
+    this.subscriptions = this.sources.notificationPayload$.subscribe((message) => {
+      this.consider(message).catch((error: unknown) =>
+        this.loggerService.error('NotificationService: could not notify of', message.messageId, error),
+      );
+    });
+    this.subscriptions.add(this.sources.eventNotificationPayload$.subscribe((notice) => this.showEventNotification(notice)));
+  }
+
+  /** Nothing of the account's messages stays on the screen. */
+  destroy(): void {
+    this.subscriptions.unsubscribe();
+    this.open.closeWhere(() => true);
+  }
+
+  async shouldShowNotification(message: RelayJson): Promise<boolean> {
+    const { conversationRefId, messageId } = message;
+    const threadId = isThreadReply(message) ? message.threadId! : undefined;
+    const thread = threadId && this.windowState.isFocused() ? await this.db.threadTable.getThreadByID(threadId) : undefined;
+    const conversation = this.dataShareService.getConvoState(conversationRefId);
+    return deservesNotification({
+      isOwn: this.utilityService.isMe(message),
+      isSystemMessage: message.contentType === MessageContentType.systemMessage,
+      isReadByMe: this.messageInfoService.isReadByMe(conversationRefId, messageId),
+      isSilenced: !!(conversation?.muted || conversation?.archived),
+      isWindowFocused: this.windowState.isFocused(),
+      isThreadMuted: !!thread?.muted,
+      isModalOpen: this.windowState.isAnyModalOpen(),
+      isOnScreen: this.columns.shouldShowNotification(threadId ?? conversationRefId),
+      isColumnDisabled: this.columns.getColumnDisabledStatus(conversationRefId),
+    });
+  }
+
+  private async consider(message: RelayJson): Promise<void> {
+    if (!(await this.shouldShowNotification(message))) return;
+    if (!NotificationUtils.isNotificationPermissionGranted()) {
+      this.loggerService.info('NotificationService: notification-permission', await Notification.requestPermission());
+    }
+    const sender = await this.directory.getUserDetails(message.fromLinkId ?? message.from);
+    const names = {
+      sender: sender?.fullName || message.senderName || 'Unknown Contact',
+      group: this.dataShareService.getConvoState(message.groupId)?.name ?? '',
+    };
+    const body = notificationBody(message, names, (text) => this.utilityService.getFilteredChatMsgForNotification(text, message));
+    this.open.add(message, this.show(notificationTitle(message, names), body, message.conversationRefId, message));
+  }
+
+  private showEventNotification({ title, notificationMessage, conversationRefId }: EventNotice): void {
+    this.show(title, notificationMessage, conversationRefId, null);
+  }
+
+  /** macOS draws the program's icon itself, and keeps notifications in a list of its own. */
+  private show(title: string, body: string, conversationId: string, message: RelayJson | null): Notification {
+    const isMac = AppUtils.isMacPlatform();
+    const logo = AppUtils.getAppName() === 'velmora-agent' ? 'assets/appIcon_agent.png' : 'assets/appIcon.png';
+    const notification = new Notification(title, isMac ? { body } : { body, icon: logo });
+    notification.onclick = () => {
+      notification.close();
+      void this.follow(conversationId, message);
+    };
+    if (!isMac) setTimeout(() => notification.close(), NOTIFICATION_DURATION_MS);
+    return notification;
+  }
+
+  private async follow(conversationId: string, targetMessage: RelayJson | null): Promise<void> {
+    this.shellBridge.bridge.send('notification-click', { clicked: true });
+    const conversation = this.dataShareService.getConvoState(conversationId);
+    if (conversation) {
+      const isVisibleInUI = this.columns.shouldShowNotification(conversationId);
+      const thread = targetMessage && isThreadReply(targetMessage) ? await this.rootOf(targetMessage) : null;
+      this.notificationObserver.next({ conversation, thread, targetMessage, isVisibleInUI });
+    }
+    this.dataShareService.forceScrollToBottom.next(true);
+  }
+
+  private async rootOf({
+    threadId,
+    threadTitle,
+    threadAvatar,
+    conversationRefId,
+  }: RelayJson): Promise<NotificationClickEvent['thread']> {
+    const thread = await this.db.threadTable.getThreadByID(threadId!);
+    return thread?.threadInfo ?? { messageId: threadId!, threadTitle, threadAvatar, conversationRefId };
+  }
+}

@@ -1,0 +1,104 @@
+import { inject, Injectable } from '@angular/core';
+import { LoggerService } from '@core/logging/logger.service';
+import { convertHtmlEntitiesToChars } from '@core/messages/plain-text';
+import {
+  MessageStatus,
+  parseContentAndQuoteJson,
+  parseMqttTopic,
+  type PendingPublication,
+  quoteOf,
+  type RelayJson,
+  updatepayloadBeforePublishing,
+} from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { MqttConnectorService } from '../connection/mqtt-connector.service';
+import { type CopyOutcome, SequentialTaskService } from '../encryption/sequential-task.service';
+import { ConversationService } from '../phone/conversation.service';
+import { MessageInfoService } from '../receipts/message-info.service';
+import { PendingTasks } from './pending-tasks';
+import { type Addressee, getPendingTaskTableEntry, showsTick, targetsOf } from './publication-rules';
+
+/** A message whose copies are written down as pending tasks. Exactly one of the two members is to be called. */
+export interface PreparedPublication {
+  publish(): void;
+  cancel(): Promise<void>;
+}
+
+/** The one path by which a message leaves: in the clear to a large group's topic, else as an encrypted copy for each device. */
+@Injectable({ providedIn: 'root' })
+export class MessageService {
+  private readonly connector = inject(MqttConnectorService);
+  private readonly sequentialTaskService = inject(SequentialTaskService);
+  private readonly pendingTasks = inject(PendingTasks);
+  private readonly conversationService = inject(ConversationService);
+  private readonly messageInfoService = inject(MessageInfoService);
+  private readonly dataShareService = inject(DataShareService);
+  private readonly logger = inject(LoggerService);
+
+  /** Resolves once the pending tasks are stored: from then on the message will go out. Rejects when they cannot be. */
+  async publishNewMessageToMqtt(record: RelayJson, conversation: Addressee): Promise<void> {
+    (await this.prepare(record, conversation)).publish();
+  }
+
+  /** Stores the pending tasks and sends nothing yet. */
+  async prepare(record: RelayJson, conversation: Addressee): Promise<PreparedPublication> {
+    const tasks = targetsOf(record, conversation, this.dataShareService).map((target) =>
+      getPendingTaskTableEntry(record, target),
+    );
+    await this.pendingTasks.save(tasks);
+    return {
+      cancel: () => this.pendingTasks.finish(tasks),
+      publish: () => {
+        this.logger.info(`MessageSending:- ${record.messageId} goes out in ${tasks.length} copies`);
+        void this.publishCopies(record, tasks);
+        if (quoteOf(record).deleteChat) return;
+        void this.conversationService.constructLastMessageForConversation(parseContentAndQuoteJson(record), conversation.id);
+      },
+    };
+  }
+
+  /** Publishes the record for stored tasks in the caller's hand, and settles each. A message with nobody to go to is sent. */
+  async publishCopies(record: RelayJson, tasks: readonly PendingPublication[]): Promise<void> {
+    const outcomes = await Promise.all(tasks.map((task) => this.publishCopy(record, task)));
+    if (outcomes.every((outcome) => outcome === 'noRecipient')) await this.markAsSent(record);
+  }
+
+  private async publishCopy(record: RelayJson, task: PendingPublication): Promise<CopyOutcome> {
+    const outcome = await this.send(record, task);
+    // The tick comes first: once the last task is gone, nothing would set it any more.
+    if (outcome === 'confirmed') await this.markAsSent(record);
+    if (outcome === 'failed') this.pendingTasks.leave([task]);
+    else await this.pendingTasks.finish([task]);
+    return outcome;
+  }
+
+  private async send(record: RelayJson, { encrypted, threadInfo }: PendingPublication): Promise<CopyOutcome> {
+    const { id, groupId = '', threadId } = threadInfo;
+    const relayJson = this.toWireForm(record, groupId || threadId || id);
+    if (encrypted) return this.sequentialTaskService.addSignalEncryptionJobToTaskQueue({ userId: id, relayJson, groupId });
+    return (await this.connector.publishToPersistentClient(parseMqttTopic('ginbox', id), relayJson)) ? 'confirmed' : 'failed';
+  }
+
+  private toWireForm(record: RelayJson, conversationId: string): RelayJson {
+    const { threadId, threadTitle } = record;
+    return {
+      ...updatepayloadBeforePublishing(record),
+      fromLinkId: this.dataShareService.getCurrentUserLinkId(),
+      receivers: [conversationId],
+      ...(threadId && { messageThreadId: threadId }),
+      ...(threadTitle && { threadTitle: convertHtmlEntitiesToChars(threadTitle) }),
+    };
+  }
+
+  private async markAsSent(record: RelayJson): Promise<void> {
+    const { messageStatusAlreadyUpdated } = this.connector;
+    if (!showsTick(record) || messageStatusAlreadyUpdated.has(record.messageId)) return;
+    messageStatusAlreadyUpdated.add(record.messageId);
+    try {
+      await this.messageInfoService.saveOwnMessageStatus(record, MessageStatus.sent);
+    } catch (error) {
+      messageStatusAlreadyUpdated.delete(record.messageId);
+      this.logger.error(`MessageSending:- ${record.messageId} could not be marked as sent`, error);
+    }
+  }
+}

@@ -1,0 +1,190 @@
+import { inject, Injectable } from '@angular/core';
+import { LoggerService } from '@core/logging/logger.service';
+import {
+  DELETION_HEADER,
+  MediaType,
+  MessageContentType,
+  type MessageLayout,
+  MessageStatus,
+  parseContentAndQuoteJson,
+  quoteOf,
+  QuoteType,
+  type RelayJson,
+} from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { UtilityService } from '@core/utility.service';
+import { AppUtils } from '@core/utils';
+import { DbOperationService } from '@db/db-operation.service';
+import { MessageOrderingControlService } from '../connection/message-ordering-control.service';
+import { MqttConnectorService } from '../connection/mqtt-connector.service';
+import { KeyedQueue } from '../keyed-queue';
+import { MessageInfoService } from '../receipts/message-info.service';
+import { MessageReactionService } from '../threads/message-reaction.service';
+import { MessageThreadService } from '../threads/message-thread.service';
+import { MessageService } from './message.service';
+import { editRecord, newTextRecord, type Origin, originOf, quoteFor, tombstoneRecord } from './outgoing-records';
+import { type Addressee, showsTick } from './publication-rules';
+
+export interface TextOptions {
+  /** The root of the thread in which the message is written. */
+  readonly threadRoot?: RelayJson | null;
+  /** The message that it replies to with a quote. */
+  readonly quoted?: RelayJson | null;
+  readonly layout?: MessageLayout;
+}
+
+/**
+ * The one road of every send, edit, deletion and reaction. Those of one conversation take it in the order of the calls.
+ *
+ * A member resolves once its message is stored and sure to go out, whatever becomes of the connection or the program. It
+ * rejects when nothing was stored and nothing will be sent, so that the caller can give the text back.
+ */
+@Injectable({ providedIn: 'root' })
+export class OutgoingMessages {
+  private readonly messageService = inject(MessageService);
+  private readonly messageInfoService = inject(MessageInfoService);
+  private readonly threadService = inject(MessageThreadService);
+  private readonly reactionService = inject(MessageReactionService);
+  private readonly ordering = inject(MessageOrderingControlService);
+  private readonly connector = inject(MqttConnectorService);
+  private readonly utilityService = inject(UtilityService);
+  private readonly dataShareService = inject(DataShareService);
+  private readonly db = inject(DbOperationService);
+  private readonly logger = inject(LoggerService);
+
+  private readonly queues = new KeyedQueue();
+
+  /** Gives the stored row. */
+  sendText(conversation: Addressee, text: string, { threadRoot, quoted, layout }: TextOptions = {}): Promise<RelayJson> {
+    const now = Date.now();
+    return this.queues.run(conversation.id, async () => {
+      const record = newTextRecord(this.origin(conversation), text, await this.ordering.getMaxSequenceId(), now);
+      const reply = quoted && {
+        quoteJson: { ...quoteFor(quoted, this.authorOf(quoted)), threadId: threadRoot?.messageId },
+        quoteThumbUrl: '',
+        ...(await this.copyQuoteThumbnail(quoted, record.messageId)),
+      };
+      const whole = { ...record, ...reply, ...this.threadFields(threadRoot), ...(layout && { layout }) };
+      return this.storeAndPublish(this.utilityService.setMentionUsersTargetAndSenderInfo(whole), conversation);
+    });
+  }
+
+  /** `target` is the message as it is stored. With `dropsAttachment` a media message becomes a text. */
+  editText(conversation: Addressee, target: RelayJson, text: string, { dropsAttachment = false } = {}): Promise<RelayJson> {
+    return this.queues.run(conversation.id, async () => {
+      const record = editRecord(this.origin(conversation), await this.latest(target), text, Date.now(), dropsAttachment);
+      const row = await this.storeAndPublish(this.utilityService.setMentionUsersTargetAndSenderInfo(record), conversation);
+      if (dropsAttachment) await this.deleteMedia(target.messageId, [MediaType.content, MediaType.thumb]);
+      return row;
+    });
+  }
+
+  /** Deletes the message for everyone. On this device a row that says so takes its place. */
+  deleteMessage(conversation: Addressee, target: RelayJson): Promise<RelayJson> {
+    return this.queues.run(conversation.id, async () => {
+      const record = tombstoneRecord(this.origin(conversation), await this.latest(target), Date.now());
+      const row = await this.storeAndPublish(record, conversation, { ...record, msg: DELETION_HEADER.headerText });
+      await this.deleteMedia(target.messageId, Object.values(MediaType));
+      return row;
+    });
+  }
+
+  /** Puts the own reaction with that emoji on the message, or takes it back when it is there. */
+  toggleReaction(conversation: Addressee, message: RelayJson, emoji: string, threadRoot?: RelayJson | null): Promise<void> {
+    const now = Date.now();
+    return this.queues.run(conversation.id, async () => {
+      const reaction: RelayJson = {
+        ...newTextRecord(this.origin(conversation), emoji, await this.ordering.getMaxSequenceId(), now),
+        ...(threadRoot?.messageId !== message.messageId && this.threadFields(threadRoot)),
+        contentType: MessageContentType.reaction,
+        quoteJson: { ...quoteFor(message, message.senderName ?? ''), contentText: emoji },
+        quoteThumbUrl: '',
+        senderName: this.dataShareService.getCurrentUserInfo()?.fullName ?? '',
+        mentionUsers: {},
+        target: [],
+      };
+      await this.reactionService.storeReactionToDBAsync(reaction, conversation);
+    });
+  }
+
+  /** For a record that the caller has built whole, such as a note, a link or a chat deletion. Gives the stored row. */
+  send(record: RelayJson, conversation: Addressee): Promise<RelayJson> {
+    return this.queues.run(conversation.id, () => this.storeAndPublish(record, conversation));
+  }
+
+  /**
+   * The copies are written down before the message is: should the program end in between, they find no message and are
+   * dropped. The other way round, a message would stand there as pending and never leave.
+   */
+  private async storeAndPublish(record: RelayJson, conversation: Addressee, toStore = record): Promise<RelayJson> {
+    const publication = await this.messageService.prepare(record, conversation);
+    let row: RelayJson;
+    try {
+      row = await this.db.messageTable.save(parseContentAndQuoteJson(toStore));
+    } catch (error) {
+      await publication.cancel();
+      throw error;
+    }
+    await this.startReceipts(row).catch((error: unknown) => {
+      this.logger.error(`OutgoingMessages: the receipts of ${row.messageId} could not be stored`, error);
+    });
+    this.connector.messageStatusAlreadyUpdated.delete(row.messageId);
+    publication.publish();
+    return row;
+  }
+
+  private async startReceipts(row: RelayJson): Promise<void> {
+    await this.messageInfoService.resetMsgStatusForEditedAndDeletedMsg(row);
+    if (!showsTick(row) || quoteOf(row).quoteType === QuoteType.deleted) return;
+    await this.messageInfoService.saveOwnMessageStatus(row, MessageStatus.pending);
+  }
+
+  /** The caller's copy may be older than a change that was still on the road. */
+  private async latest(message: RelayJson): Promise<RelayJson> {
+    return (await this.db.messageTable.getById(message.messageId)) ?? message;
+  }
+
+  private origin(conversation: Addressee): Origin {
+    return originOf(conversation, this.dataShareService.getCurrentUserId(), this.dataShareService.getCurrentUserLinkId());
+  }
+
+  private authorOf(message: RelayJson): string {
+    const user = this.utilityService.isMe(message)
+      ? this.dataShareService.getCurrentUserInfo()
+      : this.dataShareService.getUserFromState(message.fromLinkId || message.from);
+    return user?.fullName ?? message.senderName ?? '';
+  }
+
+  private threadFields(root: RelayJson | null | undefined): Partial<RelayJson> {
+    if (!root) return {};
+    return {
+      threadId: root.messageId,
+      threadTitle: this.threadService.getThreadTitle(root),
+      threadAvatar: this.threadService.getThreadAvatar(root),
+    };
+  }
+
+  /** Gives the reply its own copy of the quoted thumbnail, and the fields by which others fetch it. Goes without on failure. */
+  private async copyQuoteThumbnail(quoted: RelayJson, replyId: string): Promise<Partial<RelayJson>> {
+    if (!AppUtils.shouldExistThumbInMediaDb(quoted.contentType)) return {};
+    try {
+      const thumbnail = await this.db.mediaTable.getAttachmentAsBlob(
+        AppUtils.appendThumbPrefix(quoted.messageId, MediaType.thumb),
+      );
+      if (!thumbnail) return {};
+      await this.db.mediaTable.save({ messageId: replyId }, thumbnail, MediaType.quoteThumb);
+      const { attachmentAlgorithm, attachmentKey, attachmentIV, thumbUrls } = quoted;
+      return { attachmentAlgorithm, attachmentKey, attachmentIV, quoteThumbUrl: thumbUrls?.[0] ?? '' };
+    } catch (error) {
+      this.logger.warn(`OutgoingMessages: ${replyId} goes without its quote's thumbnail`, error);
+      return {};
+    }
+  }
+
+  /** The table logs what it cannot delete, and the message is gone all the same. */
+  private async deleteMedia(messageId: string, kinds: MediaType[]): Promise<void> {
+    await Promise.allSettled(
+      kinds.map((kind) => this.db.mediaTable.deleteAttachment(AppUtils.appendThumbPrefix(messageId, kind))),
+    );
+  }
+}

@@ -1,0 +1,131 @@
+import { DestroyRef, inject, Injectable } from '@angular/core';
+import { LoggerService } from '@core/logging/logger.service';
+import { type PendingPublication, type PendingReceipt, type PendingTask, PendingTaskQuery, type RelayJson } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { ConversationUtils } from '@core/utils';
+import { DbOperationService } from '@db/db-operation.service';
+import { filter, merge, type Subscription } from 'rxjs';
+import { MessageInfoService } from '../receipts/message-info.service';
+import { MessageService } from './message.service';
+import { PendingTasks } from './pending-tasks';
+import { messageIdOf, recordToRepeat } from './publication-rules';
+
+const FIRST_PAUSE_MS = 2000;
+const LONGEST_PAUSE_MS = 600_000;
+
+interface Repetition {
+  readonly record: RelayJson;
+  readonly task: PendingPublication;
+}
+
+/** Finishes what was begun: repeats the stored tasks that an earlier run, or a failed attempt, has left. */
+@Injectable({ providedIn: 'root' })
+export class PendingTaskReplay {
+  private readonly pendingTasks = inject(PendingTasks);
+  private readonly messageService = inject(MessageService);
+  private readonly messageInfoService = inject(MessageInfoService);
+  private readonly dataShareService = inject(DataShareService);
+  private readonly messageTable = inject(DbOperationService).messageTable;
+  private readonly logger = inject(LoggerService);
+
+  private triggers?: Subscription;
+  private lastReplay = Promise.resolve();
+  private pauseMs = FIRST_PAUSE_MS;
+  private pauseTimer?: ReturnType<typeof setTimeout>;
+
+  constructor() {
+    this.dataShareService.signedOut$.subscribe(() => this.destroy());
+    inject(DestroyRef).onDestroy(() => this.destroy());
+  }
+
+  /** From now on replays at every connection, when groups or teams have been loaded, and a while after a failed attempt. */
+  init(): void {
+    this.destroy();
+    const { pendingTaskExecutionObserver, mqttConnectionStatus$ } = this.dataShareService;
+    this.triggers = merge(pendingTaskExecutionObserver, mqttConnectionStatus$.pipe(filter(Boolean))).subscribe(() => {
+      this.pauseMs = FIRST_PAUSE_MS;
+      void this.executePendingTask();
+    });
+    this.triggers.add(this.pendingTasks.leftOver$.subscribe(() => this.replayAfterPause()));
+  }
+
+  destroy(): void {
+    this.triggers?.unsubscribe();
+    clearTimeout(this.pauseTimer);
+    this.pauseTimer = undefined;
+  }
+
+  /** Resolves when all is under way, without waiting for the relay. Never rejects. */
+  executePendingTask(): Promise<void> {
+    return (this.lastReplay = this.lastReplay
+      .then(() => this.replay())
+      .catch((error: unknown) => this.logger.error('PendingTask replay failed', error)));
+  }
+
+  private replayAfterPause(): void {
+    if (this.pauseTimer) return;
+    this.pauseTimer = setTimeout(() => {
+      this.pauseTimer = undefined;
+      void this.executePendingTask();
+    }, this.pauseMs);
+    this.pauseMs = Math.min(2 * this.pauseMs, LONGEST_PAUSE_MS);
+  }
+
+  private async replay(): Promise<void> {
+    const tasks = await this.pendingTasks.takeLeftOvers();
+    if (tasks.length === 0) return;
+    this.logger.info(`PendingTask executePendingTask(): ${tasks.length} tasks`);
+    try {
+      // Resets come first, or they would take away the ticks that the copies bring.
+      await this.repeatResets(tasks);
+      await this.repeatCopies(tasks.filter((task) => task.query === PendingTaskQuery.pendingMsgPublish));
+      this.repeatReceipts(tasks.filter((task) => task.query === PendingTaskQuery.ackPublish));
+    } catch (error) {
+      this.pendingTasks.leave(tasks);
+      throw error;
+    }
+  }
+
+  private async repeatResets(tasks: PendingTask[]): Promise<void> {
+    const resets = tasks.filter((task) => task.query === PendingTaskQuery.msgStatusReset);
+    for (const { payload } of resets) await this.messageInfoService.resetMsgStatusForEditedAndDeletedMsg(payload);
+    await this.pendingTasks.finish(resets);
+  }
+
+  /** Messages leave in the order in which they were written, which is not that of their rows. */
+  private async repeatCopies(tasks: PendingPublication[]): Promise<void> {
+    const messageIds = [...new Set(tasks.map(messageIdOf))];
+    const stored = new Map(
+      await Promise.all(messageIds.map(async (id) => [id, await this.messageTable.getStoredById(id)] as const)),
+    );
+    const repetitions: Repetition[] = [];
+    for (const task of tasks) {
+      const record = recordToRepeat(task, stored.get(messageIdOf(task)) ?? null);
+      const verdict = record ? this.judge(record, task) : 'drop';
+      if (record && verdict === 'send') repetitions.push({ record, task });
+      else if (verdict === 'wait') this.pendingTasks.release([task]);
+      else await this.pendingTasks.finish([task]);
+    }
+    repetitions.sort((a, b) => a.record.sequenceId - b.record.sequenceId || a.record.modifyAt - b.record.modifyAt);
+    for (const { record, task } of repetitions) void this.messageService.publishCopies(record, [task]);
+  }
+
+  /** Nothing goes into a group that the account is no longer in. One that is not listed may just not be loaded yet. */
+  private judge({ groupId }: RelayJson, { deleteChat, threadInfo }: PendingPublication): 'send' | 'wait' | 'drop' {
+    const ownLinkId = this.dataShareService.getCurrentUserLinkId();
+    const isOwnBusiness = deleteChat && this.dataShareService.getLinkedUserIds(ownLinkId).includes(threadInfo.id);
+    if (!groupId || isOwnBusiness) return 'send';
+    const group = this.dataShareService.getConvoState(groupId);
+    if (ConversationUtils.isGroupMember(group, ownLinkId)) return 'send';
+    return group?.members.length || this.dataShareService.isGroupFetchingCompleted() ? 'drop' : 'wait';
+  }
+
+  private repeatReceipts(tasks: PendingReceipt[]): void {
+    const isAllowed = ({ payload: { groupId, from, msgOriginator } }: PendingReceipt) =>
+      groupId
+        ? ConversationUtils.isGroupMember(this.dataShareService.getConvoState(groupId), from)
+        : !this.dataShareService.getUserFromState(msgOriginator)?.blocked;
+    this.pendingTasks.release(tasks.filter((task) => !isAllowed(task)));
+    void this.pendingTasks.sendReceipts(tasks.filter(isAllowed));
+  }
+}

@@ -1,0 +1,126 @@
+import { inject, Injectable } from '@angular/core';
+import type { Conversation } from '@core/conversations/conversation';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
+import { LoggerService } from '@core/logging/logger.service';
+import {
+  type ConversationRecord,
+  type PhoneConversation,
+  QueryType,
+  type RelayJson,
+  RelayMessageType,
+  type RelayPayload,
+} from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { AppUtils, ConversationUtils } from '@core/utils';
+import { MqttConnectorService } from '../connection/mqtt-connector.service';
+import { PingPongService } from '../connection/ping-pong.service';
+import { Directory, GroupDirectory, PreferenceDirectory } from '../directory';
+import { isId, readRecord } from '../incoming/rules/record-shape';
+import { ConversationRows } from './conversation-rows';
+
+/** Asks the phone for its conversations, lists those that turn up later, and keeps each one's last message current. */
+@Injectable({ providedIn: 'root' })
+export class ConversationService {
+  private readonly conversations = inject(ConversationListModel);
+  private readonly rows = inject(ConversationRows);
+  private readonly dataShareService = inject(DataShareService);
+  private readonly mqttConnectorService = inject(MqttConnectorService);
+  private readonly pingPongService = inject(PingPongService);
+  private readonly directory = inject(Directory);
+  private readonly groups = inject(GroupDirectory);
+  private readonly preferences = inject(PreferenceDirectory);
+  private readonly loggerService = inject(LoggerService);
+
+  private conversationQueryMessageId: string | null = null;
+  private conversationResponseReceived = false;
+
+  /** Asks unless the list is known or was asked for. With `again`, a query that got no usable answer is repeated. */
+  publishConversationQueryToRelay(again = false): void {
+    if (AppUtils.getConversationStoreCompleted() || this.conversationResponseReceived) return;
+    if (this.conversationQueryMessageId && !again) return;
+    const id = (this.conversationQueryMessageId ??= crypto.randomUUID());
+    this.mqttConnectorService.publishToRelayUpstream(RelayMessageType.query, QueryType.conversation, id, true);
+    this.pingPongService.sendPing('query-for-conversation');
+    this.loggerService.info('ConversationService: Last Conversation Query id', id);
+  }
+
+  /** Takes the answer to the outstanding query, once. The phone's version has been checked before. */
+  async processConversationsQueryResponse(answer: RelayPayload): Promise<void> {
+    if (!answer.messageId || answer.messageId !== this.conversationQueryMessageId || this.conversationResponseReceived) return;
+    this.mqttConnectorService.publishToNonPersistentClient(this.mqttConnectorService.liveUpstreamTopic(), {});
+    this.pingPongService.isPongActive.next(true);
+    if (answer.senderId !== this.dataShareService.getCurrentUserId()) return;
+
+    this.conversationResponseReceived = true;
+    const entries = Array.isArray(answer.payloads)
+      ? (answer.payloads as PhoneConversation[]).filter((entry) => isId(entry?.id))
+      : [];
+    this.loggerService.info('ConversationService: payload-has-arrived-for-conversations', entries.length);
+    for (const chunk of AppUtils.getParticipantsChunksList(entries)) await Promise.all(chunk.map((entry) => this.merge(entry)));
+    AppUtils.setConversationStoreCompleted(true);
+    this.conversationQueryMessageId = null;
+  }
+
+  /**
+   * Offers the message as the conversation's last one: at once for a listed conversation, else after it was fetched and
+   * listed. Resolves once the row is stored, and never rejects.
+   */
+  async constructLastMessageForConversation(message: RelayJson | undefined, conversationId: string): Promise<void> {
+    const conversation =
+      this.conversations.getConversationById(conversationId) ?? (await this.getConversation(conversationId, !!message?.groupId));
+    if (!conversation) return;
+    conversation.updateLastMessageObj(message);
+    await this.rows.save(conversation);
+  }
+
+  /** The listed conversation, else one made from the back end's group or user and listed; nothing when that fails. */
+  async getConversation(id: string, isGroup: boolean): Promise<Conversation | undefined> {
+    const listed = this.conversations.getConversationById(id);
+    if (listed) return listed;
+    try {
+      if (isGroup) return this.listGroup(await this.fetchGroup(id));
+      const user = await this.directory.getUserDetails(id);
+      return user ? this.conversations.addOrUpdate(ConversationUtils.constructConversationFromUser(user)) : undefined;
+    } catch (error) {
+      this.loggerService.error('ConversationService: could not fetch conversation', id, error);
+      return undefined;
+    }
+  }
+
+  /** The group with its members, as the back end has it now. Rejects when the group can't be fetched. */
+  async fetchGroup(id: string): Promise<ConversationRecord> {
+    const [group, members] = await Promise.all([this.groups.getConversationById(id), this.groups.getGroupMembersByGroupId(id)]);
+    return { ...group, ...members };
+  }
+
+  /** Adds the fetched group to the list, or updates the listed one. */
+  listGroup(group: ConversationRecord): Conversation {
+    const isListed = this.conversations.isExistById(group.id);
+    return this.conversations.addOrUpdate(isListed ? group : ConversationUtils.constructConvoJsonFromGroupDetail(group));
+  }
+
+  destroy(): void {
+    this.conversationResponseReceived = false;
+    this.conversationQueryMessageId = null;
+  }
+
+  private async merge(entry: PhoneConversation): Promise<void> {
+    const lastMessage = readRecord(entry.lastMessageObj);
+    const conversation = await this.getConversation(entry.id, entry.type === 'group' || !!lastMessage?.groupId);
+    if (!conversation) return;
+    conversation.updateLastMessageObj(lastMessage && { ...lastMessage, conversationRefId: entry.id });
+    const activeAt = Number(entry.lastMsgUpdateTime) || Number(entry.modifyAt) || 0;
+    conversation.lastMsgUpdateTime = Math.max(conversation.lastMsgUpdateTime, activeAt);
+    void this.applyPreferences(conversation);
+    await this.rows.save(conversation);
+  }
+
+  private async applyPreferences(conversation: Conversation): Promise<void> {
+    try {
+      const { success } = await this.preferences.getUserPreferencesV2(conversation.id, conversation.type ?? 'user');
+      await this.rows.save(conversation.updateUserPreference(success));
+    } catch (error) {
+      this.loggerService.warn('ConversationService: no preferences for', conversation.id, error);
+    }
+  }
+}

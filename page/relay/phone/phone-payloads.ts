@@ -1,0 +1,159 @@
+import { inject, Injectable } from '@angular/core';
+import { LoggerService } from '@core/logging/logger.service';
+import {
+  type EncryptedInboxEnvelope,
+  isJson,
+  type MarkAsUnreadPayload,
+  MessageContentType,
+  type PhoneContact,
+  QueryType,
+  type RelayJson,
+  RelayMessageType,
+  type RelayPayload,
+} from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { UtilityService } from '@core/utility.service';
+import { Subject } from 'rxjs';
+import { PingPongService } from '../connection/ping-pong.service';
+import { ContactDirectory, Directory } from '../directory';
+import { SequentialTaskService } from '../encryption/sequential-task.service';
+import { UserEventHandler } from '../events/user-event-handler';
+import { InboxProcessor } from '../incoming/inbox-processor';
+import { MessageDeletionService } from '../incoming/message-deletion.service';
+import { isId, readRecord } from '../incoming/rules/record-shape';
+import { MessageInfoService } from '../receipts/message-info.service';
+import { ConversationService } from './conversation.service';
+
+/** A page of the phone's history, decrypted; each record has its conversation and its sender's link id. */
+export interface HistoryAnswer extends RelayPayload<RelayJson[]> {
+  payloads: RelayJson[];
+  /** How many the phone sent, those that could not be read included: only this tells a last page from a full one. */
+  itemCount: number;
+}
+
+/** What the phone, or another device of the account, sends down the relay. */
+@Injectable({ providedIn: 'root' })
+export class PhonePayloads {
+  private readonly dataShareService = inject(DataShareService);
+  private readonly utilityService = inject(UtilityService);
+  private readonly pingPongService = inject(PingPongService);
+  private readonly sequentialTaskService = inject(SequentialTaskService);
+  private readonly conversationService = inject(ConversationService);
+  private readonly messageInfoService = inject(MessageInfoService);
+  private readonly inbox = inject(InboxProcessor);
+  private readonly deletion = inject(MessageDeletionService);
+  private readonly users = inject(UserEventHandler);
+  private readonly directory = inject(Directory);
+  private readonly contacts = inject(ContactDirectory);
+  private readonly loggerService = inject(LoggerService);
+
+  readonly pongPayload$ = new Subject<RelayPayload>();
+  readonly messageResponsePayload$ = new Subject<HistoryAnswer>();
+
+  async handle(payload: RelayPayload): Promise<void> {
+    const { messageType, queryType, messageId } = payload;
+    this.loggerService.info('PayloadProcessorService: MQTT', messageType, queryType, messageId);
+    if (messageType === RelayMessageType.markAsUnread) {
+      await this.markAsUnread(payload);
+      // Another desktop repeats the phone's version as it stored it, which says nothing about the phone now.
+      if (payload.senderId !== this.dataShareService.getCurrentUserLinkId()) return;
+    }
+    if (!this.utilityService.callVersionCompatibilityCheck(payload)) {
+      this.loggerService.warn('PayloadProcessorService: incompatible MQTT', messageType, messageId);
+      return this.dataShareService.versionIncompatible$.next({ isCompatible: false, queryType });
+    }
+
+    const [first] = itemsOf(payload);
+    switch (messageType) {
+      case RelayMessageType.inbox:
+      case RelayMessageType.outbox:
+        return this.processRelayInboxPayloadForCall(payload, first);
+      case RelayMessageType.response:
+        return this.processResponsePayload(payload);
+      case RelayMessageType.conversation:
+        return this.processConversationPayloadOnConvoChange(payload);
+      case RelayMessageType.users:
+        return isPhoneContact(first) ? this.users.processUsersPayloadOnUserChange(first) : undefined;
+      case RelayMessageType.pong:
+        return this.takePong(payload);
+    }
+  }
+
+  /** This device's own comes back to it; by then the message may have been read again. */
+  private async markAsUnread({ senderId, linkId, payloads }: RelayPayload): Promise<void> {
+    if (senderId === this.dataShareService.getCurrentUserId()) return;
+    if (linkId !== this.dataShareService.getCurrentUserLinkId() || !isJson(payloads)) return;
+    const { messageId, conversationId, threadId } = payloads as Partial<MarkAsUnreadPayload>;
+    if (!isId(messageId)) return;
+    await this.messageInfoService.markAsUnreadMessage(messageId, null, { conversationRefId: conversationId, threadId });
+  }
+
+  private takePong(pong: RelayPayload): void {
+    if (this.pingPongService.isPayloadValid(pong)) {
+      this.pingPongService.isPongActive.next(true);
+      this.pingPongService.clearPingerAndVariables();
+    }
+    this.pongPayload$.next(pong);
+  }
+
+  private async processResponsePayload(answer: RelayPayload): Promise<void> {
+    switch (answer.queryType) {
+      case QueryType.contact:
+        return this.contacts.processContactsQueryResponse(answer);
+      case QueryType.conversation:
+        return this.conversationService.processConversationsQueryResponse(answer);
+      case QueryType.message:
+        // Every desktop of the account gets the answer, but only the one that asked can read it.
+        if (answer.senderId && answer.senderId !== this.dataShareService.getCurrentUserId()) return;
+        return this.messageResponsePayload$.next(await this.preProcessMessageResponsePayload(answer));
+    }
+  }
+
+  /** The own phone passes on other people's messages, so they need no admission. An item that can't be read is left out. */
+  private async preProcessMessageResponsePayload(answer: RelayPayload): Promise<HistoryAnswer> {
+    const items = itemsOf(answer);
+    const conversationRefId = answer.conversationRefId || answer.groupRefId || '';
+    const payloads: RelayJson[] = [];
+    for (const item of items) {
+      const isEnciphered = isJson(item) && item['cipherType'] != null;
+      const record = readRecord(
+        isEnciphered ? await this.sequentialTaskService.decrypt(item as unknown as EncryptedInboxEnvelope) : item,
+      );
+      if (!record) continue;
+      const contentType = record.from ? record.contentType : MessageContentType.systemMessage;
+      payloads.push({ ...record, contentType, conversationRefId, fromLinkId: await this.linkIdOf(record) });
+    }
+    return { ...answer, payloads, itemCount: items.length };
+  }
+
+  private async processRelayInboxPayloadForCall(payload: RelayPayload, item: unknown): Promise<void> {
+    const call =
+      isJson(item) && item['contentType'] === MessageContentType.call && readRecord({ ...item, msg: '', quoteJson: '' });
+    if (!call) return;
+    const fromLinkId = await this.linkIdOf(call);
+    const conversationRefId = await this.directory.getConversationRefIdFromRelayPayload({
+      ...payload,
+      payloads: [{ ...call, fromLinkId }],
+    });
+    const groupId = call.groupId || payload.groupRefId;
+    if (conversationRefId) await this.inbox.addLine({ ...call, fromLinkId, conversationRefId, groupId });
+  }
+
+  private async processConversationPayloadOnConvoChange({ senderId, deletedConversations }: RelayPayload): Promise<void> {
+    if (!senderId || !Array.isArray(deletedConversations)) return;
+    if ((await this.directory.getLinkIdFromUserId(senderId)) !== this.dataShareService.getCurrentUserLinkId()) return;
+    for (const id of deletedConversations.filter(isId)) await this.deletion.deleteConversation(id);
+  }
+
+  private async linkIdOf({ from, fromLinkId }: RelayJson): Promise<string> {
+    return fromLinkId || (from && (await this.directory.getLinkIdFromUserId(from)));
+  }
+}
+
+function itemsOf({ payloads }: RelayPayload): unknown[] {
+  return Array.isArray(payloads) ? payloads : [];
+}
+
+function isPhoneContact(item: unknown): item is PhoneContact {
+  return isJson(item) && isId(item['id']) && typeof item['fullName'] === 'string';
+}

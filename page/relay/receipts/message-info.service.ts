@@ -1,0 +1,346 @@
+import { HttpClient } from '@angular/common/http';
+import { inject, Injectable } from '@angular/core';
+import { environment } from '@core/environment';
+import { LoggerService } from '@core/logging/logger.service';
+import {
+  type AckAggregate,
+  type AckPayload,
+  isThreadReply,
+  MessageContentType,
+  MessageStatus,
+  type MessageStatusRecord,
+  PendingTaskQuery,
+  quoteOf,
+  QuoteType,
+  type RelayJson,
+  type Success,
+} from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { UtilityService } from '@core/utility.service';
+import { AppUtils } from '@core/utils';
+import { DbOperationService } from '@db/db-operation.service';
+import { firstValueFrom, Subject, Subscription } from 'rxjs';
+import { CentrifugalService } from '../connection/centrifugal.service';
+import { OpenNotifications } from '../notifications/open-notifications';
+import type { MessagePlace } from './message-receipts';
+import { ReceiptIntake } from './receipt-intake';
+import { ReceiptPublisher } from './receipt-publisher';
+import { placeOf } from './receipt-rules';
+import { ReceiptStore } from './receipt-store';
+import type { FirstUnread } from './unread-messages';
+import { UnreadState } from './unread-state';
+
+export type { MessageStatusChange } from './receipt-intake';
+export type { UnreadCountChange } from './unread-state';
+
+const NOBODY: ReadonlySet<string> = new Set();
+
+/**
+ * The front of all receipts: who has received and read each message, and what the user has not read yet. Questions are
+ * answered from memory. A "key" is a conversation's id or a thread root's.
+ */
+@Injectable({ providedIn: 'root' })
+export class MessageInfoService {
+  private readonly http = inject(HttpClient);
+  private readonly db = inject(DbOperationService);
+  private readonly dataShareService = inject(DataShareService);
+  private readonly utilityService = inject(UtilityService);
+  private readonly loggerService = inject(LoggerService);
+  private readonly centrifugalService = inject(CentrifugalService);
+  private readonly store = inject(ReceiptStore);
+  private readonly unread = inject(UnreadState);
+  private readonly intake = inject(ReceiptIntake);
+  private readonly publisher = inject(ReceiptPublisher);
+  private readonly notifications = inject(OpenNotifications);
+
+  readonly unreadCountChanges$ = this.unread.changes$.asObservable();
+  readonly messageStatusChanges$ = this.intake.changes$.asObservable();
+  /** The id of a message that was marked unread, here or on another own device. */
+  readonly markAsUnReadChanges$ = new Subject<string>();
+
+  /** Resolves once what the last run left unread is known. */
+  unreadMessageStatusListPromise: Promise<void> = Promise.resolve();
+
+  private subscriptions = new Subscription();
+
+  /** Forgets the account's receipts. */
+  init(): void {
+    this.store.clear();
+    this.unread.messages.clear();
+  }
+
+  /** Loads what is unread, and follows the stored messages and the acknowledgement channel. */
+  subcriptions(): void {
+    this.destroy();
+    this.subscriptions = this.db.messageTable.onMessageDbChanges().subscribe((message) => this.followOrder(message));
+    this.subscriptions.add(
+      this.centrifugalService.ackAggregate$.subscribe(
+        ({ aggregate, conversationId }) => void this.processMessageACK(aggregate, conversationId),
+      ),
+    );
+    this.unreadMessageStatusListPromise = this.unread.restore();
+  }
+
+  destroy(): void {
+    this.subscriptions.unsubscribe();
+  }
+
+  // What the others tell
+
+  storeMessageInfoFromReadDeliveredPayload(receipt: AckPayload): Promise<void> {
+    return this.intake.takeReceipt(receipt);
+  }
+
+  /** Takes the back end's counts of one message; nothing known is lowered. */
+  async processMessageACK(aggregate: AckAggregate, conversationId: string, message?: RelayJson | null): Promise<void> {
+    if (typeof aggregate?.message_id === 'string') await this.intake.takeAggregate(aggregate, conversationId, message);
+  }
+
+  /** Asks the back end for the counts of these messages. A failed request rejects and changes nothing. */
+  async saveMessageStatusFromService(
+    body: { message_ids: string[]; group_id: string },
+    conversationId: string,
+    messages?: ReadonlyMap<string, RelayJson | undefined>,
+  ): Promise<void> {
+    const url = `${environment.apiBaseUrl}/v2/messaging/ack-count`;
+    const { success } = await firstValueFrom(this.http.post<Success<AckAggregate[]>>(url, body));
+    await Promise.all(success.map((counts) => this.processMessageACK(counts, conversationId, messages?.get(counts.message_id))));
+  }
+
+  /** Takes the `readUsers` and `deliveredUsers` of messages from the phone's history. */
+  async saveMsgStatusFromMessageResponsePayload(messages: readonly RelayJson[]): Promise<void> {
+    const { reaction, systemMessage } = MessageContentType;
+    const acknowledged = messages.filter(
+      ({ from, contentType }) => from && contentType !== reaction && contentType !== systemMessage,
+    );
+    await Promise.all(acknowledged.map((message) => this.intake.takeHistory(message)));
+  }
+
+  // The counts of a message
+
+  /** Loads a message's stored receipts, its pending or sent mark included; tells whether its counts are known. */
+  hydrateAggregatedCounts(messageId: string): Promise<boolean> {
+    this.store.keep(messageId);
+    return this.store.update(messageId, (receipts) => receipts.isCounted);
+  }
+
+  getReadCountOfMessage(messageId: string): number {
+    return this.store.peek(messageId)?.readCount ?? 0;
+  }
+
+  /** Those who received the message and have not read it. */
+  getDeliveredCountOfMessage(messageId: string): number {
+    return this.store.peek(messageId)?.deliveredCount ?? 0;
+  }
+
+  /** Link ids. */
+  getReadUsersOfMessage(messageId: string): ReadonlySet<string> {
+    return this.store.peek(messageId)?.readers ?? NOBODY;
+  }
+
+  getDeliveredUsersOfMessage(messageId: string): ReadonlySet<string> {
+    return this.store.peek(messageId)?.receivers ?? NOBODY;
+  }
+
+  getMessageStatusLastUpdatedTime(messageId: string): Date | undefined {
+    return this.store.peek(messageId)?.updatedAt;
+  }
+
+  insertIntoLoadedMessages(messageId: string): void {
+    this.store.of(messageId).isLoaded = true;
+  }
+
+  isMessageLoaded(messageId: string): boolean {
+    return !!this.store.peek(messageId)?.isLoaded;
+  }
+
+  // Own messages
+
+  /** Stores and announces the mark. Once sent, a message is pending again only after its receipts were reset. */
+  saveOwnMessageStatus(message: RelayJson, status: MessageStatus.pending | MessageStatus.sent): Promise<void> {
+    return this.intake.markOwn(placeOf(message), status);
+  }
+
+  isMessagePending(_conversationId: string, messageId: string): boolean {
+    return this.store.peek(messageId)?.ownStatus === MessageStatus.pending;
+  }
+
+  isMessageSent(_conversationId: string, messageId: string): boolean {
+    return this.store.peek(messageId)?.ownStatus === MessageStatus.sent;
+  }
+
+  // What the user has not read
+
+  /** With `inThreads`, the replies of all threads of a conversation. */
+  getSelfUnreadMessages(key: string, inThreads = false): ReadonlySet<string> {
+    return inThreads ? this.unread.messages.repliesIn(key) : this.unread.messages.under(key);
+  }
+
+  isSelfUnreadMessageExist(messageId: string, key: string): boolean {
+    return this.unread.messages.under(key).has(messageId);
+  }
+
+  isReadByMe(_key: string, messageId: string): boolean {
+    return !!this.store.peek(messageId)?.isReadByMe;
+  }
+
+  /** Despite its name: the message is not known to be read, so its bubble is worth watching. */
+  isCurrentUserLinkIdExistInReadUserSet(messageId: string, key: string): boolean {
+    return this.isSelfUnreadMessageExist(messageId, key) || !this.isReadByMe(key, messageId);
+  }
+
+  /** A conversation's count includes its threads. */
+  getUnreadCount(key: string): number {
+    return this.unread.messages.count(key);
+  }
+
+  getUnreadCountInThreads(conversationId: string): number {
+    return this.unread.messages.repliesIn(conversationId).size;
+  }
+
+  /** Of the conversation and its threads. */
+  getFirstUnreadMessageOrderId(conversationId: string): FirstUnread {
+    const { messages } = this.unread;
+    return messages.first([...messages.under(conversationId), ...messages.repliesIn(conversationId)]);
+  }
+
+  /** Of a main line, or of one thread. */
+  getFirstUnreadMessageDividerId(key: string): FirstUnread {
+    return this.unread.messages.first(this.unread.messages.under(key));
+  }
+
+  emitUnreadCountChange(key: string, isThread = false): void {
+    this.unread.announce(key, isThread);
+  }
+
+  // What this device tells
+
+  /** Whether this device acknowledges the message: another person's, in a conversation that the user is still in. */
+  shouldPublishAckStatus(message: RelayJson): boolean {
+    if (!message.from || this.utilityService.isMe(message)) return false;
+    return !message.groupId || this.utilityService.isUserInGroup(message.groupId, this.intake.me.userId);
+  }
+
+  publishMessageDeliveredStatus(message: RelayJson): void {
+    if (this.shouldPublishAckStatus(message)) this.publisher.publishDelivered(message, this.intake.me);
+  }
+
+  /** The message counts as read at once. With `storeOnly` nobody is told. Rejects when the receipt can't be written down. */
+  async publishMessageReadAck(message: RelayJson, storeOnly = false): Promise<void> {
+    const stored = this.intake.readByMe(placeOf(message), this.utilityService.isMe(message));
+    await Promise.all([stored, storeOnly ? undefined : this.publisher.publishRead(message, this.intake.me)]);
+  }
+
+  /** Reads everything in the conversation, its threads included. Never rejects. */
+  markAsRead(conversationId: string): Promise<void> {
+    this.readNotificationMessagesByConvId(conversationId, true);
+    return this.readAll(this.unread.messages.allOf(conversationId));
+  }
+
+  markThreadAsRead(threadId: string): Promise<void> {
+    this.readNotificationMessagesByThreadId(threadId);
+    return this.readAll(this.unread.messages.allOf(threadId));
+  }
+
+  /** Closes the conversation's notifications. A reaction, which has no bubble to be seen, counts as read then. */
+  readNotificationMessagesByConvId(conversationId: string, withReplies = false): void {
+    this.readNotifications((message) => message.conversationRefId === conversationId && (withReplies || !isThreadReply(message)));
+  }
+
+  readNotificationMessagesByThreadId(threadId: string): void {
+    this.readNotifications((message) => message.threadId === threadId);
+  }
+
+  /** On this device alone. `fallback` says where the message lies, should it not be stored here. */
+  async markAsUnreadMessage(
+    messageId: string,
+    known?: RelayJson | null,
+    fallback?: { conversationRefId?: string; threadId?: string },
+  ): Promise<void> {
+    const message = known ?? (await this.db.messageTable.getById(messageId));
+    const place = placeOf(
+      message ?? { messageId, conversationRefId: fallback?.conversationRefId ?? '', threadId: fallback?.threadId },
+    );
+    if (!messageId || !place.conversationRefId) {
+      return this.loggerService.info('MessageInfoService:: markAsUnreadMessage message does not exist in DB', messageId);
+    }
+    this.dataShareService.markAsUnreadPerConversationMap.set(place.conversationRefId, messageId);
+    await this.intake.markUnread(place, !!message && this.utilityService.isMe(message));
+    this.markAsUnReadChanges$.next(messageId);
+  }
+
+  // Resets
+
+  /** An edit or a deletion starts the receipts anew. The task lets the next run finish a reset that was cut off. */
+  async resetMsgStatusForEditedAndDeletedMsg(message: RelayJson): Promise<void> {
+    const { quoteType } = quoteOf(message);
+    if (quoteType !== QuoteType.edited && quoteType !== QuoteType.deleted) return;
+    const id = `${message.messageId}_status_reset`;
+    await this.db.pendingTaskTable.save({ id, query: PendingTaskQuery.msgStatusReset, payload: message });
+    await this.store.reset(message.messageId);
+    this.unread.remove([message.messageId]);
+    this.intake.announce(placeOf(message), MessageStatus.sent);
+    await this.db.pendingTaskTable.deletePendingTask(id);
+  }
+
+  /** Drops from memory the receipts whose rows were just deleted. */
+  resetCacheOfMessageStatus(rows: MessageStatusRecord[]): void {
+    for (const row of new Map(rows.map((each) => [each.messageId, each])).values()) {
+      if (!this.store.peek(row.messageId)) continue;
+      this.store.forget(row.messageId);
+      this.intake.announce(placeOf(row), MessageStatus.sent);
+    }
+  }
+
+  /** Nobody is told that the messages were read. */
+  async clearUnreadCount(conversationId: string): Promise<void> {
+    await this.dropUnread(this.unread.messages.allOf(conversationId).map(({ messageId }) => messageId));
+  }
+
+  /** The messages stop being unread without becoming read. */
+  async dropUnread(messageIds: string[]): Promise<void> {
+    const { linkId } = this.intake.me;
+    const dropped = this.unread.remove(messageIds);
+    await Promise.all(dropped.map(({ messageId }) => this.db.messageStatusTable.deleteById(`${messageId}_${linkId}`)));
+  }
+
+  /** For messages that have left the store together with their status rows. */
+  forgetMessages(messageIds: readonly string[]): void {
+    this.unread.remove(messageIds);
+    for (const messageId of messageIds) {
+      this.store.forget(messageId);
+      this.notifications.close(messageId);
+    }
+  }
+
+  /** In chunks, so that thousands of receipts leave the window usable. */
+  private async readAll(places: MessagePlace[]): Promise<void> {
+    for (const chunk of AppUtils.getParticipantsChunksList(places)) {
+      await Promise.all(
+        chunk.map(async ({ messageId }) => {
+          const message = await this.db.messageTable.getById(messageId);
+          await (message ? this.read(message) : this.dropUnread([messageId]));
+        }),
+      );
+    }
+  }
+
+  private readNotifications(test: (message: RelayJson) => boolean): void {
+    for (const message of this.notifications.closeWhere(test)) {
+      if (message.contentType === MessageContentType.reaction) void this.read(message);
+    }
+  }
+
+  private async read(message: RelayJson): Promise<void> {
+    try {
+      await this.publishMessageReadAck(message, !!this.dataShareService.getConvoState(message.conversationRefId)?.hasLeftGroup);
+    } catch (error) {
+      this.loggerService.error('MessageInfoService:: could not send the read receipt of', message.messageId, error);
+    }
+  }
+
+  private followOrder({ messageId, sequenceId }: RelayJson): void {
+    const place = this.unread.messages.placeOf(messageId);
+    if (place && place.sequenceId !== sequenceId) this.unread.add({ ...place, sequenceId });
+  }
+}

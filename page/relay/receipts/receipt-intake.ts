@@ -1,0 +1,153 @@
+import { inject, Injectable } from '@angular/core';
+import { type AckAggregate, type AckPayload, MessageStatus, type RelayJson, tryParse } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { DbOperationService } from '@db/db-operation.service';
+import { Subject } from 'rxjs';
+import { Directory } from '../directory';
+import { OpenNotifications } from '../notifications/open-notifications';
+import { type MessagePlace, type MessageReceipts, statusRow } from './message-receipts';
+import { type Identity, placeOf, placeOfReceipt, receiptEffect } from './receipt-rules';
+import { ReceiptStore } from './receipt-store';
+import { UnreadState } from './unread-state';
+
+/** Says that something about a message's status changed; what it is now comes from the counts. */
+export interface MessageStatusChange {
+  messageId: string;
+  conversationRefId: string;
+  status: MessageStatus;
+  threadId: string | null;
+}
+
+/** Applies what becomes known of a message, from whichever side. Each promise resolves once the rows are written. */
+@Injectable({ providedIn: 'root' })
+export class ReceiptIntake {
+  private readonly db = inject(DbOperationService);
+  private readonly dataShareService = inject(DataShareService);
+  private readonly directory = inject(Directory);
+  private readonly store = inject(ReceiptStore);
+  private readonly unread = inject(UnreadState);
+  private readonly notifications = inject(OpenNotifications);
+
+  readonly changes$ = new Subject<MessageStatusChange>();
+
+  get me(): Identity {
+    return { userId: this.dataShareService.getCurrentUserId(), linkId: this.dataShareService.getCurrentUserLinkId() };
+  }
+
+  async takeReceipt(ack: AckPayload): Promise<void> {
+    const receipt = {
+      ...ack,
+      fromLinkId: ack.fromLinkId || (await this.directory.getLinkIdFromUserId(ack.from)),
+      msgOriginatorLinkId: ack.msgOriginatorLinkId || (await this.directory.getLinkIdFromUserId(ack.msgOriginator)),
+    };
+    const place = placeOfReceipt(receipt, this.me);
+    switch (receiptEffect(receipt, this.me)) {
+      case 'delivered':
+        return this.addPerson(place, receipt.fromLinkId, MessageStatus.delivered);
+      case 'read':
+        return this.addPerson(place, receipt.fromLinkId, MessageStatus.read);
+      case 'receivedHere':
+        return this.receivedHere(place);
+      case 'readByMe':
+        return this.readByMe(place, receipt.msgOriginatorLinkId === this.me.linkId);
+    }
+  }
+
+  async takeAggregate(aggregate: AckAggregate, conversationRefId: string, known?: RelayJson | null): Promise<void> {
+    const message = known ?? (await this.db.messageTable.getById(aggregate.message_id));
+    if (!message) return;
+    const place = placeOf({ ...message, conversationRefId });
+    await this.store.update(place.messageId, async (receipts) => {
+      const isNews = receipts.report(aggregate.read, aggregate.delivered);
+      receipts.isLoaded = true;
+      receipts.updatedAt = new Date();
+      if (!isNews) return;
+      this.announce(place, receipts.readCount > 0 ? MessageStatus.read : MessageStatus.delivered);
+      await this.store.write(receipts.countRows(place));
+    });
+  }
+
+  /** The lists of a message from the phone's history. They can end its being unread, but never begin it. */
+  async takeHistory(message: RelayJson): Promise<void> {
+    const place = placeOf(message);
+    const { linkId: ownLinkId } = this.me;
+    const recipients = async (list: unknown) => (await this.linkIdsIn(list)).filter((linkId) => linkId !== message.fromLinkId);
+    const [readers, receivers] = await Promise.all([recipients(message.readUsers), recipients(message.deliveredUsers)]);
+    if (message.fromLinkId === ownLinkId) await this.markOwn(place, MessageStatus.sent);
+    await Promise.all([
+      ...readers.map((id) => (id === ownLinkId ? this.readByMe(place, false) : this.addPerson(place, id, MessageStatus.read))),
+      ...receivers.filter((id) => id !== ownLinkId).map((id) => this.addPerson(place, id, MessageStatus.delivered)),
+    ]);
+  }
+
+  /** Makes another person's message unread, unless an own device has read it already. */
+  receivedHere(place: MessagePlace): Promise<void> {
+    return this.store.update(place.messageId, async (receipts) => {
+      if (receipts.isReadByMe || !receipts.addReceiver(this.me.linkId)) return;
+      this.unread.add(place);
+      await this.commit(receipts, place, this.me.linkId, MessageStatus.delivered);
+    });
+  }
+
+  /** The message stops being unread at once, so that nobody reports it as read a second time. */
+  async readByMe(place: MessagePlace, isOwnMessage: boolean): Promise<void> {
+    const { markAsUnreadPerConversationMap: marks } = this.dataShareService;
+    if (marks.get(place.conversationRefId) === place.messageId) marks.delete(place.conversationRefId);
+    this.notifications.close(place.messageId);
+    this.store.of(place.messageId).isReadByMe = true;
+    const wasUnread = this.unread.remove([place.messageId]).length > 0;
+
+    await this.store.update(place.messageId, async (receipts) => {
+      receipts.isReadByMe = true;
+      const leftUnread = this.unread.remove([place.messageId]).length > 0 || wasUnread;
+      if (isOwnMessage) {
+        if (leftUnread) await this.store.write([statusRow(place, this.me.linkId, MessageStatus.sent, 0)]);
+      } else if (receipts.addReader(this.me.linkId) || leftUnread) {
+        await this.commit(receipts, place, this.me.linkId, MessageStatus.read);
+      }
+    });
+  }
+
+  /** The user stays among the readers: no count falls. */
+  markUnread(place: MessagePlace, isOwnMessage: boolean): Promise<void> {
+    return this.store.update(place.messageId, async (receipts) => {
+      receipts.isReadByMe = false;
+      this.unread.add(place);
+      await this.store.write([statusRow(place, this.me.linkId, MessageStatus.delivered, isOwnMessage ? 0 : 1)]);
+    });
+  }
+
+  /** An own message's status, which only rises. */
+  markOwn(place: MessagePlace, status: MessageStatus.pending | MessageStatus.sent): Promise<void> {
+    return this.store.update(place.messageId, async (receipts) => {
+      if (receipts.ownStatus === MessageStatus.sent) return;
+      receipts.ownStatus = status;
+      this.announce(place, status);
+      await this.store.write([statusRow(place, this.me.linkId, status, 0)]);
+    });
+  }
+
+  announce({ messageId, conversationRefId, threadId }: MessagePlace, status: MessageStatus): void {
+    this.changes$.next({ messageId, conversationRefId, status, threadId });
+  }
+
+  private addPerson(place: MessagePlace, linkId: string, status: MessageStatus.delivered | MessageStatus.read): Promise<void> {
+    return this.store.update(place.messageId, async (receipts) => {
+      const isNews = status === MessageStatus.read ? receipts.addReader(linkId) : receipts.addReceiver(linkId);
+      if (isNews) await this.commit(receipts, place, linkId, status);
+    });
+  }
+
+  /** The person's row is kept beside the counts: after a restart it tells a repeated receipt from a new one. */
+  private commit(receipts: MessageReceipts, place: MessagePlace, linkId: string, status: MessageStatus): Promise<void> {
+    receipts.updatedAt = new Date();
+    this.announce(place, status);
+    return this.store.write([statusRow(place, linkId, status), ...receipts.countRows(place)]);
+  }
+
+  private async linkIdsIn(list: unknown): Promise<string[]> {
+    const { value } = tryParse(list);
+    const userIds = Array.isArray(value) ? value.filter((id) => typeof id === 'string') : [];
+    return [...new Set(await Promise.all(userIds.map((id) => this.directory.getLinkIdFromUserId(id))))];
+  }
+}

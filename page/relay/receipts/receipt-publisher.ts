@@ -1,0 +1,49 @@
+import { inject, Injectable } from '@angular/core';
+import { MessagePayloadType, parseMqttTopic, PendingTaskQuery, PersistentTopic, type RelayJson } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { MqttConnectorService } from '../connection/mqtt-connector.service';
+import { PendingTasks } from '../outgoing/pending-tasks';
+import { constructAckPayloadForMessage, type Identity } from './receipt-rules';
+
+/** Tells the others what this device has received and what the user has read. */
+@Injectable({ providedIn: 'root' })
+export class ReceiptPublisher {
+  private readonly dataShareService = inject(DataShareService);
+  private readonly mqttConnectorService = inject(MqttConnectorService);
+  private readonly pendingTasks = inject(PendingTasks);
+
+  /** Not written down: the read receipt that follows says the same. */
+  publishDelivered(message: RelayJson, me: Identity): void {
+    const receipt = constructAckPayloadForMessage(message, MessagePayloadType.ackDeliver, me);
+    for (const id of this.sendersSide(message)) {
+      void this.mqttConnectorService.publishToPersistentClient(parseMqttTopic(PersistentTopic.delivered, id), receipt);
+    }
+  }
+
+  /** Also goes to the user's other devices. Resolves once it is written down, and is repeated until it is confirmed. */
+  publishRead(message: RelayJson, me: Identity): Promise<void> {
+    const payload = constructAckPayloadForMessage(message, MessagePayloadType.ackRead, me);
+    const targets = new Set([
+      ...this.devicesOf(me.linkId),
+      ...(message.fromLinkId === me.linkId ? [] : this.sendersSide(message)),
+    ]);
+    targets.delete(me.userId);
+    return this.pendingTasks.publishReceipts(
+      [...targets].map((id) => ({
+        id: `${message.messageId}_${id}_${PendingTaskQuery.ackPublish}`,
+        query: PendingTaskQuery.ackPublish,
+        payload,
+        topics: [parseMqttTopic(PersistentTopic.read, id)],
+      })),
+    );
+  }
+
+  private sendersSide({ groupId, conversationRefId }: RelayJson): string[] {
+    return groupId ? [groupId] : this.devicesOf(conversationRefId);
+  }
+
+  /** The phone's user id is the link id, so the phone is reached even while its record is not in memory. */
+  private devicesOf(linkId: string): string[] {
+    return [...new Set([linkId, ...this.dataShareService.getLinkedUserIds(linkId)])];
+  }
+}

@@ -1,0 +1,70 @@
+/** What a receipt says, and what it changes. */
+import { type AckPayload, isJson, isThreadReply, MessagePayloadType, type RelayJson } from '@core/records';
+import type { MessagePlace } from './message-receipts';
+
+export interface Identity {
+  userId: string;
+  linkId: string;
+}
+
+/** A receipt whose two people are known. */
+export type ResolvedReceipt = AckPayload & { fromLinkId: string; msgOriginatorLinkId: string };
+
+export type ReceiptEffect = 'none' | 'delivered' | 'read' | 'receivedHere' | 'readByMe';
+
+export function receiptEffect(receipt: ResolvedReceipt, me: Identity): ReceiptEffect {
+  const isRead = receipt.type === MessagePayloadType.ackRead;
+  if (receipt.fromLinkId !== me.linkId) {
+    // The author is none of the message's recipients, whatever the author's devices report.
+    if (receipt.fromLinkId === receipt.msgOriginatorLinkId) return 'none';
+    return isRead ? 'read' : 'delivered';
+  }
+  if (isRead) return 'readByMe';
+  return receipt.from === me.userId && receipt.msgOriginatorLinkId !== me.linkId ? 'receivedHere' : 'none';
+}
+
+export function placeOfReceipt(receipt: ResolvedReceipt, me: Identity): MessagePlace {
+  const peer = receipt.fromLinkId === me.linkId ? receipt.msgOriginatorLinkId : receipt.fromLinkId;
+  return placeOf({
+    messageId: receipt.messageId,
+    conversationRefId: receipt.groupId || peer,
+    threadId: receipt.threadId || receipt.messageThreadId,
+    sequenceId: receipt.sequenceId,
+  });
+}
+
+/** A `threadId` that names the message itself or its conversation means the main line. */
+export function placeOf(
+  message: Pick<RelayJson, 'messageId' | 'conversationRefId' | 'threadId'> & { sequenceId?: number | null },
+): MessagePlace {
+  const { messageId, conversationRefId, threadId, sequenceId } = message;
+  const isReply = isThreadReply(message) && threadId !== conversationRefId;
+  return { messageId, conversationRefId, threadId: isReply ? threadId! : null, sequenceId: sequenceId ?? null };
+}
+
+export function constructAckPayloadForMessage(message: RelayJson, type: AckPayload['type'], me: Identity): AckPayload {
+  const { threadId } = placeOf(message);
+  return {
+    type,
+    messageId: message.messageId,
+    from: me.userId,
+    fromLinkId: me.linkId,
+    msgOriginator: message.from,
+    msgOriginatorLinkId: message.fromLinkId,
+    groupId: message.groupId || '',
+    threadId,
+    messageThreadId: threadId,
+    sequenceId: message.sequenceId,
+  };
+}
+
+export function isAckPayload(payload: unknown): payload is AckPayload {
+  if (!isJson(payload)) return false;
+  const isText = (key: string) => typeof payload[key] === 'string' && payload[key] !== '';
+  const isOptionalText = (key: string) => payload[key] == null || typeof payload[key] === 'string';
+  return (
+    (payload['type'] === MessagePayloadType.ackDeliver || payload['type'] === MessagePayloadType.ackRead) &&
+    ['messageId', 'from'].every(isText) &&
+    ['fromLinkId', 'msgOriginator', 'msgOriginatorLinkId', 'groupId', 'threadId', 'messageThreadId'].every(isOptionalText)
+  );
+}

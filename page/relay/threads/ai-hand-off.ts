@@ -1,0 +1,40 @@
+import { HttpClient } from '@angular/common/http';
+import { inject, Injectable } from '@angular/core';
+import { environment } from '@core/environment';
+import { MessageContentType, type RelayJson } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { UtilityService } from '@core/utility.service';
+
+/** Hands message texts to the AI service, one record for each receiver. Silent unless the environment switches it on. */
+@Injectable({ providedIn: 'root' })
+export class AiHandOff {
+  private readonly http = inject(HttpClient);
+  private readonly dataShareService = inject(DataShareService);
+  private readonly utilityService = inject(UtilityService);
+
+  sendToAiService(message: RelayJson): void {
+    if (!environment.aiFeature || message.contentType === MessageContentType.reaction) return;
+    const record = {
+      message_id: message.messageId,
+      thread_id: message.threadId,
+      sender_id: message.fromLinkId,
+      group_id: message.groupId,
+      is_group: !!message.groupId,
+      message: this.utilityService.removeMentionIdFromMessage(message.msg, message),
+      conv_id: message.conversationRefId,
+      resume_id: message.conversationRefId,
+      created_at: message.createAt,
+    };
+    for (const receiver_id of this.receiversOf(message)) {
+      // Neither the answer nor a failure is of any use here.
+      this.http.post(`${environment.aiServiceBaseUrl}/invoke`, { ...record, receiver_id }).subscribe({ error: () => undefined });
+    }
+  }
+
+  private receiversOf(message: RelayJson): string[] {
+    if (message.groupId) {
+      return this.dataShareService.getConvoState(message.groupId)?.membersLinkIds.filter((id) => id !== message.fromLinkId) ?? [];
+    }
+    return [this.utilityService.isMe(message) ? message.conversationRefId : this.dataShareService.getCurrentUserLinkId()];
+  }
+}

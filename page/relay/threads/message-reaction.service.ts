@@ -1,0 +1,121 @@
+import { inject, Injectable } from '@angular/core';
+import { MessageContentType, quoteOf, QuoteType, type ReactionRecord, type RelayJson, type RelayPayload } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { DbOperationService } from '@db/db-operation.service';
+import { Subject } from 'rxjs';
+import { KeyedQueue } from '../keyed-queue';
+import { MessageService } from '../outgoing/message.service';
+import type { Addressee } from '../outgoing/publication-rules';
+import { NO_REACTIONS, reactionRowOf, type ReactionSummary, removalOf, storedReactionOf, withReaction } from './reaction-rules';
+
+export type { ReactionSummary } from './reaction-rules';
+
+/** One line for all reads and writes, so that what was read never undoes what was written meanwhile. */
+const STORE = 'reactions';
+
+/** Stores reactions, toggles the user's own, and knows who reacted with what to the messages on screen. */
+@Injectable({ providedIn: 'root' })
+export class MessageReactionService {
+  private readonly db = inject(DbOperationService);
+  private readonly dataShareService = inject(DataShareService);
+  private readonly messageService = inject(MessageService);
+
+  /** Ids of messages whose summaries changed. */
+  readonly reactionsUpdated$ = new Subject<string[]>();
+  /** Asks the column that shows the message to toggle the user's reaction. */
+  readonly undoReaction$ = new Subject<{ chat: RelayJson; emoji: string }>();
+
+  private readonly queue = new KeyedQueue();
+  /** Only of messages that a view has asked about. A change makes a new summary. */
+  private readonly summaries = new Map<string, ReactionSummary>();
+
+  init(): void {
+    this.summaries.clear();
+  }
+
+  getReactionFromState(messageId: string): ReactionSummary {
+    return this.summaries.get(messageId) ?? NO_REACTIONS;
+  }
+
+  /** Loads the reactions to these messages, each once, and announces them on `reactionsUpdated$`. */
+  processMessageReactionSummaryBulk(messages: readonly Pick<RelayJson, 'messageId'>[]): Promise<void> {
+    const messageIds = messages.map(({ messageId }) => messageId);
+    return this.queue.run(STORE, async () => {
+      const unknown = messageIds.filter((id) => !this.summaries.has(id));
+      const rows = unknown.length > 0 ? await this.db.reactionTable.getReactionsBySrcMsgIds(unknown) : [];
+      for (const id of unknown) this.summaries.set(id, NO_REACTIONS);
+      for (const row of rows) this.remember(row);
+      this.reactionsUpdated$.next(messageIds);
+    });
+  }
+
+  /** Toggles the user's reaction, whatever the record asks for. A removal goes out under the id of what it takes back. */
+  async storeReactionToDBAsync(record: RelayJson, conversation: Addressee): Promise<void> {
+    const requested = reactionRowOf({ ...record, fromLinkId: this.dataShareService.getCurrentUserLinkId() });
+    if (!requested) return;
+    await this.queue.run(STORE, async () => {
+      const stored = await this.db.reactionTable.getById(requested.reactionId);
+      const earlier = stored && (await this.db.messageTable.getById(stored.messageId));
+      const addition: RelayJson = {
+        ...record,
+        fromLinkId: requested.senderLinkId,
+        msg: requested.text,
+        // Later than what it replaces, even when that came from a device whose clock runs ahead.
+        modifyAt: Math.max(record.modifyAt, (earlier?.modifyAt ?? 0) + 1),
+        quoteJson: { ...quoteOf(record), quoteType: QuoteType.replied, contentText: requested.text },
+      };
+      const reaction = stored?.type === QuoteType.replied ? removalOf(addition, stored.messageId) : addition;
+      const publication = await this.messageService.prepare(reaction, conversation);
+      let isKept = false;
+      try {
+        isKept = await this.store(reaction);
+      } finally {
+        if (isKept) publication.publish();
+        else await publication.cancel();
+      }
+    });
+  }
+
+  /** Stores the reactions among these records, whose senders and conversations are settled; gives those that held. */
+  storeReactionsToDB(records: readonly RelayJson[]): Promise<RelayJson[]> {
+    return this.queue.run(STORE, async () => {
+      const held: RelayJson[] = [];
+      for (const record of records) if (await this.store(record)) held.push(record);
+      return held;
+    });
+  }
+
+  async storeReactionsFromMobileMessageResponseIntoDB({ payloads = [] }: RelayPayload<RelayJson[]>): Promise<void> {
+    await this.storeReactionsToDB(payloads.filter(({ contentType }) => contentType === MessageContentType.reaction));
+  }
+
+  /** For a message that has left the store together with its reactions. */
+  forgetMessages(messageIds: readonly string[]): void {
+    for (const messageId of messageIds) this.summaries.delete(messageId);
+  }
+
+  /** Memory follows what the store kept: it refuses a removal that names another reaction than the one that stands. */
+  private async store(reaction: RelayJson): Promise<boolean> {
+    const row = reactionRowOf(reaction);
+    if (!row) return false;
+    const { reactionTable, messageTable } = this.db;
+    if (await this.isOvertaken(row, reaction)) return false;
+    await Promise.all([reactionTable.save(row), messageTable.bulkPut([storedReactionOf(reaction)])]);
+    if ((await reactionTable.getById(row.reactionId))?.type !== row.type) return false;
+    this.remember(row);
+    this.reactionsUpdated$.next([row.sourceMsgId]);
+    return true;
+  }
+
+  /** The person has said something later about this emoji on this message. */
+  private async isOvertaken(row: ReactionRecord, reaction: RelayJson): Promise<boolean> {
+    const standing = await this.db.reactionTable.getById(row.reactionId);
+    const latest = standing && (await this.db.messageTable.getById(standing.messageId));
+    return !!latest && latest.modifyAt > reaction.modifyAt;
+  }
+
+  private remember(row: ReactionRecord): void {
+    const summary = this.summaries.get(row.sourceMsgId);
+    if (summary) this.summaries.set(row.sourceMsgId, withReaction(summary, row, this.dataShareService.getCurrentUserLinkId()));
+  }
+}

@@ -1,0 +1,56 @@
+import { inject, Injectable } from '@angular/core';
+import { LoggerService } from '@core/logging/logger.service';
+import { contentOf, MessageContentType, type RelayJson } from '@core/records';
+import { DbOperationService } from '@db/db-operation.service';
+import { KeyedQueue } from '../keyed-queue';
+
+/** Keeps the label rows and search rows of notes in step with them. Two updates of one note never overlap. */
+@Injectable({ providedIn: 'root' })
+export class NoteIndex {
+  private readonly db = inject(DbOperationService);
+  private readonly loggerService = inject(LoggerService);
+  private readonly queue = new KeyedQueue();
+
+  /** Does nothing for other messages, and never rejects. Every note that the messages table announces passes here. */
+  async update(message: RelayJson): Promise<void> {
+    if (message.contentType !== MessageContentType.note) return;
+    try {
+      await Promise.all([this.updateConversationLabelsForNote(message), this.updateSearchIndexForNote(message)]);
+    } catch (error) {
+      this.loggerService.error('NoteIndex: could not index note', message.messageId, error);
+    }
+  }
+
+  updateConversationLabelsForNote(note: RelayJson): Promise<void> {
+    const { messageId, conversationRefId } = note;
+    const table = this.db.conversationLabelTable;
+    return this.queue.run(messageId, async () => {
+      const missing = new Set(contentOf(note).labels);
+      const rows = (await table.getConversationLabelListByMessageId(messageId)) ?? [];
+      const obsolete = rows.filter(({ label }) => !missing.delete(label));
+      await Promise.all(obsolete.map(({ id }) => table.deleteById(id)));
+      await table.bulkPut([...missing].map((label) => ({ id: crypto.randomUUID(), conversationRefId, messageId, label })));
+    });
+  }
+
+  /** One row for each value of each field. */
+  updateSearchIndexForNote(note: RelayJson): Promise<void> {
+    const { messageId, conversationRefId, fromLinkId = '' } = note;
+    const table = this.db.searchIndexTable;
+    return this.queue.run(messageId, async () => {
+      const content = contentOf(note);
+      const entries = Object.entries(content).flatMap(([key, field]) => [field].flat().map((value) => ({ key, value })));
+      const missing = new Map(entries.map((entry) => [identityOf(entry), entry]));
+      const rows = (await table.getSearchIndexListByMessageId(messageId)) ?? [];
+      const obsolete = rows.filter((row) => row.key in content && !missing.delete(identityOf(row)));
+      await Promise.all(obsolete.map(({ id }) => table.deleteById(id)));
+      await table.bulkPut(
+        [...missing.values()].map((entry) => ({ id: crypto.randomUUID(), messageId, conversationRefId, fromLinkId, ...entry })),
+      );
+    });
+  }
+}
+
+function identityOf({ key, value }: { key: string; value: unknown }): string {
+  return JSON.stringify([key, value]);
+}

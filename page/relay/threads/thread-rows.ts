@@ -1,0 +1,88 @@
+/** How a thread's row is made from its messages. */
+import { resolveMessageTimestamp } from '@core/conversations/conversation';
+import { MessageContentType, MessageLayout, type RelayJson, type ThreadRecord } from '@core/records';
+
+/** The preview of a message: as a thread's name without its sender, as its last reply with. */
+export type Preview = (message: RelayJson, isName: boolean) => string;
+
+/** Counted under its root's bubble. */
+export function isCountedReply(reply: RelayJson): boolean {
+  return reply.contentType !== MessageContentType.reaction && !reply.layout;
+}
+
+/** Attachments can be a thread's last message too. */
+export function canBeLastReply(reply: RelayJson): boolean {
+  return reply.contentType !== MessageContentType.reaction && (!reply.layout || reply.layout === MessageLayout.note);
+}
+
+/** A note, or a message whose thread was given a title, has a row even without replies. */
+export function isThreadOfItsOwn(root: RelayJson): boolean {
+  return !!root.rootThreadTitle || root.contentType === MessageContentType.note;
+}
+
+/** The one written or changed last; of two, the later in the list. */
+export function lastReplyOf(replies: RelayJson[]): RelayJson | undefined {
+  return replies
+    .filter(canBeLastReply)
+    .reduce<RelayJson | undefined>(
+      (last, reply) => (last && resolveMessageTimestamp(last) > resolveMessageTimestamp(reply) ? last : reply),
+      undefined,
+    );
+}
+
+export function lastReplyFields(reply: RelayJson | undefined, preview: Preview): Partial<ThreadRecord> {
+  return {
+    lastMessage: reply && preview(reply, false),
+    lastMessageId: reply?.messageId,
+    lastMessageObj: reply,
+    lastMsgUpdateTime: reply?.createAt,
+  };
+}
+
+/** The root is missing while it is not stored here. */
+export function constructThreadFromMessage(
+  reply: RelayJson,
+  root: RelayJson | null,
+  ownerId: string,
+  preview: Preview,
+): ThreadRecord {
+  return {
+    ...newRow(reply.threadId!, reply, ownerId),
+    ...lastReplyFields(reply, preview),
+    hasReplies: reply.contentType !== MessageContentType.reaction,
+    ...(root && {
+      conversationRefId: root.conversationRefId,
+      avatar: root.senderAvatar,
+      name: preview(root, true),
+      threadInfo: root,
+    }),
+  };
+}
+
+export function constructThreadFromRootMessage(root: RelayJson, ownerId: string, preview: Preview): ThreadRecord {
+  return { ...newRow(root.messageId, root, ownerId), avatar: root.senderAvatar, name: preview(root, true), threadInfo: root };
+}
+
+function newRow(id: string, first: RelayJson, ownerId: string): ThreadRecord {
+  return {
+    id,
+    type: 'thread',
+    conversationRefId: first.conversationRefId,
+    threadTitle: first.threadTitle,
+    threadAvatar: first.threadAvatar,
+    createdAt: first.createAt,
+    modifiedAt: first.modifyAt,
+    lastMsgUpdateTime: first.createAt,
+    ownerId,
+    hasReplies: false,
+    muted: false,
+    pinned: false,
+    pinnedAt: null,
+    archived: false,
+    deleted: false,
+    backgroundPhoto: null,
+    isTranslationEnabled: true,
+    members: [],
+    unreadCount: 0,
+  };
+}
