@@ -6,7 +6,7 @@ const NO_BRIDGE: Bridge = {
   sendSync: () => undefined,
   invoke: () => Promise.resolve(undefined),
   on: () => undefined,
-  getPathForFile: () => '',
+  getPathForFile: () => Promise.resolve(''),
 };
 
 const NO_SPELL_CHECKER: SpellChecker = { isWordMisspelled: () => false, getSpellCheckerSuggestions: () => [] };

@@ -28,7 +28,7 @@ export interface Bridge extends ReplyHandle {
     listener: (reply: ReplyHandle, data: ShellMessages[Channel]) => void,
   ): void;
   /** Where a chosen or dropped file lies on the disk; the empty text when it has no known place. */
-  getPathForFile(file: Blob): string;
+  getPathForFile(file: Blob): Promise<string>;
   /** Absent outside the shell. */
   readonly shell?: {
     /** Opens http, https and mailto addresses in the system's program for them, and no others. */

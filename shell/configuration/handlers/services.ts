@@ -1,0 +1,60 @@
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { app, clipboard } from 'electron';
+import { START_NOTIFICATION_SERVICE } from '@core/records';
+import { CallsProgram } from '../../services/calls/calls-program';
+import { openQuovan } from '../../services/calls/metaverse-program';
+import { Downloads } from '../../services/downloads';
+import { MediaService } from '../../services/media/media-service';
+import { LinkPreviews } from '../../services/previews/link-previews';
+import { PushReceiver } from '../../services/push-receiver';
+import { PayloadFiles } from '../../services/storage/payload-files';
+import { SecretFile } from '../../services/storage/secret-file';
+import { environment, extraResources } from '../app-settings';
+import { page } from '../page-link';
+
+export const callsProgram = new CallsProgram(extraResources);
+
+/** Joins the services, which know nothing of windows, to their channels. */
+export function handleServices(): void {
+  const pushToken = new SecretFile(join(app.getPath('sessionData'), 'push-token'));
+  const push = new PushReceiver(environment.pushUrl, pushToken, page.send);
+  page.on(START_NOTIFICATION_SERVICE, (senderId) => push.start(senderId));
+
+  page.on('open-quovan', (options) => openQuovan(extraResources, options));
+  page.on('open-halyard', (parameters) => callsProgram.openHalyard(parameters));
+  page.on('close-halyard', () => callsProgram.close());
+  page.on('make-halyard-call', (call) => callsProgram.call(call));
+  page.on('open-halyard-settings', ({ port }) => callsProgram.openSettings(port));
+
+  for (const family of ['message-payload', 'ack-payload'] as const) {
+    const files = new PayloadFiles(tmpdir(), family, page.send);
+    page.on(`save-${family}`, (record) => files.save(record));
+    page.on(`update-${family}`, ({ id }) => files.remove(id));
+    page.on(`request-${family}`, () => files.sendAll());
+  }
+
+  const downloads = new Downloads(() => app.getPath('downloads'), page.send);
+  page.on('download', (request) => downloads.start(request));
+  page.on('download-abort', ({ properties }) => downloads.abortDownload(properties.downloadId, properties.clear));
+
+  const media = new MediaService(readClipboardImage, page.send);
+  page.on('video:compress', (request) => media.compressVideo(request));
+  page.on('image:compress', (request) => media.compressImage(request));
+  page.on('file-read', (request) => media.readFile(request));
+
+  const previews = new LinkPreviews(`Velmora/${app.getVersion()} (link preview)`);
+  page.handle('get-url-meta-data', ({ url }) => previews.getUrlMetaData(url));
+
+  // However the program ends, it leaves no child, no half-written download and no converted picture behind.
+  app.on('quit', () => {
+    callsProgram.killHalyardProcess();
+    downloads.cancelAll();
+    media.cancelAll();
+  });
+}
+
+async function readClipboardImage(): Promise<Buffer | undefined> {
+  const item = (await clipboard.read()).find(({ types }) => types.includes('image/png'));
+  return item && Buffer.from(await (await item.getType('image/png')).arrayBuffer());
+}

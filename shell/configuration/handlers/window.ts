@@ -1,0 +1,64 @@
+import { app, nativeTheme } from 'electron';
+import { ChannelNames } from '@core/records';
+import { appInfo } from '../app-info';
+import { appSettings } from '../app-settings';
+import { eLogger } from '../logger';
+import { page } from '../page-link';
+import { restartAfterCrash } from '../quitting';
+import type { ShellApp } from '../window/shell-app';
+
+/** "killed" too: it is how a page ends that the system has stopped for want of memory. */
+const REASONS_TO_RESTART = ['crashed', 'oom', 'killed'];
+
+/** Focus, a page that has gone, the reload for logout, the closing hand-shake and notification clicks. */
+export function handleWindow(shellApp: ShellApp): void {
+  app.on('browser-window-blur', () => page.send('browser-window', 'blur'));
+  app.on('browser-window-focus', () => {
+    page.send('browser-window', 'focus');
+    page.send('current-platform', appInfo.osName);
+    page.send('app-version', { version: app.getVersion() });
+  });
+
+  shellApp.withEveryMainWindow(({ webContents }) => {
+    webContents.on(ChannelNames.renderProcessGone, (_, details) => {
+      eLogger.error('Render-process-gone', details);
+      if (REASONS_TO_RESTART.includes(details.reason)) restartAfterCrash();
+    });
+    webContents.on('before-input-event', (event, { type, key }) => {
+      if (type === 'keyDown' && key === 'Alt') event.preventDefault(); // it would reveal the menu bar
+    });
+  });
+
+  page.on('restart-for-logout', () => reloadForLogout(shellApp));
+  page.on('all-interval-cleared', ({ cleared }) => {
+    eLogger.info('all-interval-cleared', { cleared });
+    if (appInfo.isMac) {
+      app.hide();
+    } else if (cleared) {
+      appSettings.winLinux.willQuiteApp = true;
+      app.quit();
+    }
+  });
+  page.on('notification-click', () => {
+    eLogger.info('notification-click');
+    app.focus({ steal: true });
+    const window = shellApp.getMainWindow();
+    if (!window || window.isDestroyed()) return;
+    window.moveTop();
+    window.focus();
+    window.show();
+  });
+}
+
+async function reloadForLogout(shellApp: ShellApp): Promise<void> {
+  eLogger.info('restarting app for logout');
+  const window = shellApp.getMainWindow();
+  if (!window) return;
+  if (nativeTheme.shouldUseDarkColors) window.setBackgroundColor('#000000');
+  try {
+    // A database that the page has deleted would leave its texts in the browser's files for a while.
+    await window.webContents.session.clearStorageData({ storages: ['indexdb'] });
+  } finally {
+    window.reload();
+  }
+}

@@ -1,0 +1,92 @@
+import { app } from 'electron';
+import { appInfo } from './app-info';
+import { appSettings } from './app-settings';
+import { initAppWhenReady } from './handlers/init-app';
+import { callsProgram } from './handlers/services';
+import { linkOfFirstStart, shareUrl } from './links';
+import { eLogger } from './logger';
+import { page } from './page-link';
+import { quitApp } from './quitting';
+import { noteRunState, removeRunNote } from './run-note';
+import type { ShellApp } from './window/shell-app';
+
+export function registerDeepLinks(scheme: string): void {
+  // Unpackaged, the system must also be told which folder the binary is to run.
+  if (app.isPackaged) app.setAsDefaultProtocolClient(scheme);
+  else app.setAsDefaultProtocolClient(scheme, process.execPath, [app.getAppPath()]);
+}
+
+/** False in a second instance, which has handed its command line to the first one and is ending. */
+export function RegisterAppEventBeforeReadyApp(shellApp: ShellApp): boolean {
+  if (!app.requestSingleInstanceLock()) {
+    app.exit(0);
+    return false;
+  }
+  noteRunState('starting');
+  app.on('quit', removeRunNote);
+  appInfo.sharedUrl = linkOfFirstStart();
+  eLogger.info('Started with the options', process.argv.filter((argument) => /^--[\w-]+$/.test(argument)));
+
+  app.on('second-instance', (_, commandLine) => {
+    eLogger.info('creating second instance of the application');
+    shellApp.bringToFront();
+    eLogger.info('Welcome Back', 'You arrived from 2');
+    shareUrl(commandLine.at(-1) ?? '');
+  });
+  // Left to the platform, a signal would only ask the window to close, and the close rule would hide it.
+  for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, quitApp);
+  if (appInfo.isMac) registerMacEvents();
+  return true;
+}
+
+function registerMacEvents(): void {
+  app.on('activate', () => app.show());
+  app.on('open-url', (event, url) => {
+    event.preventDefault();
+    eLogger.info('Welcome Back', 'You arrived from 1');
+    shareUrl(url);
+  });
+  app.on('before-quit', () => {
+    eLogger.info('inside before-quit');
+    if (appSettings.mac.forceQuit) return;
+    appSettings.mac.forceQuit = true;
+    app.quit();
+  });
+}
+
+/** Runs in the same turn that created the window, so that every handler is there before the page's first script. */
+export function RegisterCommunicationEvent(shellApp: ShellApp): void {
+  if (appInfo.isWin32) app.setAppUserModelId(appInfo.appTitle);
+  initAppWhenReady(shellApp);
+  if (appInfo.isWin32 || appInfo.isLinux) initWindowLinuxAppWhenReady(shellApp);
+  if (appInfo.isMac) initMacAppWhenReady(shellApp);
+}
+
+function initWindowLinuxAppWhenReady(shellApp: ShellApp): void {
+  shellApp.withEveryMainWindow((window) =>
+    window.on('close', (event) => {
+      if (appSettings.winLinux.willQuiteApp) {
+        page.send('app-closing', true);
+        return;
+      }
+      event.preventDefault();
+      window.hide();
+    }),
+  );
+}
+
+function initMacAppWhenReady(shellApp: ShellApp): void {
+  shellApp.withEveryMainWindow((window) =>
+    window.on('close', (event) => {
+      if (appSettings.mac.forceQuit) {
+        callsProgram.killHalyardProcess();
+        page.send('app-closing', true);
+        eLogger.info('inside force quit');
+        return;
+      }
+      event.preventDefault();
+      eLogger.info('Minimized app using close button');
+      app.hide();
+    }),
+  );
+}

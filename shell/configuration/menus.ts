@@ -1,0 +1,43 @@
+import type { MenuItemConstructorOptions } from 'electron';
+import { appInfo } from './app-info';
+import { eLogger } from './logger';
+import { quitApp } from './quitting';
+
+export const separator: MenuItemConstructorOptions = { type: 'separator' };
+export const copyItem: MenuItemConstructorOptions = { label: 'Copy', role: 'copy', accelerator: 'CmdOrCtrl+C' };
+export const editItems: MenuItemConstructorOptions[] = [
+  { label: 'Cut', role: 'cut', accelerator: 'CmdOrCtrl+X' },
+  copyItem,
+  { label: 'Paste', role: 'paste', accelerator: 'CmdOrCtrl+V' },
+  { label: 'Select All', role: 'selectAll', accelerator: 'CmdOrCtrl+A' },
+];
+
+export const trayMenuTemplate: MenuItemConstructorOptions[] = [
+  { label: 'Show', click: () => appInfo.focusWindow?.show() },
+  { label: 'Hide', click: () => appInfo.focusWindow?.hide() },
+  separator,
+  {
+    label: `Quit ${appInfo.appFullName}`,
+    click: () => {
+      quitApp();
+      eLogger.info('Killing Halyard process');
+    },
+  },
+];
+
+export const appMenuBarMenuTemplate: MenuItemConstructorOptions[] = [
+  {
+    label: appInfo.appFullName,
+    submenu: [
+      { label: `About ${appInfo.appFullName}`, role: 'about' },
+      separator,
+      { label: 'Undo', role: 'undo', accelerator: 'CmdOrCtrl+Z' },
+      { label: 'Redo', role: 'redo', accelerator: 'Shift+CmdOrCtrl+Z' },
+      separator,
+      ...editItems,
+      separator,
+      { label: 'Developer Tool', accelerator: 'CmdOrCtrl+Shift+D', click: () => appInfo.focusWindow?.webContents.openDevTools() },
+      { label: `Exit ${appInfo.appFullName}`, accelerator: 'CmdOrCtrl+Q', click: quitApp },
+    ],
+  },
+];

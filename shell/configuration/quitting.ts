@@ -1,0 +1,29 @@
+import { app, type RelaunchOptions } from 'electron';
+import { callsProgram } from './handlers/services';
+import { page } from './page-link';
+import { noteRunState } from './run-note';
+
+/** How long a page that is busy or gone may hold up a quit. */
+const ANSWER_TIME_MS = 500;
+
+/** The page's answer to the notice ends the program; without one, the timer does. */
+export function quitApp(): void {
+  page.send('app-closing', true);
+  callsProgram.killHalyardProcess();
+  setTimeout(() => app.exit(), ANSWER_TIME_MS);
+}
+
+export function restartApp(): void {
+  restart();
+}
+
+export function restartAfterCrash(): void {
+  restart({ args: [...process.argv.slice(1).filter((argument) => argument !== '--relaunch'), '--relaunch'] });
+}
+
+function restart(options?: RelaunchOptions): void {
+  noteRunState('restarting');
+  app.relaunch(options);
+  page.send('app-closing', true);
+  app.exit(0);
+}

@@ -1,0 +1,120 @@
+import { createDecipheriv, type DecipherGCM } from 'node:crypto';
+import { createWriteStream, mkdirSync, openSync, rmSync, type WriteStream } from 'node:fs';
+import { join } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import type { DownloadRequest } from '@core/records';
+import { eLogger } from '../configuration/logger';
+import type { SendToPage } from '../configuration/page-link';
+import { lastPathComponent } from './file-names';
+import { request } from './http-client';
+
+const TAG_LENGTH = 16;
+/** Lets the next chunks be decrypted while the disk is busy with the last ones. */
+const WRITE_BUFFER_BYTES = 1024 * 1024;
+
+interface RunningDownload {
+  isEncrypted: boolean;
+  filePath: string;
+  stop: AbortController;
+}
+
+/** Saves files into the Downloads folder, decrypting them as they arrive. One that does not complete leaves no file. */
+export class Downloads {
+  private readonly downloadState = new Map<string, RunningDownload>();
+
+  constructor(
+    private readonly folder: () => string,
+    private readonly send: SendToPage,
+  ) {}
+
+  /** Settles when the download has ended; how it ended goes to the page. */
+  async start({ url, attachmentKey, attachmentIV, properties }: DownloadRequest): Promise<void> {
+    const { downloadId, filename, srcPreview } = properties;
+    if (this.downloadState.has(downloadId)) return; // the answer to the running one serves both
+    let download: RunningDownload | undefined;
+    try {
+      const decipher = attachmentKey ? createDecipheriv('aes-256-gcm', bytesOf(attachmentKey), bytesOf(attachmentIV)) : undefined;
+      const { filePath, file } = createUniqueFile(this.folder(), lastPathComponent(filename) || 'download');
+      download = { isEncrypted: !!decipher, filePath, stop: new AbortController() };
+      this.downloadState.set(downloadId, download);
+      eLogger.info('download-info-properties', { downloadId, isEncrypted: download.isEncrypted });
+
+      const { signal } = download.stop;
+      await pipeline(decipher ? this.decrypted(url, decipher, downloadId, signal) : plain(url, signal), file, { signal });
+      signal.throwIfAborted();
+      this.downloadState.delete(downloadId);
+      this.send('download complete', { uri: filePath, downloadId, srcPreview });
+      eLogger.info('Finished downloading', downloadId);
+    } catch (error) {
+      if (download?.stop.signal.aborted) return;
+      eLogger.error('EDownload: download error', downloadId, error);
+      this.discard(downloadId);
+      this.send('download-aborted', { downloadId, clear: false, error: (error as Error).message || 'The download failed' });
+    }
+  }
+
+  /** Ends a running decrypting download; does nothing for any other id. */
+  abortDownload(downloadId: string, clear = false): void {
+    if (!this.downloadState.get(downloadId)?.isEncrypted) return;
+    this.discard(downloadId);
+    this.send('download-aborted', { downloadId, clear });
+  }
+
+  cancelAll(): void {
+    for (const [downloadId, { isEncrypted }] of this.downloadState) {
+      this.discard(downloadId);
+      if (isEncrypted) this.send('download-aborted', { downloadId, clear: false });
+      else this.send('download not saved', downloadId);
+    }
+  }
+
+  private discard(downloadId: string): void {
+    const download = this.downloadState.get(downloadId);
+    if (!download) return;
+    this.downloadState.delete(downloadId);
+    download.stop.abort();
+    rmSync(download.filePath, { force: true });
+  }
+
+  /** The body ends with the tag, so its last bytes so far are always held back. */
+  private async *decrypted(url: string, decipher: DecipherGCM, downloadId: string, signal: AbortSignal): AsyncGenerator<Buffer> {
+    const { response } = await request(url, { signal });
+    const length = response.headers['content-length'];
+    const total = length === undefined ? undefined : Number(length);
+    let heldBack: Buffer = Buffer.alloc(0);
+    let loaded = 0;
+
+    for await (const chunk of response as AsyncIterable<Buffer>) {
+      signal.throwIfAborted();
+      loaded += chunk.length;
+      this.send('download-progress', { downloadId, progress: { loaded, total } });
+      const bytes = Buffer.concat([heldBack, chunk]);
+      heldBack = bytes.subarray(-TAG_LENGTH);
+      yield decipher.update(bytes.subarray(0, -TAG_LENGTH));
+    }
+    if (heldBack.length < TAG_LENGTH) throw new Error('The file is too short');
+    yield decipher.setAuthTag(heldBack).final();
+  }
+}
+
+async function* plain(url: string, signal: AbortSignal): AsyncGenerator<Buffer> {
+  const dataStart = /^data:[^,]*;base64,/.exec(url)?.[0].length;
+  if (dataStart) yield bytesOf(url.slice(dataStart));
+  else if (url.startsWith('data:')) yield Buffer.from(await (await fetch(url)).arrayBuffer());
+  else yield* (await request(url, { signal })).response;
+}
+
+/** "report.pdf", else "report (1).pdf" and so on. Creating the file is what reserves its name. */
+function createUniqueFile(folder: string, fileName: string): { filePath: string; file: WriteStream } {
+  mkdirSync(folder, { recursive: true });
+  for (let copy = 0; ; copy++) {
+    const filePath = join(folder, copy === 0 ? fileName : fileName.replace(/(\.[^.]*)?$/, ` (${copy})$&`));
+    try {
+      return { filePath, file: createWriteStream(filePath, { fd: openSync(filePath, 'wx'), highWaterMark: WRITE_BUFFER_BYTES }) };
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+    }
+  }
+}
+
+const bytesOf = (base64: string) => Buffer.from(base64, 'base64');

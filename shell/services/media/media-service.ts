@@ -1,0 +1,115 @@
+import { randomUUID } from 'node:crypto';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { readFile, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { extname, join, parse } from 'node:path';
+import type { FileReadRequest, MediaCompressionRequest } from '@core/records';
+import { eLogger } from '../../configuration/logger';
+import type { SendToPage } from '../../configuration/page-link';
+import { lastPathComponent } from '../file-names';
+import { convert, getVideoMetadata, transcodingOptions } from './ffmpeg';
+import { convertHeicToPng, isHeic } from './heic';
+
+interface MediaFile {
+  path: string;
+  fileName: string;
+  mimeType: string;
+}
+
+/** Prepares attachments for sending. Whatever cannot be converted goes to the page as it is. */
+export class MediaService {
+  private readonly workFolders = new Set<string>();
+  private readonly stop = new AbortController();
+
+  constructor(
+    private readonly readClipboardImage: () => Promise<Buffer | undefined>,
+    private readonly send: SendToPage,
+  ) {}
+
+  compressVideo(request: MediaCompressionRequest): Promise<void> {
+    return this.compress(request, 'video', async (source, folder) => {
+      const { video } = await getVideoMetadata(source.path, this.stop.signal);
+      const path = join(folder, `converted${extname(lastPathComponent(source.fileName))}`);
+      await convert(source.path, path, transcodingOptions(video), this.stop.signal);
+      return { ...source, path };
+    });
+  }
+
+  /** Without a path, the picture is the one on the clipboard. */
+  compressImage(request: MediaCompressionRequest): Promise<void> {
+    return this.compress(request, 'image', async (source, folder) => {
+      if (source.mimeType === 'image/gif' || /\.gif$/i.test(source.path)) return source; // a PNG would not move
+      const path = join(folder, 'converted.png');
+      if (isHeic(source.path)) await convertHeicToPng(source.path, path);
+      else await convert(source.path, path, [], this.stop.signal);
+      return { path, fileName: `${parse(source.path).name}.png`, mimeType: 'image/png' };
+    });
+  }
+
+  async readFile(request: FileReadRequest): Promise<void> {
+    try {
+      this.send('file-read-complete', { ...request, data: await dataUrlOf(request.filePath, request.contentType) });
+    } catch (error) {
+      eLogger.error('Error on reading file data :', request.messageId, error);
+      this.send('file-read-error', { data: (error as Error).message, messageId: request.messageId });
+    }
+  }
+
+  cancelAll(): void {
+    this.stop.abort();
+    for (const folder of this.workFolders) this.removeWorkFolder(folder);
+  }
+
+  /** The work is done in a folder that only the user can enter, and that goes with the answer. */
+  private async compress(
+    request: MediaCompressionRequest,
+    kind: 'video' | 'image',
+    conversion: (source: MediaFile, folder: string) => Promise<MediaFile>,
+  ): Promise<void> {
+    const { filePath = '', contentType = '', mimeType = contentType, ...echoed } = request;
+    let source: MediaFile = { path: filePath, fileName: request.fileName, mimeType };
+    let converted: MediaFile | undefined;
+    let folder: string | undefined;
+    try {
+      folder = mkdtempSync(join(tmpdir(), 'velmora-media-'));
+      this.workFolders.add(folder);
+      if (kind === 'image' && !filePath) source = await this.saveClipboardImage(folder, request.fileName);
+      converted = await conversion(source, folder);
+    } catch (error) {
+      eLogger.error(`error in compressing ${kind}:`, request.messageId, error);
+      eLogger.info(`Sending original ${kind}`);
+    }
+    await this.sendCompressedVideoDataToApp(echoed, converted ?? source, source.path);
+    if (folder) this.removeWorkFolder(folder);
+  }
+
+  private async saveClipboardImage(folder: string, wantedName: string): Promise<MediaFile> {
+    const image = await this.readClipboardImage();
+    if (!image) throw new Error('The clipboard holds no picture');
+    const cleanName = (lastPathComponent(wantedName ?? '') || 'clipboard.png').replace(/[\0<>:"|?*]/g, '_');
+    const fileName = `${randomUUID()}-${cleanName}${/\.png$/i.test(cleanName) ? '' : '.png'}`;
+    const path = join(folder, fileName);
+    await writeFile(path, image);
+    return { path, fileName, mimeType: 'image/png' };
+  }
+
+  private async sendCompressedVideoDataToApp(echoed: MediaCompressionRequest, file: MediaFile, absoluteFilePath: string) {
+    const answer = { ...echoed, fileName: file.fileName, mimeType: file.mimeType, absoluteFilePath };
+    try {
+      this.send('compression:complete', { ...answer, data: await dataUrlOf(file.path, file.mimeType) });
+      eLogger.info('compressed file data url generated', echoed.messageId);
+    } catch (error) {
+      eLogger.error('error reading file:', echoed.messageId, error);
+      this.send('compression:error', { ...answer, data: '' });
+    }
+  }
+
+  private removeWorkFolder(folder: string): void {
+    this.workFolders.delete(folder);
+    rmSync(folder, { recursive: true, force: true });
+  }
+}
+
+async function dataUrlOf(path: string, type: string): Promise<string> {
+  return `data:${type};base64,${await readFile(path, 'base64')}`;
+}
