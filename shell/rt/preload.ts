@@ -16,9 +16,9 @@ const bridge: Bridge = {
     asked.has(channel) ? ipcRenderer.invoke(channel, data ?? {}) : Promise.reject(new Error(`No channel "${channel}"`)),
   on(channel, listener) {
     if (!toPage.has(channel)) return;
-    ipcRenderer.on(channel, (_, data: never) => {
+    ipcRenderer.on(channel, (_, data) => {
       try {
-        listener(reply, data);
+        listener(reply, data as never);
       } catch (error) {
         console.error(error);
       }

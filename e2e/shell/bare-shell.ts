@@ -1,0 +1,63 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import type { ShellMessages } from '@core/records';
+import { type Program, type ProgramOptions, startProgram } from '../support/program';
+
+declare global {
+  /** What the bare page has been told since it was loaded. */
+  const heard: [channel: string, data: unknown][];
+}
+
+const PAGE = `<!doctype html><title>Bare</title>
+  <p>Plain words</p> <textarea>Hello wrold again</textarea> <input type="file">
+  <a href="https://example.org/new" target="_blank">new window</a> <a href="https://example.org/away">away</a>
+  <script src="/listen.js"></script>`;
+
+const CHANNELS: (keyof ShellMessages)[] = [
+  ...(['share-url', 'app-closing', 'browser-window', 'current-platform', 'app-version', 'update-browser-theme'] as const),
+  ...(['download complete', 'download-progress', 'download-aborted', 'compression:complete', 'compression:error'] as const),
+  ...(['file-read-complete', 'file-read-error', 'message-payload-response', 'ack-payload-response'] as const),
+  ...(['push:started', 'push:token-updated', 'push:received'] as const),
+];
+
+const SCRIPT = `const heard = [];
+  for (const channel of ${JSON.stringify(CHANNELS)}) bridge.on(channel, (_, data) => heard.push([channel, data]));`;
+
+/** The built shell around a page that only listens, so that the test is the one who talks to it. Ends with the test. */
+export async function startBareShell(options: ProgramOptions & { name?: string } = {}): Promise<Program> {
+  const appFolder = temporaryFolder();
+  for (const name of ['main.js', 'preload.js', 'assets']) symlinkSync(resolve('dist/shell', name), join(appFolder, name));
+  const manifest = JSON.parse(readFileSync('dist/shell/package.json', 'utf8')) as { name: string };
+  writeFileSync(join(appFolder, 'package.json'), JSON.stringify({ ...manifest, name: options.name ?? manifest.name }));
+  mkdirSync(join(appFolder, 'app'));
+  writeFileSync(join(appFolder, 'app/index.html'), PAGE);
+  writeFileSync(join(appFolder, 'app/listen.js'), SCRIPT);
+
+  const program = await startProgram({ ...options, appFolder });
+  onTestFinished(() => program.dispose());
+  return program;
+}
+
+/** The messages of one channel so far. */
+export function heardOn<Channel extends keyof ShellMessages>({ page }: Program, channel: Channel) {
+  const data = page.evaluate((wanted) => heard.filter(([name]) => name === wanted).map(([, data]) => data), channel as string);
+  return data as Promise<ShellMessages[Channel][]>;
+}
+
+/** Waits for the next message of a channel, and takes it off the list. */
+export async function nextOn<Channel extends keyof ShellMessages>({ page }: Program, channel: Channel) {
+  const take = (wanted: string) => {
+    const index = heard.findIndex(([name]) => name === wanted);
+    return index >= 0 && heard.splice(index, 1)[0];
+  };
+  const [, data] = (await (await page.waitForFunction(take, channel as string, { polling: 20 })).jsonValue()) as unknown[];
+  return data as ShellMessages[Channel];
+}
+
+/** Goes when the test has finished. */
+export function temporaryFolder(): string {
+  const folder = mkdtempSync(join(tmpdir(), 'velmora-'));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  return folder;
+}

@@ -1,0 +1,95 @@
+import { spawn } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
+import { closeSync, mkdirSync, openSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { isRunning, readJson, waitFor, withLock } from './files.mjs';
+
+const START_TIME_MS = 60_000;
+const STOP_TIME_MS = 5000;
+
+/**
+ * The local back end as its launchers share it. In its folder:
+ *
+ *   backend.json          written by the back end once it listens
+ *   started-by-launcher   its process id, if it is to end with the last program
+ *   launchers/<pid>       one for each launcher whose program uses it
+ *   desktops/<key>.json   the data folder to which the sign-in page may hand a link
+ */
+export class LocalBackend {
+  #folder;
+
+  constructor(folder) {
+    this.#folder = folder;
+    for (const name of ['launchers', 'desktops']) mkdirSync(this.#path(name), { recursive: true, mode: 0o700 });
+  }
+
+  /** Uses the running back end or starts one, and gives the deployment for the desktop with this data folder. */
+  join(dataFolder) {
+    return withLock(this.#path('launchers.lock'), async () => {
+      writeFileSync(this.#path('launchers', String(process.pid)), '');
+      const { deployment } = (await this.#running()) ?? (await this.#start());
+      return { ...deployment, loginUrl: `${deployment.loginUrl}&desktop=${this.#keyOf(dataFolder)}` };
+    });
+  }
+
+  /** The last to leave ends the back end, unless somebody has started it by hand. */
+  leave() {
+    return withLock(this.#path('launchers.lock'), async () => {
+      const launchers = readdirSync(this.#path('launchers')).map(Number);
+      const gone = launchers.filter((pid) => pid === process.pid || !isRunning(pid));
+      for (const pid of gone) rmSync(this.#path('launchers', String(pid)));
+      const pid = readJson(this.#path('started-by-launcher'));
+      if (gone.length < launchers.length || !pid) return;
+
+      rmSync(this.#path('started-by-launcher'));
+      if (readJson(this.#path('backend.json'))?.pid !== pid || !isRunning(pid)) return;
+      process.kill(pid);
+      if (!(await waitFor(() => !isRunning(pid), STOP_TIME_MS))) process.kill(pid, 'SIGKILL');
+    });
+  }
+
+  /** The process id alone may be somebody else's by now, so the address must answer too. */
+  async #running() {
+    const note = readJson(this.#path('backend.json'));
+    if (!note || !isRunning(note.pid)) return undefined;
+    const answers = await fetch(note.controlUrl, { method: 'HEAD', signal: AbortSignal.timeout(10_000) }).catch(() => undefined);
+    return answers && note;
+  }
+
+  async #start() {
+    const logFile = this.#path('backend.log');
+    const log = openSync(logFile, 'w', 0o600);
+    rmSync(this.#path('backend.json'), { force: true });
+    // Detached, since it may have to outlive this launcher and the Ctrl+C that ends it.
+    const child = spawn(process.execPath, ['dist/backend/main.js'], {
+      env: { ...process.env, VELMORA_BACKEND_DATA: this.#folder },
+      stdio: ['ignore', log, log],
+      detached: true,
+      windowsHide: true,
+    });
+    closeSync(log);
+    child.unref();
+    writeFileSync(this.#path('started-by-launcher'), String(child.pid));
+
+    await waitFor(() => readJson(this.#path('backend.json')) ?? !isRunning(child.pid), START_TIME_MS);
+    const note = readJson(this.#path('backend.json'));
+    if (note) return note;
+    child.kill('SIGKILL');
+    throw new Error(`The local back end did not start: see ${logFile}`);
+  }
+
+  /** Drawn at random, so that no web page can guess it; kept, so that a sign-in page still open stays of use. */
+  #keyOf(dataFolder) {
+    const known = readdirSync(this.#path('desktops')).find(
+      (name) => readJson(this.#path('desktops', name))?.dataFolder === dataFolder,
+    );
+    if (known) return basename(known, '.json');
+    const key = randomBytes(16).toString('hex');
+    writeFileSync(this.#path('desktops', `${key}.json`), JSON.stringify({ dataFolder }), { mode: 0o600 });
+    return key;
+  }
+
+  #path(...names) {
+    return join(this.#folder, ...names);
+  }
+}

@@ -1,0 +1,61 @@
+/** Launchers, program and back end know of each other through small files that name process ids. */
+import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { setTimeout as pause } from 'node:timers/promises';
+
+const POLL_MS = 50;
+
+/** Nothing when the file is not there, or not whole. */
+export function readJson(file) {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8'));
+  } catch {
+    return undefined;
+  }
+}
+
+export function isRunning(pid) {
+  try {
+    process.kill(pid, 0);
+    // In a container, nobody may come to collect a process that has ended.
+    return process.platform !== 'linux' || !/\) Z /.test(readFileSync(`/proc/${pid}/stat`, 'utf8'));
+  } catch {
+    return false;
+  }
+}
+
+/** The first value of `look` that is something; nothing when the time is up. */
+export async function waitFor(look, milliseconds = Infinity) {
+  const deadline = Date.now() + milliseconds;
+  for (;;) {
+    const value = await look();
+    if (value || Date.now() >= deadline) return value || undefined;
+    await pause(POLL_MS);
+  }
+}
+
+/** Lets one launcher at a time do the work. The lock of one that has died is taken over. */
+export async function withLock(file, work) {
+  await waitFor(() => tryLock(file));
+  const unlock = () => rmSync(file, { force: true });
+  process.once('exit', unlock);
+  try {
+    return await work();
+  } finally {
+    process.off('exit', unlock);
+    unlock();
+  }
+}
+
+function tryLock(file) {
+  try {
+    writeFileSync(file, String(process.pid), { flag: 'wx' });
+    return true;
+  } catch (error) {
+    if (error.code !== 'EEXIST') throw error;
+    const holder = readJson(file);
+    // Without an id in it, it is being written at this moment, or its writer died in between.
+    const isStale = holder ? !isRunning(holder) : Date.now() - statSync(file, { throwIfNoEntry: false })?.mtimeMs > 5000;
+    if (isStale) rmSync(file, { force: true });
+    return false;
+  }
+}

@@ -1,0 +1,121 @@
+import { spawn, spawnSync } from 'node:child_process';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { hasScreen } from '../../electron-stand-in/browser/installed-browser.mjs';
+import { installPrograms } from '../install.mjs';
+import { isRunning, readJson, waitFor, withLock } from './files.mjs';
+
+/** How long Electron, or a program that restarts itself, may take to show its window. */
+const WINDOW_TIME_MS = 20_000;
+const FETCH_TIME_MS = 120_000;
+
+/** The note that the shell keeps in its data folder, if its process is still there. */
+export function runningProgram(dataFolder) {
+  const note = runNote(dataFolder);
+  return note && isRunning(note.pid) ? note : undefined;
+}
+
+/**
+ * Runs the program to its end, restarts included, and gives its exit code. The data folder remembers whether that was on
+ * Electron or on the stand-in: each keeps the account and its messages in a place of its own.
+ */
+export async function runProgram(dataFolder, options, env) {
+  const hostFile = join(dataFolder, 'host');
+  // Of two first starts side by side, the second must follow the choice of the first.
+  const run = await withLock(`${hostFile}.lock`, async () => {
+    const wanted = process.env.VELMORA_HOST ?? (existsSync(hostFile) ? readFileSync(hostFile, 'utf8').trim() : undefined);
+    const run = await start(wanted, dataFolder, options, env);
+    writeFileSync(hostFile, run.host);
+    return run;
+  });
+  return run.toTheEnd();
+}
+
+async function start(wantedHost, dataFolder, options, env) {
+  const electron = wantedHost === 'stand-in' ? undefined : findElectron();
+  if (electron) {
+    const asRoot = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
+    const run = new Run('electron', dataFolder, [electron, resolve('dist/shell'), ...asRoot, ...options], env);
+    if (wantedHost || (await run.showsWindowInTime())) return run;
+    await run.abandon();
+    console.log('Electron opened no window: using an installed browser in its place.');
+  } else if (wantedHost === 'electron') {
+    throw new Error(
+      'This data folder belongs to Electron, which is missing. To sign in anew without it: VELMORA_HOST=stand-in npm start',
+    );
+  }
+
+  installPrograms('chromium');
+  if (!hasScreen) console.log('There is no display: Velmora runs without a visible window.');
+  const standIn = [process.execPath, '--require', resolve('dist/electron-stand-in/register.cjs')];
+  return new Run('stand-in', dataFolder, [...standIn, resolve('dist/shell/main.js'), ...options], env);
+}
+
+/** Electron's package comes without its binary, and with a script that fetches it. */
+function findElectron() {
+  if (process.env.VELMORA_ELECTRON) return existsSync(process.env.VELMORA_ELECTRON) ? process.env.VELMORA_ELECTRON : undefined;
+  const folder = 'node_modules/electron';
+  const installed = () => {
+    const binary = existsSync(`${folder}/path.txt`) && resolve(folder, 'dist', readFileSync(`${folder}/path.txt`, 'utf8'));
+    return binary && existsSync(binary) ? binary : undefined;
+  };
+  if (installed()) return installed();
+  console.log('Fetching Electron...');
+  spawnSync(process.execPath, [`${folder}/install.js`], { stdio: 'ignore', timeout: FETCH_TIME_MS });
+  if (!installed()) console.log('Electron cannot be had here.');
+  return installed();
+}
+
+const runNote = (dataFolder) => readJson(join(dataFolder, 'running.json'));
+
+/** The program's process, and those that follow it when it restarts itself. */
+class Run {
+  #dataFolder;
+  #child;
+  #pid;
+  #exitCode;
+  #exited;
+  #isToldToEnd = false;
+
+  constructor(host, dataFolder, [program, ...options], env) {
+    this.host = host;
+    this.#dataFolder = dataFolder;
+    this.#child = spawn(program, options, { stdio: ['ignore', 'inherit', 'inherit'], env });
+    this.#pid = this.#child.pid;
+    this.#exited = new Promise((resolve) => {
+      this.#child.on('exit', (code) => resolve((this.#exitCode = code ?? 1)));
+      this.#child.on('error', () => resolve((this.#exitCode = 1)));
+    });
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, this.#end);
+  }
+
+  #end = () => {
+    this.#isToldToEnd = true;
+    if (isRunning(this.#pid)) process.kill(this.#pid);
+  };
+
+  async showsWindowInTime() {
+    const isShown = () => runningProgram(this.#dataFolder)?.state === 'shown';
+    await waitFor(() => isShown() || this.#exitCode !== undefined, WINDOW_TIME_MS);
+    if (this.#isToldToEnd) throw new Error('Ended before the window was open.');
+    return isShown();
+  }
+
+  async abandon() {
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.off(signal, this.#end);
+    this.#child.kill('SIGKILL');
+    await this.#exited;
+  }
+
+  async toTheEnd() {
+    await this.#exited;
+    while (runNote(this.#dataFolder)?.pid === this.#pid && runNote(this.#dataFolder)?.state === 'restarting') {
+      const successor = await waitFor(() => runningProgram(this.#dataFolder), WINDOW_TIME_MS);
+      if (!successor) return 1;
+      this.#pid = successor.pid;
+      if (this.#isToldToEnd) this.#end();
+      await waitFor(() => !isRunning(successor.pid));
+    }
+    return this.#exitCode;
+  }
+}
