@@ -1,0 +1,19 @@
+import { inject } from '@angular/core';
+import { Router, type UrlTree } from '@angular/router';
+import { DataShareService } from '@core/state/data-share.service';
+import { AuthService } from './auth.service';
+
+/** Admits a signed-in device; any other goes to the welcome screen. */
+export function AuthGuard(): true | UrlTree {
+  return inject(AuthService).isLoggedIn || inject(Router).parseUrl('/auth/welcome');
+}
+
+/** Admits a device that has asked for an SMS code; any other is asked for its number first. */
+export function VerifyGuard(): true | UrlTree {
+  return inject(AuthService).isVerifying || inject(Router).parseUrl('/auth/register');
+}
+
+/** The chat page stands on what the synchronisation has loaded, so a reload at its address goes through that first. */
+export function SyncGuard(): true | UrlTree {
+  return inject(DataShareService).syncComplete() || inject(Router).parseUrl('/data-sync');
+}

@@ -1,0 +1,43 @@
+import { ChangeDetectionStrategy, Component, computed, inject, input, type OnInit } from '@angular/core';
+import { OverlayHandle } from '@ui/overlays';
+import { alertText, AlertType } from './alert-type';
+import { Countdown } from './countdown';
+import { TwoButtonsComponent } from './two-buttons.component';
+
+/** One of a few fixed messages. Its button, Enter and the end of its countdown close it with its type as data. */
+@Component({
+  selector: 'app-alert-modal',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [TwoButtonsComponent],
+  host: { class: 'vm-dialog vm-dialog--ask' },
+  template: `
+    <header class="vm-dialog__head">
+      <h2 class="vm-dialog__title">{{ text().title }}</h2>
+    </header>
+    <div class="vm-dialog__body" role="alert">
+      @for (line of text().lines; track $index) {
+        <div [class.vm-cut]="fileName()">{{ line }}</div>
+      }
+    </div>
+    <app-two-buttons [class]="type()" [right]="{ label: text().button ?? 'Ok' }" (rightPressed)="close()" />
+  `,
+})
+export class AlertModalComponent implements OnInit {
+  private readonly handle = inject(OverlayHandle);
+
+  readonly type = input.required<AlertType>();
+  readonly fileName = input('');
+  /** Seconds until it closes by itself; 0 for never. */
+  readonly retryTime = input(0);
+
+  private readonly countdown = new Countdown(() => this.close());
+  protected readonly text = computed(() => alertText(this.type(), this.fileName(), this.countdown.secondsLeft()));
+
+  ngOnInit(): void {
+    if (this.retryTime() > 0) this.countdown.restart(this.retryTime());
+  }
+
+  protected close(): void {
+    void this.handle.dismiss(this.type());
+  }
+}

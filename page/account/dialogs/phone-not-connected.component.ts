@@ -1,0 +1,60 @@
+import { ChangeDetectionStrategy, Component, inject, signal } from '@angular/core';
+import { PingPongService } from '@relay/connection/ping-pong.service';
+import { Icon } from '@ui/icon';
+import { OverlayHandle, Overlays } from '@ui/overlays';
+import { logoAndroid, logoApple } from 'ionicons/icons';
+import { ActionConfirmationComponent } from './action-confirmation.component';
+import { TwoButtonsComponent } from './two-buttons.component';
+
+/** Tells that the phone does not answer. Closes with the role "retry" or "skip". */
+@Component({
+  selector: 'app-phone-not-connected',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [Icon, TwoButtonsComponent],
+  host: {
+    class: 'vm-dialog vm-dialog--ask',
+    '[hidden]': 'isConfirming()',
+    '(keydown.escape)': '$event.preventDefault()',
+  },
+  template: `
+    <header class="vm-dialog__head"><h2 class="vm-dialog__title">Connection Failed</h2></header>
+    <div class="vm-dialog__body">
+      <p><app-icon [icon]="icons.apple" />Make sure your Apple mobile device has internet connection properly set up.</p>
+      <p><app-icon [icon]="icons.android" />Make sure your Android device has internet connection properly set up.</p>
+    </div>
+    <app-two-buttons [left]="{ label: 'Retry' }" [right]="{ label: 'Skip' }" (leftPressed)="retry()" (rightPressed)="skip()" />
+  `,
+  styles: `
+    p {
+      display: flex;
+      gap: var(--vm-5);
+      margin: 0 0 var(--vm-4);
+    }
+  `,
+})
+export class PhoneNotConnectedComponent {
+  private readonly handle = inject(OverlayHandle);
+  private readonly overlays = inject(Overlays);
+  private readonly pingPong = inject(PingPongService);
+
+  protected readonly icons = { apple: logoApple, android: logoAndroid };
+  protected readonly isConfirming = signal(false);
+
+  /** Steps back behind the question whether to go on without the phone, and returns unless that is answered with yes. */
+  async confirmOfflineEntry(): Promise<void> {
+    this.isConfirming.set(true);
+    const options = { id: 'action-confirmation', inputs: { type: 'mobileOfflineAppEnter' } };
+    const { role } = await this.overlays.open(ActionConfirmationComponent, options).didDismiss;
+    if (role === 'Yes') this.skip();
+    else this.isConfirming.set(false);
+  }
+
+  protected retry(): void {
+    this.pingPong.isPhoneAlreadyOffline = false;
+    void this.handle.dismiss({ dismissed: true }, 'retry');
+  }
+
+  protected skip(): void {
+    void this.handle.dismiss({ dismissed: true }, 'skip');
+  }
+}

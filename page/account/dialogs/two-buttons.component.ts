@@ -1,0 +1,87 @@
+import { ChangeDetectionStrategy, Component, type ElementRef, input, linkedSignal, output, viewChild } from '@angular/core';
+import { bindDialogKeys } from './dialog-keys';
+
+type Side = 'left' | 'right';
+
+export interface DialogButton {
+  label: string;
+  id?: string;
+}
+
+/** The foot of a question. One button is highlighted; the arrow keys move the highlight and Enter presses it. */
+@Component({
+  selector: 'app-two-buttons',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  template: `
+    <footer class="vm-dialog__foot" tabindex="-1" [attr.cdkFocusInitial]="initial() ? null : ''">
+      @if (left(); as button) {
+        <button
+          #leftButton
+          type="button"
+          [attr.id]="button.id"
+          [attr.cdkFocusInitial]="initial() === 'left' ? '' : null"
+          [class]="classOf('left')"
+          (focus)="highlighted.set('left')"
+          (click)="leftPressed.emit()"
+        >
+          {{ button.label }}
+        </button>
+      }
+      <button
+        #rightButton
+        type="button"
+        [attr.id]="right().id"
+        [attr.cdkFocusInitial]="initial() === 'right' ? '' : null"
+        [class]="classOf('right')"
+        (focus)="highlighted.set('right')"
+        (click)="rightPressed.emit()"
+      >
+        {{ right().label }}
+      </button>
+    </footer>
+  `,
+  styles: `
+    footer {
+      padding-top: var(--vm-7);
+      box-shadow: none;
+    }
+    button {
+      min-width: 80px;
+    }
+  `,
+})
+export class TwoButtonsComponent {
+  readonly left = input<DialogButton>();
+  readonly right = input.required<DialogButton>();
+  /** Null where no answer may be given by a mere Enter. */
+  readonly initial = input<Side | null>('right');
+  readonly leftPressed = output();
+  readonly rightPressed = output();
+
+  protected readonly highlighted = linkedSignal(this.initial);
+  private readonly leftButton = viewChild<ElementRef<HTMLElement>>('leftButton');
+  private readonly rightButton = viewChild<ElementRef<HTMLElement>>('rightButton');
+
+  constructor() {
+    bindDialogKeys({
+      ArrowLeft: () => this.highlight('left'),
+      ArrowRight: () => this.highlight('right'),
+      Enter: () => this.buttonAt(this.highlighted())?.click(),
+    });
+  }
+
+  protected classOf(side: Side): string {
+    return `vm-button vm-button--${this.highlighted() === side ? 'primary' : 'outlined'}`;
+  }
+
+  private highlight(side: Side): void {
+    const button = this.buttonAt(side);
+    if (!button) return;
+    this.highlighted.set(side);
+    button.focus();
+  }
+
+  private buttonAt(side: Side | null): HTMLElement | undefined {
+    return side ? (side === 'left' ? this.leftButton() : this.rightButton())?.nativeElement : undefined;
+  }
+}

@@ -1,0 +1,62 @@
+import { inject, Injectable } from '@angular/core';
+import { LoggerService } from '@core/logging/logger.service';
+import type { TopicLists } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { AppUtils } from '@core/utils';
+import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
+import { GroupMemberSyncService } from './group-member-sync.service';
+import { GroupService } from './group.service';
+import { TeamService } from './team.service';
+
+/** Loads the lists of groups and teams once in a run, and has the relay bring what happens in them. */
+@Injectable({ providedIn: 'root' })
+export class DirectoryLists {
+  private readonly dataShare = inject(DataShareService);
+  private readonly groupService = inject(GroupService);
+  private readonly teamService = inject(TeamService);
+  private readonly memberSync = inject(GroupMemberSyncService);
+  private readonly mqttConnector = inject(MqttConnectorService);
+  private readonly logger = inject(LoggerService);
+
+  /** A failure is logged, and leaves the list to the next call. */
+  async fetchGroupList(): Promise<void> {
+    if (this.dataShare.isGroupFetchingCompleted()) return;
+    try {
+      this.followGroups(await this.loadGroups());
+    } catch (error) {
+      this.logger.error('DirectoryLists: error occurred while getting the group list', error);
+    }
+  }
+
+  /** A failure is logged, and leaves the list to the next call. */
+  async fetchTeamList(): Promise<void> {
+    if (this.dataShare.isTeamFetchingCompleted()) return;
+    try {
+      const { topicList } = await this.teamService.loadTeamList();
+      this.dataShare.isTeamFetchingCompleted.set(true);
+      AppUtils.setTeamStoreCompleted(true);
+      if (topicList.length > 0) this.mqttConnector.subscribeToPersistentClient(topicList, false, true);
+      else this.dataShare.teamTopicSubscriptionObserver$.next(true);
+    } catch (error) {
+      this.logger.error('DirectoryLists: error occurred while getting the team list', error);
+    }
+  }
+
+  /** The first half of `fetchGroupList`, for a caller that shows failures and has yet to connect to the relay. */
+  async loadGroups(): Promise<TopicLists> {
+    const start = performance.now();
+    const topics = await this.groupService.loadGroupList();
+    this.logger.performance('DirectoryLists: group list fetched in ms', Math.round(performance.now() - start));
+    this.dataShare.isGroupFetchingCompleted.set(true);
+    AppUtils.setGroupFetchedFromServer();
+    return topics;
+  }
+
+  /** The second half: the groups' topics, and their members' records. */
+  followGroups({ topicList, unsubscribeTopicList }: TopicLists): void {
+    if (unsubscribeTopicList.length > 0) this.mqttConnector.unsubscribeFromPersistentClientTopic(unsubscribeTopicList);
+    if (topicList.length > 0) this.mqttConnector.subscribeToPersistentClient(topicList, true);
+    else this.dataShare.groupTopicSubscriptionObserver$.next(true);
+    this.memberSync.startSync();
+  }
+}

@@ -1,0 +1,119 @@
+import { inject, Injectable } from '@angular/core';
+import type { Conversation } from '@core/conversations/conversation';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
+import { LoggerService } from '@core/logging/logger.service';
+import { getUserInformationFromUserObject, GroupCategory } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { AppUtils, ConversationUtils } from '@core/utils';
+import { DbOperationService } from '@db/db-operation.service';
+import type { GroupMemberDirectory } from '@relay/directory';
+import type { Subscription } from 'rxjs';
+import { GroupService } from './group.service';
+import { UserService } from './user.service';
+
+const MAX_CHUNK_LIMIT = 20;
+
+/**
+ * Sees to it, in the background, that every group has its current members and every member's registration a record.
+ * A pass ends when the computer goes offline, and starts over when it is back, until one has reached its end.
+ */
+@Injectable({ providedIn: 'root' })
+export class GroupMemberSyncService implements GroupMemberDirectory {
+  private readonly dataShare = inject(DataShareService);
+  private readonly conversations = inject(ConversationListModel);
+  private readonly db = inject(DbOperationService);
+  private readonly groupService = inject(GroupService);
+  private readonly userService = inject(UserService);
+  private readonly logger = inject(LoggerService);
+
+  private isUserFetchingFromDbCompleted = false;
+  private isSyncingCompleted = false;
+  private stopSyncing = false;
+  /** The pass under way. One that finds another here, or none, was stopped. */
+  private currentPass?: symbol;
+  private connectionWatch?: Subscription;
+
+  init(): void {
+    this.connectionWatch?.unsubscribe();
+    this.connectionWatch = this.dataShare.connectionStatus.subscribe((isOnline) => {
+      this.stopSyncing = !isOnline;
+      if (!isOnline) this.currentPass = undefined;
+      else if (!this.isSyncingCompleted) this.startSync();
+    });
+  }
+
+  /** Puts the stored users into memory, save those of whom it holds something fresher. */
+  async fetchUsersFromDb(): Promise<void> {
+    for (const row of await this.db.userTable.getAllUsers()) {
+      if (!row.id || this.dataShare.getUserFromState(row.id)?.device_id) continue;
+      this.dataShare.setOrUpdateUserInState(row.id, getUserInformationFromUserObject(row), false);
+    }
+    this.isUserFetchingFromDbCompleted = true;
+    this.startSync();
+  }
+
+  /** Starts a pass, unless one is under way or groups and stored users are not loaded yet. */
+  startSync(): void {
+    if (this.currentPass || !this.dataShare.isGroupFetchingCompleted() || !this.isUserFetchingFromDbCompleted) return;
+    this.logger.log('GroupMemberSyncService: startSync() started');
+    void this.sync();
+  }
+
+  async fetchGroupMembersDetails(members: string[], groupId: string, category: GroupCategory | undefined): Promise<void> {
+    const ownId = this.dataShare.getCurrentUserId();
+    const missing = members.filter((id) => id !== ownId && !this.dataShare.hasInUserState(id));
+    if (missing.length === 0) return;
+    // Messages to a large group are not encrypted for each device, so its members' one-time keys are spared.
+    await this.fetchUsers(missing, category !== GroupCategory.large);
+    const group = this.dataShare.getConvoState(groupId);
+    if (group) this.announce(group);
+  }
+
+  /** Fetches the peers of one-to-one conversations that are not in memory. */
+  async syncOneToOneThreadUsers(): Promise<void> {
+    const peers = this.conversations.list.filter((entry) => entry.isOneToOne() && !this.dataShare.hasInUserState(entry.id));
+    await this.fetchUsers(
+      peers.map(({ id }) => id),
+      true,
+    );
+  }
+
+  destroy(): void {
+    this.connectionWatch?.unsubscribe();
+    this.stopSyncing = true;
+    this.currentPass = undefined;
+    this.isSyncingCompleted = this.isUserFetchingFromDbCompleted = false;
+  }
+
+  private async sync(): Promise<void> {
+    const pass = (this.currentPass = Symbol('pass'));
+    for (const group of this.conversations.list.filter(({ type, hasLeftGroup }) => type === 'group' && !hasLeftGroup)) {
+      await this.syncGroup(group).catch((error: unknown) => this.logger.error('GroupMemberSyncService: failed', group.id, error));
+      if (this.currentPass !== pass) return;
+    }
+    this.currentPass = undefined;
+    this.isSyncingCompleted = !this.stopSyncing;
+  }
+
+  private async syncGroup(group: Conversation): Promise<void> {
+    const members = await this.groupService.getGroupMembersByGroupId(group.id);
+    // Saving a group that was deleted meanwhile would bring it back at the next start.
+    if (!this.conversations.isExistById(group.id)) return;
+    if (members && members.memberVersion !== group.memberVersion) {
+      this.announce(group.initOrUpdate({ id: group.id, ...members }));
+      await this.db.conversationTable.save(group.mapToDbInterface());
+    }
+    await this.fetchGroupMembersDetails(group.members, group.id, group.groupCategory);
+  }
+
+  private async fetchUsers(ids: string[], sharePreKey: boolean): Promise<void> {
+    for (const chunk of AppUtils.getParticipantsChunksList(ids, MAX_CHUNK_LIMIT)) {
+      if (this.stopSyncing) return;
+      await Promise.all(chunk.map((id) => this.userService.getUserById(id, sharePreKey)));
+    }
+  }
+
+  private announce(group: Conversation): void {
+    this.dataShare.groupDetailsPayload$.next(ConversationUtils.constructConversationPayload(group.mapToDbInterface()));
+  }
+}

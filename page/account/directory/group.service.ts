@@ -1,0 +1,148 @@
+import { inject, Injectable } from '@angular/core';
+import { LoggerService } from '@core/logging/logger.service';
+import {
+  type ConversationRecord,
+  generateGroupTopicList,
+  type GroupCategory,
+  type GroupListPage,
+  type GroupMembersPage,
+  type RestGroup,
+  type RestGroupInfo,
+  type Success,
+  type TopicLists,
+} from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { ConversationUtils } from '@core/utils';
+import { DbOperationService } from '@db/db-operation.service';
+import type { GroupDirectory } from '@relay/directory';
+import type { Observable } from 'rxjs';
+import { BackendApi, path, statusOf } from '../auth/backend-api';
+
+/** What an invitation tells of its group. */
+export interface GroupInfoSummary {
+  id: string;
+  name: string;
+  /** Link id. */
+  owner: string;
+  photo: string;
+  /** How many people. */
+  member: number;
+  category: GroupCategory;
+  description: string;
+  announcement: string;
+}
+
+export interface GroupMembers {
+  /** User ids. */
+  members: string[];
+  memberVersion: number;
+}
+
+/** Reads groups from the back end. Changing them is `ChatService`'s. */
+@Injectable({ providedIn: 'root' })
+export class GroupService implements GroupDirectory {
+  private readonly api = inject(BackendApi);
+  private readonly dataShare = inject(DataShareService);
+  private readonly db = inject(DbOperationService);
+  private readonly logger = inject(LoggerService);
+
+  /** Pages count from 1. The groups come without members, which have versions of their own. */
+  async getGroupList(page: number, category?: GroupCategory) {
+    const query = category ? path`category=${category}&page=${page}` : path`page=${page}`;
+    const { success } = await this.api.get<Success<GroupListPage>>(`/v2/group/group-list?${query}`);
+    const group_list = (success.group_list ?? [])
+      .filter(({ group_id }) => group_id)
+      .map((group) => ConversationUtils.constructConvoJsonFromApiCall({ ...group, members: undefined }));
+    return { success: { ...success, group_list } };
+  }
+
+  async getGroupById(groupId: string): Promise<Success<ConversationRecord>> {
+    const { success } = await this.api.get<Success<RestGroup>>(path`/v2/group/${groupId}`);
+    return { success: ConversationUtils.constructConvoJsonFromApiCall(success) };
+  }
+
+  async getConversationById(groupId: string): Promise<ConversationRecord> {
+    return (await this.getGroupById(groupId)).success;
+  }
+
+  /** Null on any failure. */
+  async getGroupInfoById(shareId: string): Promise<GroupInfoSummary | null> {
+    try {
+      const { success: info } = await this.api.get<Success<RestGroupInfo>>(path`/v2/group/group-info/${shareId}`);
+      return {
+        id: info.group_id,
+        name: info.group_name,
+        owner: info.group_owner,
+        photo: info.group_photo,
+        member: info.total_member,
+        category: info.group_category,
+        description: info.description,
+        announcement: info.group_announcement,
+      };
+    } catch (error) {
+      this.logger.error('GroupService: Error during fetching group-info', error);
+      return null;
+    }
+  }
+
+  /** The listed group's members with every change since; it stores nothing. */
+  async getGroupMembersByGroupId(groupId: string): Promise<GroupMembers | null> {
+    const held = this.dataShare.getConvoState(groupId);
+    let memberVersion = held?.memberVersion ?? 0;
+    const members = new Set(held?.members);
+    try {
+      for (;;) {
+        const { success: page } = await this.api.get<Partial<Success<Partial<GroupMembersPage>>>>(
+          path`/v2/group/group-members/${groupId}?version=${memberVersion}`,
+        );
+        memberVersion = page?.group_version ?? 0;
+        page?.members?.forEach((id) => members.add(id));
+        page?.removed_members?.forEach((id) => members.delete(id));
+        if (!page?.members?.length) return { members: [...members], memberVersion };
+      }
+    } catch (error) {
+      if (statusOf(error) === 403) return { members: [], memberVersion: 0 };
+      this.logger.warn('GroupService: members not fetched', groupId, error);
+      return null;
+    }
+  }
+
+  /** False also when the request fails. */
+  async isAlreadyInGroup(groupId: string, userId: string): Promise<boolean> {
+    try {
+      const { success } = await this.api.get<Success<GroupMembersPage>>(path`/v2/group/group-members/${groupId}`);
+      return success.members.includes(userId);
+    } catch {
+      return false;
+    }
+  }
+
+  joinGroup(shareId: string): Observable<unknown> {
+    return this.api.request('POST', path`/v2/group/join-group/${shareId}`, { body: {} });
+  }
+
+  /** Lists and stores all of the account's groups, and gives their topics. Groups listed before a failure stay. */
+  async loadGroupList(): Promise<TopicLists> {
+    const groups: ConversationRecord[] = [];
+    for (let page = 1, totalPages = 1; page <= totalPages; page++) {
+      const { group_list, total_page, total_count } = (await this.getGroupList(page)).success;
+      await Promise.all(group_list.map((group) => this.listGroup(group)));
+      groups.push(...group_list);
+      totalPages = total_page;
+      this.dataShare.currentOnGoingOperationMsg.set(`Fetching groups (${groups.length}/${total_count})`);
+      this.dataShare.progressValue.set(total_count > 0 ? groups.length / total_count : 0);
+    }
+    this.dataShare.pendingTaskExecutionObserver.next();
+    return generateGroupTopicList(groups);
+  }
+
+  /** Members first: a group that is listed without them counts as one that the user has left. */
+  private async listGroup(group: ConversationRecord): Promise<void> {
+    const record = { ...group, ...(await this.getGroupMembersByGroupId(group.id)) };
+    const isListed = !!this.dataShare.getConvoState(group.id);
+    const conversation = this.dataShare.setConvoState(
+      isListed ? record : ConversationUtils.constructConvoJsonFromGroupDetail(record),
+    );
+    await this.db.conversationTable.save(conversation.mapToDbInterface());
+  }
+}

@@ -1,0 +1,36 @@
+import { inject, Injectable } from '@angular/core';
+import { LoggerService } from '@core/logging/logger.service';
+import { DataShareService } from '@core/state/data-share.service';
+import { Overlays } from '@ui/overlays';
+import { GroupService } from '../directory/group.service';
+import { UserService } from '../directory/user.service';
+import { SharedUrlComponent } from './shared-url.component';
+
+const DIALOG_ID = 'shared-url-modal';
+
+@Injectable({ providedIn: 'root' })
+export class Invitations {
+  private readonly groupService = inject(GroupService);
+  private readonly userService = inject(UserService);
+  private readonly dataShare = inject(DataShareService);
+  private readonly overlays = inject(Overlays);
+  private readonly logger = inject(LoggerService);
+
+  /** Shows the group behind an invitation. Nothing opens for a group that cannot be fetched, or over another preview. */
+  async openSharedUrlModal(shareId: string): Promise<void> {
+    const summary = await this.groupService.getGroupInfoById(shareId);
+    if (!summary) return;
+    try {
+      const [isAlreadyMember, owner, convo] = await Promise.all([
+        this.groupService.isAlreadyInGroup(summary.id, this.dataShare.getCurrentUserId()),
+        this.userService.getUserById(summary.owner),
+        this.groupService.getConversationById(summary.id),
+      ]);
+      if (this.overlays.isModalOpen(DIALOG_ID)) return;
+      const inputs = { groupInfo: { ...summary, isAlreadyMember, shareUrl: shareId }, owner, convo };
+      this.overlays.open(SharedUrlComponent, { id: DIALOG_ID, cssClass: 'share-url-modal', inputs });
+    } catch (error) {
+      this.logger.error('Invitations: the group could not be fetched', summary.id, error);
+    }
+  }
+}

@@ -1,0 +1,84 @@
+import { DatePipe } from '@angular/common';
+import { ChangeDetectionStrategy, Component, DestroyRef, inject, input, signal } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { LoggerService } from '@core/logging/logger.service';
+import type { ConversationRecord, User } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { Avatar } from '@ui/avatar';
+import { OverlayHandle } from '@ui/overlays';
+import { type GroupInfoSummary, GroupService } from '../directory/group.service';
+
+/** Time for a joined group to reach the list through its event. */
+const ARRIVAL_MS = 1000;
+
+/** The group behind an invitation, with the way into it. */
+@Component({
+  selector: 'app-shared-url',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [Avatar, DatePipe],
+  host: { class: 'vm-dialog vm-dialog--ask' },
+  template: `
+    <app-avatar kind="group" size="lg" [name]="groupInfo().name" [picture]="groupInfo().photo" />
+    <h2 dir="auto">{{ groupInfo().name }}</h2>
+    <p>
+      Created by <bdi>{{ owner()?.fullName }}</bdi> on {{ convo().createdAt | date: 'dd/MM/yyyy' }}
+    </p>
+    <p>{{ groupInfo().member }} Members</p>
+    <button type="button" class="vm-button vm-button--primary" [disabled]="isJoining()" (click)="enter()">
+      {{ groupInfo().isAlreadyMember ? 'Open Group' : 'Join Group' }}
+    </button>
+  `,
+  styles: `
+    :host {
+      align-items: center;
+      padding: var(--vm-8) var(--vm-6) var(--vm-6);
+      text-align: center;
+      overflow-wrap: anywhere;
+    }
+    h2 {
+      margin: var(--vm-5) 0 var(--vm-2);
+      font: var(--vm-type-title);
+    }
+    p {
+      margin: 0;
+      color: var(--vm-text-2);
+    }
+    button {
+      align-self: stretch;
+      margin-top: var(--vm-8);
+    }
+  `,
+})
+export class SharedUrlComponent {
+  private readonly handle = inject(OverlayHandle);
+  private readonly groupService = inject(GroupService);
+  private readonly dataShare = inject(DataShareService);
+  private readonly logger = inject(LoggerService);
+  private readonly destroyRef = inject(DestroyRef);
+
+  readonly groupInfo = input.required<GroupInfoSummary & { isAlreadyMember: boolean; shareUrl: string }>();
+  readonly owner = input<User | null>(null);
+  readonly convo = input.required<ConversationRecord>();
+
+  protected readonly isJoining = signal(false);
+
+  protected enter(): void {
+    const group = this.groupInfo();
+    const open = () => this.dataShare.onOpenConversationFromShareUrl$.next(group);
+    if (group.isAlreadyMember) {
+      void this.handle.dismiss().then(open);
+      return;
+    }
+    this.isJoining.set(true);
+    this.groupService
+      .joinGroup(group.shareUrl)
+      .pipe(takeUntilDestroyed(this.destroyRef))
+      .subscribe({
+        next: () => void this.handle.dismiss().then(() => setTimeout(open, ARRIVAL_MS)),
+        error: (error: unknown) => {
+          this.logger.error('SharedUrlComponent: the group was not joined', group.id, error);
+          this.isJoining.set(false);
+        },
+      });
+  }
+}
