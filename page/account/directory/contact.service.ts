@@ -1,0 +1,96 @@
+import { inject, Injectable } from '@angular/core';
+import { LoggerService } from '@core/logging/logger.service';
+import {
+  type ContactsPage,
+  ContactType,
+  type PhoneContact,
+  QueryType,
+  RelayMessageType,
+  type RelayPayload,
+  type Success,
+} from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { UtilityService } from '@core/utility.service';
+import { AppUtils } from '@core/utils';
+import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
+import { PingPongService } from '@relay/connection/ping-pong.service';
+import type { ContactDirectory } from '@relay/directory';
+import { ConversationService } from '@relay/phone/conversation.service';
+import { BackendApi, path } from '../auth/backend-api';
+import { UserRecords } from './user-records.service';
+
+const VERSION_KEY = 'contact_version';
+
+/** Learns whom the user knows: their registrations from the back end, and from the phone what the user calls them. */
+@Injectable({ providedIn: 'root' })
+export class ContactService implements ContactDirectory {
+  private readonly api = inject(BackendApi);
+  private readonly records = inject(UserRecords);
+  private readonly dataShare = inject(DataShareService);
+  private readonly utility = inject(UtilityService);
+  private readonly mqttConnector = inject(MqttConnectorService);
+  private readonly pingPong = inject(PingPongService);
+  private readonly conversationService = inject(ConversationService);
+  private readonly logger = inject(LoggerService);
+
+  private contactQueryMessageId: string | null = null;
+  private contactResponseReceived = false;
+
+  /** Fetches increments until one is empty. After a failure the next call goes on from the last that was stored. */
+  async getContactsFromService(): Promise<void> {
+    for (;;) {
+      const { contacts, current_contact_version } = await this.getContactOfCurrentUser(localStorage.getItem(VERSION_KEY) ?? '0');
+      await this.records.takeAnswers(contacts, false);
+      localStorage.setItem(VERSION_KEY, String(current_contact_version));
+      this.dataShare.isServiceContactFetchingCompleted.set(true);
+      if (contacts.length === 0) return;
+    }
+  }
+
+  /** Asks for the phone's address book. An answer to an earlier query no longer counts, unless this one only repeats it. */
+  publishContactQueryToMobile(again = false): void {
+    this.logger.log('ContactService: Publishing contact query to mobile');
+    if (!again || !this.contactQueryMessageId) this.contactQueryMessageId = crypto.randomUUID();
+    this.mqttConnector.publishToRelayUpstream(RelayMessageType.query, QueryType.contact, this.contactQueryMessageId, true);
+    this.pingPong.sendPing('query-for-contact');
+  }
+
+  async processContactsQueryResponse(answer: RelayPayload): Promise<void> {
+    if (answer.messageId !== this.contactQueryMessageId || this.contactResponseReceived) return;
+    if (!this.utility.callVersionCompatibilityCheck(answer)) {
+      this.dataShare.versionIncompatible$.next({ isCompatible: false, queryType: QueryType.contact });
+      return;
+    }
+    this.logger.log('ContactService: payload-has-arrived-for-contacts');
+    this.pingPong.isPongActive.next(true);
+    if (answer.senderId !== this.dataShare.getCurrentUserId()) return;
+    this.contactResponseReceived = true;
+    await this.processContactResponseFromMobile(Array.isArray(answer.payloads) ? (answer.payloads as PhoneContact[]) : []);
+  }
+
+  destroy(): void {
+    this.contactQueryMessageId = null;
+    this.contactResponseReceived = false;
+  }
+
+  private async getContactOfCurrentUser(version: string): Promise<ContactsPage> {
+    const { success } = await this.api.get<Partial<Success<Partial<ContactsPage>>>>(
+      path`/v2/user/contacts?contact_version=${version}`,
+    );
+    const { contacts = [], current_contact_version } = success ?? {};
+    if (current_contact_version == null) throw new Error('The answer holds no contact version');
+    this.logger.log('ContactService: Contact list received from server', contacts.length, current_contact_version);
+    return { contacts, current_contact_version };
+  }
+
+  /** The conversations are asked for afterwards, so that they come to bear these names. */
+  private async processContactResponseFromMobile(entries: PhoneContact[]): Promise<void> {
+    const contacts = entries.filter(({ hasInContact, isSignedUp }) => hasInContact === 1 && isSignedUp === 1);
+    for (const { id, fullName } of contacts) this.dataShare.getConvoState(id)?.initOrUpdate({ id, name: fullName });
+    await this.records.updatePeople(
+      contacts.map(({ id, fullName }) => [id, { fullName, hasInContact: 1, contactType: ContactType.contact }]),
+    );
+    AppUtils.setContactStoreCompleted(true);
+    this.conversationService.publishConversationQueryToRelay();
+  }
+}

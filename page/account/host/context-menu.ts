@@ -1,0 +1,28 @@
+import type { ContextMenuRequest, SpellChecker } from '@core/records';
+import { AppUtils } from '@core/utils';
+
+const MOST_SUGGESTIONS = 5;
+
+/** What the shell's menu must offer for a right-click on this element. Selects the word or link that the menu is about. */
+export function contextMenuRequestFor(target: Element, spellChecker: SpellChecker): ContextMenuRequest {
+  const selection = getSelection();
+
+  if (target.closest('[contenteditable="true"]')) {
+    // Text that the user has selected stays so, to be cut or copied.
+    if (selection?.isCollapsed) {
+      selection.modify('move', 'forward', 'word');
+      selection.modify('extend', 'backward', 'word');
+    }
+    const word = selection?.toString().trim() ?? '';
+    const suggestions = /^\S+$/.test(word) ? (spellChecker.getSpellCheckerSuggestions(word) ?? []) : [];
+    return { value: 'text-area', suggestionList: suggestions.slice(0, MOST_SUGGESTIONS) };
+  }
+
+  const link = target.closest('.web-link');
+  if (link) {
+    if (AppUtils.isMacPlatform()) selection?.selectAllChildren(link);
+    return { value: 'web-link', message: link.getAttribute('href') ?? link.textContent };
+  }
+
+  return target instanceof HTMLSpanElement ? { value: 'chat', isTextSelected: !!selection?.toString() } : { value: 'other' };
+}

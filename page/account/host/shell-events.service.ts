@@ -1,0 +1,40 @@
+import { inject, Injectable } from '@angular/core';
+import { environment } from '@core/environment';
+import { LoggerService } from '@core/logging/logger.service';
+import { NOTIFICATION_RECEIVED, NOTIFICATION_SERVICE_STARTED, START_NOTIFICATION_SERVICE, TOKEN_UPDATED } from '@core/records';
+import { ShellBridge } from '@core/shell/shell-bridge';
+import { AppUtils } from '@core/utils';
+import { DataShareService } from '@core/state/data-share.service';
+import { WindowState } from './window-state.service';
+
+/** Turns what the shell reports about window, computer and push messages into the page's state. */
+@Injectable({ providedIn: 'root' })
+export class ShellEvents {
+  private readonly bridge = inject(ShellBridge).bridge;
+  private readonly windowState = inject(WindowState);
+  private readonly dataShare = inject(DataShareService);
+  private readonly logger = inject(LoggerService);
+
+  listen(): void {
+    this.bridge.on('browser-window', (_, state) => this.windowState.setFocus(state));
+    this.bridge.on('current-platform', (_, platform) => AppUtils.setPlatformName(platform));
+    this.bridge.on('app-version', (_, { version }) => AppUtils.setAppVersion(version));
+    this.bridge.on('print-log', (_, { isError, msg, data }) => this.logger[isError ? 'error' : 'log'](`Shell: ${msg}`, data));
+    this.bridge.on('update-browser-theme', (_, isDark) => this.windowState.setSystemTheme(isDark));
+    void this.bridge.invoke('get-browser-theme').then((isDark) => this.windowState.setSystemTheme(!!isDark));
+    this.bridge.on('app-closing', (reply) => {
+      this.windowState.noteClosing();
+      reply.send('all-interval-cleared', { cleared: true });
+    });
+    this.startPushReceiver();
+  }
+
+  private startPushReceiver(): void {
+    this.bridge.on(NOTIFICATION_SERVICE_STARTED, (_, token) => AppUtils.setFcmToken(token));
+    this.bridge.on(TOKEN_UPDATED, (_, token) => AppUtils.setFcmToken(token));
+    this.bridge.on(NOTIFICATION_RECEIVED, (_, { data: push }) => {
+      if (push?.type === 'session_expire' && push.data) this.dataShare.sessionExpireFcmPushObserver.next(push.data);
+    });
+    this.bridge.send(START_NOTIFICATION_SERVICE, environment.fcmSenderId);
+  }
+}

@@ -1,0 +1,38 @@
+import { inject, Injectable } from '@angular/core';
+import { LoggerService } from '@core/logging/logger.service';
+import { DataShareService } from '@core/state/data-share.service';
+import { ThemeService } from '@core/theme/theme.service';
+import { AppUtils } from '@core/utils';
+
+/** What happens to the page's window, whether the shell reports it or a browser. */
+@Injectable({ providedIn: 'root' })
+export class WindowState {
+  private readonly dataShare = inject(DataShareService);
+  private readonly themeService = inject(ThemeService);
+  private readonly logger = inject(LoggerService);
+
+  /** Forgets what the last run left. A window that has the focus already will get no report of it. */
+  reset(): void {
+    AppUtils.setBrowserWindow(document.hasFocus() ? 'focus' : '');
+    AppUtils.setCurrentActiveConversationId('');
+    AppUtils.setCurrentActiveThreadId('');
+  }
+
+  setFocus(state: 'focus' | 'blur'): void {
+    const hasReturned = state === 'focus' && AppUtils.isBrowserWindowOutOfFocus();
+    AppUtils.setBrowserWindow(state);
+    this.dataShare.isAppForegroundFromBackground.next(hasReturned);
+  }
+
+  setSystemTheme(isDark: boolean): void {
+    AppUtils.setTheme(isDark);
+    this.themeService.notifySystemThemeChange(isDark ? 'dark' : 'light');
+  }
+
+  /** The listeners have done their work when this returns. */
+  noteClosing(): void {
+    this.logger.log('AppComponent: app is closing..');
+    AppUtils.setLastAppCloseTime(Date.now());
+    this.dataShare.appClosedCall.next(true);
+  }
+}

@@ -1,0 +1,57 @@
+import { ChangeDetectionStrategy, Component, inject, input } from '@angular/core';
+import { OverlayHandle } from '@ui/overlays';
+import { TwoButtonsComponent } from '../dialogs/two-buttons.component';
+
+export enum LogoutType {
+  allDevices = 'all_devices',
+  currentDevice = 'current_device',
+}
+
+/** Who asks: "generic" the menu, the others the dialog of that name. */
+export enum LogoutModalType {
+  generic = 'generic',
+  noConnection = 'no-connection',
+  version = 'version',
+  platform = 'platform',
+}
+
+/** Closes with a `LogoutType` as its role when the user wants to log out; the logout is its opener's. */
+@Component({
+  selector: 'app-logout-confirmation',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [TwoButtonsComponent],
+  host: { class: 'vm-dialog vm-dialog--ask' },
+  template: `
+    @if (logoutModalType() === forms.generic) {
+      <header class="vm-dialog__head">
+        <h2 class="vm-dialog__title">Do you want to logout from all devices or just this device?</h2>
+      </header>
+      <app-two-buttons
+        [initial]="null"
+        [left]="{ label: 'All Devices', id: 'logout-all' }"
+        [right]="{ label: 'This Device', id: 'logout-current' }"
+        (leftPressed)="onLogoutConfirmation(true)"
+        (rightPressed)="onLogoutConfirmation(false)"
+      />
+    } @else {
+      <header class="vm-dialog__head"><h2 class="vm-dialog__title">Are you sure you want to logout?</h2></header>
+      <app-two-buttons
+        [initial]="null"
+        [left]="{ label: 'No', id: 'logout-no' }"
+        [right]="{ label: 'Yes', id: 'logout-yes' }"
+        (leftPressed)="handle.dismiss()"
+        (rightPressed)="onLogoutConfirmation(false)"
+      />
+    }
+  `,
+})
+export class LogoutConfirmationComponent {
+  protected readonly handle = inject(OverlayHandle);
+  protected readonly forms = LogoutModalType;
+
+  readonly logoutModalType = input(LogoutModalType.generic);
+
+  protected onLogoutConfirmation(allDevices: boolean): void {
+    void this.handle.dismiss(this.logoutModalType(), allDevices ? LogoutType.allDevices : LogoutType.currentDevice);
+  }
+}

@@ -1,0 +1,99 @@
+import { DOCUMENT, inject, Injectable } from '@angular/core';
+import { Router } from '@angular/router';
+import { UnreadBadge } from '@core/conversations/unread-badge';
+import { LoggerService } from '@core/logging/logger.service';
+import { ShellBridge } from '@core/shell/shell-bridge';
+import { DataShareService } from '@core/state/data-share.service';
+import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
+import { SignalManagerService } from '@relay/encryption/signal-manager.service';
+import { Overlays } from '@ui/overlays';
+import { firstValueFrom, from, timeout } from 'rxjs';
+import { AuthService } from '../auth/auth.service';
+import { LiveConnections } from '../sync/live-connections.service';
+import { LogoutConfirmationComponent, LogoutModalType, LogoutType } from './logout-confirmation.component';
+import { SessionWipe } from './session-wipe.service';
+
+const DIALOG_ID = 'logout-confirmation';
+/** A step that hangs must not keep the account's data on the device. */
+const STEP_TIMEOUT_MS = 5000;
+
+/**
+ * Ends the session. The page restarts afterwards and finds itself signed out: so nothing of the account stays in any
+ * service's memory, and the shell gets to remove the database's files, in which deleted texts would linger.
+ */
+@Injectable({ providedIn: 'root' })
+export class LogoutService {
+  private readonly auth = inject(AuthService);
+  private readonly sessionWipe = inject(SessionWipe);
+  private readonly liveConnections = inject(LiveConnections);
+  private readonly signalManager = inject(SignalManagerService);
+  private readonly mqttConnector = inject(MqttConnectorService);
+  private readonly dataShare = inject(DataShareService);
+  private readonly unreadBadge = inject(UnreadBadge);
+  private readonly overlays = inject(Overlays);
+  private readonly router = inject(Router);
+  private readonly shellBridge = inject(ShellBridge);
+  private readonly document = inject(DOCUMENT);
+  private readonly logger = inject(LoggerService);
+
+  /** Set for the rest of the page's life: whatever else asks for a logout meanwhile joins this one. */
+  private ending?: Promise<void>;
+
+  get isLoggingOut(): boolean {
+    return !!this.ending;
+  }
+
+  /** Asks first: the generic form which devices, the others whether at all. */
+  async askAndLogOut(logoutModalType = LogoutModalType.generic): Promise<void> {
+    if (this.overlays.isModalOpen(DIALOG_ID)) return;
+    const options = { id: DIALOG_ID, inputs: { logoutModalType }, backdropDismiss: logoutModalType === LogoutModalType.generic };
+    const { role } = await this.overlays.open(LogoutConfirmationComponent, options).didDismiss;
+    if (role === LogoutType.allDevices || role === LogoutType.currentDevice) await this.logOut(role === LogoutType.allDevices);
+  }
+
+  /** Never rejects: the device is signed out even when the back end cannot be told. */
+  async logOut(allDevices = false): Promise<void> {
+    if (this.ending || this.auth.isLoggedIn) return (this.ending ??= this.end(() => this.tellBackEnd(allDevices)));
+    // A refused sign-in. Without a restart its alert stays to be read.
+    await this.router.navigateByUrl('/auth/welcome', { replaceUrl: true });
+  }
+
+  /** The same without a word to the back end, for a session that is of no use to it any more. */
+  resetAllTheStateVariables(): Promise<void> {
+    return (this.ending ??= this.end());
+  }
+
+  /** The shell clears the database's files on the way. */
+  restartPage(): void {
+    if (this.shellBridge.isInShell) this.shellBridge.bridge.send('restart-for-logout', {});
+    else this.document.location.replace(this.document.baseURI);
+  }
+
+  private async end(tellBackEnd?: () => Promise<void>): Promise<void> {
+    this.overlays.closeAllModal();
+    await this.attempt('leaving the screen', () => this.router.navigateByUrl('/loading', { skipLocationChange: true }));
+    if (tellBackEnd) await this.attempt('calling logout', tellBackEnd);
+    await this.attempt('stopping the services', () => this.liveConnections.stop());
+    await this.attempt('removing the sessions', () => this.signalManager.removeAllSingalSession());
+    this.shellBridge.bridge.send('close-halyard', {});
+    this.unreadBadge.resetBadgeCount();
+    this.dataShare.init();
+    await this.attempt('clearing the device', () => this.sessionWipe.wipe());
+    this.logger.log('LogoutService: Restarting app.');
+    this.restartPage();
+  }
+
+  private async tellBackEnd(allDevices: boolean): Promise<void> {
+    this.mqttConnector.publishActiveStatus();
+    const token = this.auth.authToken ?? '';
+    await (allDevices ? this.auth.logOutAll(token) : this.auth.logout(token));
+  }
+
+  private async attempt(what: string, step: () => unknown): Promise<void> {
+    try {
+      await firstValueFrom(from(Promise.resolve(step())).pipe(timeout(STEP_TIMEOUT_MS)));
+    } catch (error) {
+      this.logger.error(`LogoutService: Error during ${what}`, error);
+    }
+  }
+}

@@ -1,0 +1,106 @@
+import { HttpErrorResponse } from '@angular/common/http';
+import {
+  afterNextRender,
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  type ElementRef,
+  inject,
+  signal,
+  viewChild,
+} from '@angular/core';
+import { Router } from '@angular/router';
+import { LoggerService } from '@core/logging/logger.service';
+import { AppUtils } from '@core/utils';
+import { Overlays } from '@ui/overlays';
+import type { CountryCode } from 'libphonenumber-js/min';
+import { AuthService } from '../../auth/auth.service';
+import { statusOf } from '../../auth/backend-api';
+import { AccountDialogs } from '../../dialogs/account-dialogs.service';
+import { AlertType } from '../../dialogs/alert-type';
+import { pause } from '../../pause';
+import { SessionWipe } from '../../session/session-wipe.service';
+import { NotRegisteredComponent } from './not-registered.component';
+import { countriesByName, internationalForm } from './phone-number';
+import { RegisterConfirmationComponent } from './register-confirmation.component';
+
+const TO_CODE_SCREEN_MS = 1500;
+
+/** Asks for the account's phone number, to which the back end then sends a code. */
+@Component({
+  selector: 'app-register',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  host: { class: 'vm-page' },
+  templateUrl: './register.page.html',
+  styleUrls: ['../sign-in-screen.scss', './register.page.scss'],
+})
+export class RegisterPage {
+  private readonly auth = inject(AuthService);
+  private readonly sessionWipe = inject(SessionWipe);
+  private readonly dialogs = inject(AccountDialogs);
+  private readonly overlays = inject(Overlays);
+  private readonly router = inject(Router);
+  private readonly logger = inject(LoggerService);
+  private readonly numberField = viewChild.required<ElementRef<HTMLInputElement>>('numberField');
+
+  protected readonly countries = countriesByName();
+  protected readonly country = signal<CountryCode>('US');
+  protected readonly typed = signal('');
+  protected readonly isTouched = signal(false);
+  protected readonly isSending = signal(false);
+  protected readonly phone = computed(() => internationalForm(this.typed(), this.country()));
+  protected readonly error = computed(() => {
+    if (!this.isTouched() || this.phone()) return '';
+    return this.typed().trim() ? 'You must input a valid phone number.' : 'You must input a phone number.';
+  });
+
+  constructor() {
+    void this.sessionWipe.wipe();
+    this.dialogs.coverWhileOffline();
+    afterNextRender(() => this.numberField().nativeElement.focus());
+  }
+
+  protected async next(): Promise<void> {
+    const phone = this.phone();
+    if (!phone || this.isSending()) return;
+    const options = { id: 'register-confirmation', inputs: { mobileNumber: phone }, backdropDismiss: false };
+    const { role } = await this.overlays.open(RegisterConfirmationComponent, options).didDismiss;
+    if (role === 'ok') await this.requestCode(phone);
+    else this.numberField().nativeElement.focus();
+  }
+
+  private async requestCode(phone: string): Promise<void> {
+    this.isSending.set(true);
+    try {
+      await this.sessionWipe.finished;
+      await this.auth.loginSms({
+        phone,
+        user_device_id: AppUtils.getDeviceId() ?? '',
+        device_name: AppUtils.getDeviceName(),
+        device_type: AppUtils.getDeviceType(),
+      });
+    } catch (error) {
+      this.logger.error('RegisterPage: error during login', error);
+      this.isSending.set(false);
+      return this.explain(error);
+    }
+    await pause(TO_CODE_SCREEN_MS);
+    await this.router.navigate(['/auth/otp', phone], { replaceUrl: true });
+  }
+
+  private async explain(error: unknown): Promise<void> {
+    if (!navigator.onLine) return this.dialogs.presentNoInternetModal();
+    if (statusOf(error) === 404 || statusOf(error) === 403) return void this.overlays.open(NotRegisteredComponent);
+    const retryTime = secondsToWait(error);
+    return retryTime === undefined
+      ? this.dialogs.alert(AlertType.genericError)
+      : this.dialogs.alert(AlertType.requestLimit, { retryTime });
+  }
+}
+
+/** Reads a refusal such as "time to resend: 45s". */
+function secondsToWait(error: unknown): number | undefined {
+  if (!(error instanceof HttpErrorResponse) || error.status !== 400) return undefined;
+  const message = String((error.error as { message?: string } | null)?.message);
+  return message.includes('time to resend') ? Number(/: (\d+)/.exec(message)?.[1] ?? 0) : undefined;
+}

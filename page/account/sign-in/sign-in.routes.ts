@@ -1,0 +1,13 @@
+import type { Routes } from '@angular/router';
+import { VerifyGuard } from '../auth/guards';
+
+export const signInRoutes: Routes = [
+  { path: '', pathMatch: 'full', redirectTo: 'welcome' },
+  { path: 'welcome', loadComponent: () => import('./welcome.page').then((file) => file.WelcomePage) },
+  { path: 'register', loadComponent: () => import('./phone/register.page').then((file) => file.RegisterPage) },
+  {
+    path: 'otp/:mobile',
+    canActivate: [VerifyGuard],
+    loadComponent: () => import('./phone/otp.page').then((file) => file.OtpPage),
+  },
+];

@@ -1,0 +1,93 @@
+import { ChangeDetectionStrategy, Component, DestroyRef, inject } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { Router } from '@angular/router';
+import { ShellBridge } from '@core/shell/shell-bridge';
+import { UtilityService } from '@core/utility.service';
+import { AppUtils } from '@core/utils';
+import { Overlays } from '@ui/overlays';
+import { timer } from 'rxjs';
+import { ignoreHistoryButtons } from '../host/history-buttons';
+import { addressOf, type MakerPage } from '../links/maker-pages';
+import { SessionWipe } from '../session/session-wipe.service';
+import { UpdateOffer } from '../update/update-offer.service';
+import { WebSignIn } from './web-sign-in.service';
+
+const TO_PHONE_SCREEN_MS = 1600;
+
+/** Where every signed-out start and every logout ends. It wipes what is left of the session before. */
+@Component({
+  selector: 'app-welcome',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  host: { class: 'vm-page', '(document:keydown.enter)': 'onEnter($event)' },
+  template: `
+    <section>
+      <h1>Welcome</h1>
+      <p class="lead">Velmora encrypts every message from end to end. Only you and the people you write to can read them.</p>
+      <img src="assets/appIcon_splash.png" alt="" width="128" height="128" draggable="false" />
+      <footer>
+        <span>
+          <button type="button" class="vm-link" role="link" (click)="openPage('/terms-use')">Terms of Use</button> and
+          <button type="button" class="vm-link" role="link" (click)="openPage('/privacy-policy')">Privacy Policy</button>
+        </span>
+        <div class="action">
+          @if (showProgress()) {
+            <div class="vm-spin" role="progressbar" aria-label="Signing in"></div>
+          } @else {
+            <button type="button" class="vm-button vm-button--primary vm-button--large" (click)="signIn()">
+              Agree and Continue
+            </button>
+          }
+        </div>
+      </footer>
+    </section>
+  `,
+  styleUrl: './sign-in-screen.scss',
+  styles: `
+    img {
+      margin-bottom: 52px;
+      filter: drop-shadow(0 18px 32px color-mix(in srgb, var(--accent) 34%, transparent));
+    }
+    span {
+      font: var(--vm-type-small);
+      color: var(--vm-text-2);
+    }
+  `,
+})
+export class WelcomePage {
+  private readonly sessionWipe = inject(SessionWipe);
+  private readonly webSignIn = inject(WebSignIn);
+  private readonly shellBridge = inject(ShellBridge);
+  private readonly overlays = inject(Overlays);
+  private readonly router = inject(Router);
+  private readonly destroyRef = inject(DestroyRef);
+  protected readonly showProgress = inject(UtilityService).showProgress;
+
+  constructor() {
+    const updateOffer = inject(UpdateOffer);
+    ignoreHistoryButtons();
+    this.showProgress.set(false);
+    void this.sessionWipe.wipe().then(() => updateOffer.processAppUpdateAvailability());
+  }
+
+  protected async signIn(): Promise<void> {
+    await this.sessionWipe.finished;
+    // No link finds its way back to a tab of a browser.
+    if (AppUtils.getDeviceName() !== 'browser') return this.webSignIn.begin();
+    this.showProgress.set(true);
+    timer(TO_PHONE_SCREEN_MS)
+      .pipe(takeUntilDestroyed(this.destroyRef))
+      .subscribe(() => {
+        this.showProgress.set(false);
+        void this.router.navigateByUrl('/auth/register', { replaceUrl: true });
+      });
+  }
+
+  protected onEnter(event: Event): void {
+    const isForOthers = event.defaultPrevented || event.target instanceof HTMLButtonElement || this.overlays.isAnyModalOpen();
+    if (!isForOthers && !(event as KeyboardEvent).repeat && !this.showProgress()) void this.signIn();
+  }
+
+  protected openPage(page: MakerPage): void {
+    this.shellBridge.openInBrowser(addressOf(page));
+  }
+}

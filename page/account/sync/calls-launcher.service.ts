@@ -1,0 +1,60 @@
+import { inject, Injectable } from '@angular/core';
+import { environment } from '@core/environment';
+import { LoggerService } from '@core/logging/logger.service';
+import type { HalyardLaunchParameters } from '@core/records';
+import { ShellBridge } from '@core/shell/shell-bridge';
+import { DataShareService } from '@core/state/data-share.service';
+import { AppUtils } from '@core/utils';
+import { AuthService } from '../auth/auth.service';
+import { UserService } from '../directory/user.service';
+
+const CALLS_APP_ID = 'velm-call-extension';
+
+/** Has the shell start the calls program, with a session of its own. */
+@Injectable({ providedIn: 'root' })
+export class CallsLauncher {
+  private readonly auth = inject(AuthService);
+  private readonly userService = inject(UserService);
+  private readonly dataShare = inject(DataShareService);
+  private readonly shellBridge = inject(ShellBridge);
+  private readonly logger = inject(LoggerService);
+
+  /** A failure is only logged: messages work without calls. */
+  async launch(): Promise<void> {
+    if (!this.shellBridge.isInShell) return;
+    try {
+      const parameters = await this.launchParameters();
+      if (this.auth.isLoggedIn) this.shellBridge.bridge.send('open-halyard', parameters);
+    } catch (error) {
+      this.logger.error('DataSyncPage: the calls program was not started', error);
+    }
+  }
+
+  private async launchParameters(): Promise<HalyardLaunchParameters> {
+    const mqtt = await this.auth.getMqttConfig();
+    const access = await this.auth.getApiAccessToken(CALLS_APP_ID, AppUtils.getApiKey());
+    const userId = this.dataShare.getCurrentUserId();
+    const user = await this.userService.getUserDetails(userId);
+    const deviceId = AppUtils.getDeviceId() ?? '';
+    return {
+      caller: user?.phone ?? '',
+      callerName: user?.serverName ?? '',
+      callerAvatarUrl: user?.photo ?? '',
+      userId,
+      linkId: this.dataShare.getCurrentUserLinkId(),
+      deviceId,
+      deviceType: AppUtils.getPlatformNameForUpdate(),
+      encryptedDeviceId: await this.auth.deviceIdEncryption(deviceId),
+      encryptionVersion: this.auth.fireBaseKeyVersion(),
+      accessToken: access.access_token,
+      refreshToken: access.refresh_token,
+      mqttClient: access.mqtt_client,
+      mqttCeClient: access.mqtt_ce_client,
+      mqttUser: access.mqtt_username,
+      mqttPassword: access.mqtt_password,
+      mqtt,
+      groupId: '',
+      suffix: environment.velmoraCallSuffix,
+    };
+  }
+}

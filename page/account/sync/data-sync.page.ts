@@ -1,0 +1,70 @@
+import { ChangeDetectionStrategy, Component, DestroyRef, inject, signal } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { ActivatedRoute, Router } from '@angular/router';
+import { DataShareService } from '@core/state/data-share.service';
+import { UtilityService } from '@core/utility.service';
+import { PayloadProcessorService } from '@relay/incoming/payload-processor.service';
+import { Overlays } from '@ui/overlays';
+import { filter, merge } from 'rxjs';
+import { AccountDialogs } from '../dialogs/account-dialogs.service';
+import { ignoreHistoryButtons } from '../host/history-buttons';
+import { pause } from '../pause';
+import { ProfilePage } from '../sign-in/profile.page';
+import { CompatibilityDialogs } from '../update/compatibility-dialogs.service';
+import { CallsLauncher } from './calls-launcher.service';
+import { StartUpFailures } from './start-up-failures.service';
+import { StartUpRun } from './start-up-run.service';
+
+/** Lets the bar be seen to reach its end. */
+const REDIRECT_DELAY_MS = 200;
+
+/** Shows the start-up run, and leads on to the chat page: after a sign-in by way of the profile dialog. */
+@Component({
+  selector: 'app-data-sync',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  providers: [StartUpRun, StartUpFailures],
+  host: { class: 'vm-page' },
+  templateUrl: './data-sync.page.html',
+  styleUrl: './data-sync.page.scss',
+})
+export class DataSyncPage {
+  private readonly startUp = inject(StartUpRun);
+  private readonly callsLauncher = inject(CallsLauncher);
+  private readonly overlays = inject(Overlays);
+  private readonly router = inject(Router);
+  private readonly destroyRef = inject(DestroyRef);
+  private readonly redirectedFromOtpPage = inject(ActivatedRoute).snapshot.queryParamMap.get('from') === 'otp';
+  protected readonly dataShare = inject(DataShareService);
+
+  protected readonly hideDataSyncComponent = signal(false);
+
+  constructor() {
+    ignoreHistoryButtons();
+    inject(AccountDialogs).coverWhileOffline();
+    this.watchPhoneVersion();
+    void this.init();
+  }
+
+  private async init(): Promise<void> {
+    if (!(await this.startUp.run())) return;
+    await pause(REDIRECT_DELAY_MS);
+    if (this.redirectedFromOtpPage && !this.destroyRef.destroyed) {
+      this.hideDataSyncComponent.set(true);
+      await this.overlays.open(ProfilePage, { id: 'profile-modal' }).didDismiss;
+    }
+    if (this.destroyRef.destroyed) return;
+    if (await this.router.navigateByUrl('/velmora', { replaceUrl: true })) void this.callsLauncher.launch();
+  }
+
+  /** Until the chat page takes the watch over. */
+  private watchPhoneVersion(): void {
+    const utility = inject(UtilityService);
+    const dialogs = inject(CompatibilityDialogs);
+    const refusedPongs$ = inject(PayloadProcessorService).pongPayload$.pipe(
+      filter((pong) => !utility.callVersionCompatibilityCheck(pong)),
+    );
+    merge(refusedPongs$, this.dataShare.versionIncompatible$)
+      .pipe(takeUntilDestroyed())
+      .subscribe(({ queryType }) => void dialogs.presentVersionIncompatibilityModal(queryType));
+  }
+}

@@ -1,0 +1,48 @@
+import { inject, Injectable } from '@angular/core';
+import { AppUtils } from '@core/utils';
+import { PingPongService } from '@relay/connection/ping-pong.service';
+import { PayloadProcessorService } from '@relay/incoming/payload-processor.service';
+import { ConversationService } from '@relay/phone/conversation.service';
+import { filter, interval, merge, type Subscription, switchMap, take, takeWhile, tap } from 'rxjs';
+import { ContactService } from '../directory/contact.service';
+
+const PING_INTERVAL_MS = 15_000;
+
+/** Gets contacts and conversations from the phone, however late it turns up. Nothing waits for it. */
+@Injectable({ providedIn: 'root' })
+export class PhoneQueries {
+  private readonly contactService = inject(ContactService);
+  private readonly conversationService = inject(ConversationService);
+  private readonly pingPong = inject(PingPongService);
+  private readonly payloadProcessor = inject(PayloadProcessorService);
+
+  private watch?: Subscription;
+
+  /** A query to an absent phone is lost. So it is pinged while something is missing, and asked again when it answers. */
+  start(): void {
+    this.stop();
+    this.askForWhatIsMissing();
+    const pings$ = interval(PING_INTERVAL_MS).pipe(
+      takeWhile(isAnythingMissing),
+      tap(() => this.pingPong.sendPing('waiting-for-phone')),
+    );
+    const silences$ = this.pingPong.isPongActive.pipe(filter((isReachable) => !isReachable));
+    this.watch = merge(pings$, silences$)
+      .pipe(switchMap(() => this.payloadProcessor.pongPayload$.pipe(take(1))))
+      .subscribe(() => this.askForWhatIsMissing());
+  }
+
+  /** The contacts first: their answer leads to the query for the conversations. */
+  askForWhatIsMissing(): void {
+    if (!AppUtils.getContactStoreCompleted()) this.contactService.publishContactQueryToMobile(true);
+    else if (!AppUtils.getConversationStoreCompleted()) this.conversationService.publishConversationQueryToRelay(true);
+  }
+
+  stop(): void {
+    this.watch?.unsubscribe();
+  }
+}
+
+function isAnythingMissing(): boolean {
+  return !AppUtils.getContactStoreCompleted() || !AppUtils.getConversationStoreCompleted();
+}

@@ -1,0 +1,46 @@
+import { inject, Injectable } from '@angular/core';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
+import { PendingTaskQuery } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { DbOperationService } from '@db/db-operation.service';
+import { AccountDialogs } from '../dialogs/account-dialogs.service';
+
+const QUESTION = 'Some data failed to be processed last time, do you want to sync them from your phone?';
+const UNPROCESSED_KEY = 'unprocessed_messages';
+const UNDECRYPTED_KEY = 'encrypted_messages';
+
+/** After messages were lost on this device, lets the user drop the local history and have it come from the phone again. */
+@Injectable({ providedIn: 'root' })
+export class Resynchronisation {
+  private readonly dialogs = inject(AccountDialogs);
+  private readonly db = inject(DbOperationService);
+  private readonly conversations = inject(ConversationListModel);
+  private readonly dataShare = inject(DataShareService);
+
+  /** Asks only when something was lost; "No" leaves the question to the next start. */
+  async offer(): Promise<void> {
+    if ([UNPROCESSED_KEY, UNDECRYPTED_KEY].every((key) => (localStorage.getItem(key) ?? '0') === '0')) return;
+    if (!(await this.dialogs.confirm(QUESTION, { id: 'logout-confirmation' }))) return;
+    await this.clearHistory();
+    localStorage.setItem(UNPROCESSED_KEY, '0');
+  }
+
+  /** Messages that have not left yet stay, since the phone cannot give them back. */
+  private async clearHistory(): Promise<void> {
+    const { messageTable, messageStatusTable, conversationTable, pendingTaskTable } = this.db;
+    const tasks = await pendingTaskTable.getAllPendingTask();
+    const publications = tasks.filter(({ query }) => query === PendingTaskQuery.pendingMsgPublish);
+    const unsentIds = [...new Set(publications.map(({ id }) => id.split('_')[0]))];
+    const ownLinkId = this.dataShare.getCurrentUserLinkId();
+    const messages = await Promise.all(unsentIds.map((id) => messageTable.getById(id)));
+    const statuses = await Promise.all(unsentIds.map((id) => messageStatusTable.getById(`${id}_${ownLinkId}`)));
+
+    this.conversations.clear();
+    await Promise.all([
+      conversationTable.clear(),
+      pendingTaskTable.bulkDelete(tasks.filter((task) => !publications.includes(task)).map(({ id }) => id)),
+      messageTable.clear().then(() => messageTable.bulkPut(messages.filter((row) => !!row))),
+      messageStatusTable.clear().then(() => messageStatusTable.bulkPut(statuses.filter((row) => !!row))),
+    ]);
+  }
+}

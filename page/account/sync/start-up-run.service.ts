@@ -1,0 +1,167 @@
+import { DestroyRef, inject, Injectable } from '@angular/core';
+import { LoggerService } from '@core/logging/logger.service';
+import { ShellBridge } from '@core/shell/shell-bridge';
+import { DataShareService } from '@core/state/data-share.service';
+import { UtilityService } from '@core/utility.service';
+import { AppUtils } from '@core/utils';
+import { DbOperationService } from '@db/db-operation.service';
+import { TextSearchService } from '@db/search/text-search.service';
+import { MessageOrderingControlService } from '@relay/connection/message-ordering-control.service';
+import { AuthService } from '../auth/auth.service';
+import { ContactService } from '../directory/contact.service';
+import { DirectoryLists } from '../directory/directory-lists.service';
+import { GroupMemberSyncService } from '../directory/group-member-sync.service';
+import { UserService } from '../directory/user.service';
+import { LogoutService } from '../session/logout.service';
+import { UpdateOffer } from '../update/update-offer.service';
+import { LiveConnections } from './live-connections.service';
+import { PhoneQueries } from './phone-queries.service';
+import { Resynchronisation } from './resynchronisation.service';
+import { StartUpFailures } from './start-up-failures.service';
+import { StoredConversations } from './stored-conversations.service';
+
+/** Data of an older version than this cannot be migrated. */
+const OLDEST_MIGRATABLE_VERSION = 6;
+const SEARCH_INDEX_DELAY_MS = 500;
+
+/**
+ * What every start of a signed-in device goes through. A request that the run cannot do without is insisted on: its
+ * failure is shown and it is repeated (see `StartUpFailures`). Any other error shows an alert and repeats the whole run.
+ */
+@Injectable()
+export class StartUpRun {
+  private readonly auth = inject(AuthService);
+  private readonly logoutService = inject(LogoutService);
+  private readonly failures = inject(StartUpFailures);
+  private readonly resynchronisation = inject(Resynchronisation);
+  private readonly updateOffer = inject(UpdateOffer);
+  private readonly db = inject(DbOperationService);
+  private readonly textSearch = inject(TextSearchService);
+  private readonly storedConversations = inject(StoredConversations);
+  private readonly userService = inject(UserService);
+  private readonly contactService = inject(ContactService);
+  private readonly memberSync = inject(GroupMemberSyncService);
+  private readonly directoryLists = inject(DirectoryLists);
+  private readonly ordering = inject(MessageOrderingControlService);
+  private readonly liveConnections = inject(LiveConnections);
+  private readonly phoneQueries = inject(PhoneQueries);
+  private readonly dataShare = inject(DataShareService);
+  private readonly utility = inject(UtilityService);
+  private readonly shellBridge = inject(ShellBridge);
+  private readonly logger = inject(LoggerService);
+  private readonly destroyRef = inject(DestroyRef);
+
+  private readonly steps: (() => unknown)[] = [
+    () => this.prepare(),
+    () => this.renewTokens(),
+    () => this.logOutWhenStale(),
+    () => this.resynchronisation.offer(),
+    () => this.updateOffer.processAppUpdateAvailability(),
+    () => this.migrateDatabase(),
+    () => this.loadWhatIsStored(),
+    () => this.refreshOwnAccount(),
+    () => this.fetchSequence(),
+    () => this.connect(),
+    () => this.fetchContacts(),
+    () => this.phoneQueries.start(),
+  ];
+
+  /** True when the chat page may open; false when the page was left first, as by a logout. */
+  async run(): Promise<boolean> {
+    const start = performance.now();
+    try {
+      for (const step of this.steps) {
+        await step();
+        if (this.destroyRef.destroyed) return false;
+      }
+    } catch (error) {
+      this.logger.error('DataSyncPage: the run failed', error);
+      await this.failures.explain(error);
+      return !this.destroyRef.destroyed && this.run();
+    }
+    this.failures.end();
+    this.dataShare.progressValue.set(1);
+    this.dataShare.syncComplete.set(true);
+    this.logger.performance('DataSyncPage: synchronised in ms', Math.round(performance.now() - start));
+    return true;
+  }
+
+  /** Shows "Initializing..." over an empty bar. */
+  private async prepare(): Promise<void> {
+    this.dataShare.setCurrentUserId(this.auth.getUserId() ?? '');
+    this.dataShare.progressValue.set(0);
+    this.dataShare.currentOnGoingOperationMsg.set('Initializing...');
+    this.shellBridge.bridge.send('log-cleanup', {});
+    await this.utility.requestAppInfoFromShell();
+  }
+
+  /** Needs the back end. When that refuses the session, the interceptor logs the device out. */
+  private renewTokens(): Promise<unknown> {
+    return this.failures.insist(() => this.auth.getNewAccessToken());
+  }
+
+  private async logOutWhenStale(): Promise<void> {
+    if (this.auth.shouldLogOut()) await this.logoutService.resetAllTheStateVariables();
+  }
+
+  private async migrateDatabase(): Promise<void> {
+    const [installed, expected] = await Promise.all([this.db.versionTable.getInstalledDbVersion(), this.db.getLatestDbVersion()]);
+    if (installed > 0 && installed < Math.min(OLDEST_MIGRATABLE_VERSION, expected)) {
+      this.logger.log('DataSyncPage: DB version is less than the latest version, loggingout');
+      return this.logoutService.logOut();
+    }
+    await this.db.performDbMigration();
+  }
+
+  /** Needs the migrated database. Users come first, since conversations name them. */
+  private async loadWhatIsStored(): Promise<void> {
+    await this.memberSync.fetchUsersFromDb();
+    await this.storedConversations.loadAllConvoFromDB();
+    setTimeout(() => void this.textSearch.buildIndexes(), SEARCH_INDEX_DELAY_MS);
+  }
+
+  /** Runs beside the later steps. A failure is shown only while the own user is unknown. */
+  private refreshOwnAccount(): void {
+    this.userService
+      .getSelfLinkedUsers()
+      .then(({ success }) => this.dataShare.updateUserMobileDeviceAvailability(success.users))
+      .catch((error: unknown) => this.logger.warn('DataSyncPage: linked devices not fetched', error));
+
+    const fetchOwnUser = () => this.userService.fetchUser(this.dataShare.getCurrentUserId());
+    void this.failures.attempt(fetchOwnUser, () => !this.dataShare.getCurrentUserInfo());
+  }
+
+  /** Needs the stored messages, which it may sort anew. A failure is shown only while no sequence id is known. */
+  private fetchSequence(): Promise<void> {
+    return this.failures.attempt(
+      () => this.ordering.fetchSequence(),
+      () => this.ordering.currentMaxSequenceId === 0,
+    );
+  }
+
+  /**
+   * Opens the relay. After a sign-in the groups are fetched first, with the bar following, since their messages cannot be
+   * judged without them; at later starts the stored ones serve until the chat page has fetched the list.
+   */
+  private async connect(): Promise<void> {
+    if (AppUtils.isGroupFetchedFromServer()) return this.liveConnections.start();
+    const topics = await this.failures.insist(() => {
+      this.dataShare.currentOnGoingOperationMsg.set('Fetching group list...');
+      return this.directoryLists.loadGroups();
+    });
+    if (!topics) return;
+    this.liveConnections.start();
+    this.directoryLists.followGroups(topics);
+  }
+
+  /** A failure counts as done: the list is fetched again whenever a one-to-one chat opens. */
+  private async fetchContacts(): Promise<void> {
+    try {
+      await this.contactService.getContactsFromService();
+    } catch (error) {
+      this.logger.error('DataSyncPage: contacts not fetched', error);
+      this.dataShare.isServiceContactFetchingCompleted.set(true);
+    }
+    void this.userService.removeDeletedUsersFromDb();
+  }
+}

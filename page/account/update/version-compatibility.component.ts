@@ -1,0 +1,79 @@
+import { ChangeDetectionStrategy, Component, computed, inject, input } from '@angular/core';
+import type { QueryType } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { AppUtils } from '@core/utils';
+import { OverlayHandle } from '@ui/overlays';
+import { TwoButtonsComponent } from '../dialogs/two-buttons.component';
+import { LogoutModalType } from '../session/logout-confirmation.component';
+import { LogoutService } from '../session/logout.service';
+
+/** Tells that the phone's app is too old, and which version would serve. */
+@Component({
+  selector: 'app-version-compatibility',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [TwoButtonsComponent],
+  host: { class: 'vm-dialog vm-dialog--ask' },
+  template: `
+    @if (phone(); as phone) {
+      <header class="vm-dialog__head">
+        <h2 class="vm-dialog__title">
+          Minimum required Velmora <b>{{ phone.platform }}</b> app version <b>{{ phone.required }}</b>
+        </h2>
+      </header>
+      <div class="vm-dialog__body">
+        You are currently on version <b>{{ phone.version }}</b>, please update your mobile application to continue.
+      </div>
+    } @else {
+      <header class="vm-dialog__head"><h2 class="vm-dialog__title">Minimum required Velmora app versions</h2></header>
+      <div class="vm-dialog__body">
+        @if (descriptor().android_min_version) {
+          <p>
+            <b>android: {{ descriptor().android_min_version }}</b
+            ><br /><b>iOS: {{ descriptor().ios_min_version }}</b>
+          </p>
+        }
+        Please update your mobile application to continue.
+      </div>
+    }
+    <app-two-buttons
+      [left]="{ label: 'Log out', id: 'logout-button' }"
+      [right]="{ label: 'Retry', id: 'continue-button' }"
+      (leftPressed)="onLogout()"
+      (rightPressed)="onContinueClick()"
+    />
+  `,
+  styles: `
+    b {
+      font-weight: 600;
+      color: var(--vm-text);
+    }
+    p {
+      margin: 0 0 var(--vm-4);
+    }
+  `,
+})
+export class VersionCompatibilityComponent {
+  private readonly handle = inject(OverlayHandle);
+  private readonly logoutService = inject(LogoutService);
+  protected readonly descriptor = inject(DataShareService).velmoraJson;
+
+  /** The query whose answer was refused, if any. */
+  readonly queryType = input<QueryType>();
+
+  /** Absent for an app so old that it reports no version. */
+  protected readonly phone = computed(() => {
+    const [platform, version] = (AppUtils.getMobileAppVersion() ?? '').split('_');
+    if (!version) return undefined;
+    return platform === 'android'
+      ? { platform, version, required: this.descriptor().android_min_version }
+      : { platform: 'iOS', version, required: this.descriptor().ios_min_version };
+  });
+
+  protected onContinueClick(): void {
+    void this.handle.dismiss({ dismissed: true, queryType: this.queryType() }, 'continue');
+  }
+
+  protected onLogout(): void {
+    void this.logoutService.askAndLogOut(LogoutModalType.version);
+  }
+}
