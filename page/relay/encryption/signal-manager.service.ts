@@ -78,6 +78,12 @@ export class SignalManagerService {
     }
   }
 
+  /** Starts the session to send in. The store must be open; a bundle that cannot be used throws a `ProtocolError`. */
+  processBundle(userId: string, deviceId: number, bundle: protocol.PreKeyBundle): void {
+    const known = this.store.loadPeer(userId, deviceId);
+    this.store.storePeer(userId, deviceId, protocol.startSession(this.store.loadOwnKeys(), known, bundle, this.drawKeyPair));
+  }
+
   /** Rejects with a `ProtocolError`, or with `RetryLater` when the sender's key must be checked and the directory is silent. */
   async read(userId: string, deviceId: number, message: protocol.CipherMessage): Promise<Reading> {
     await this.store.open();
@@ -148,19 +154,17 @@ export class SignalManagerService {
   }
 
   private encryptFor(user: User, text: string): protocol.CipherMessage {
-    if (!user.device_id) throw new SignalError(SignalErrorStatus.preKeyNotFound, user.id);
-    const peer = this.sessionsWith(user, user.device_id) ?? this.startSession(user, user.device_id);
-    const encryption = protocol.encrypt(peer, text);
-    this.store.storePeer(user.id, user.device_id, encryption.peer);
-    return encryption.message;
-  }
-
-  private startSession(user: User, deviceId: number): protocol.Peer {
-    const bundle = protocol.readBundle(user);
-    if (!bundle) throw new SignalError(SignalErrorStatus.preKeyNotFound, user.id);
-    const peer = protocol.startSession(this.store.loadOwnKeys(), undefined, bundle, this.drawKeyPair);
-    this.store.removeSessionFromUser(user.id, deviceId);
-    return peer;
+    const { id, device_id: deviceId } = user;
+    if (!deviceId) throw new SignalError(SignalErrorStatus.preKeyNotFound, id);
+    if (!this.sessionsWith(user, deviceId)) {
+      const bundle = protocol.readBundle(user);
+      if (!bundle) throw new SignalError(SignalErrorStatus.preKeyNotFound, id);
+      this.store.removeSessionFromUser(id, deviceId);
+      this.processBundle(id, deviceId, bundle);
+    }
+    const { peer, message } = protocol.encrypt(this.store.loadPeer(id, deviceId), text);
+    this.store.storePeer(id, deviceId, peer);
+    return message;
   }
 
   /** A key that contradicts what is known of the address counts only when the sender's fresh record holds it too. */

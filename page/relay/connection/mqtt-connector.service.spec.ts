@@ -1,0 +1,106 @@
+import { ProtectedStorage } from '@core/shell/protected-storage';
+import { DataShareService } from '@core/state/data-share.service';
+import { TestDatabase } from '@db/testing/test-database';
+import { InboxJournal } from '../encryption/inbox-journal';
+import { TestBroker, type TestClient } from '../testing/test-broker';
+import { TestDevice, TestPeer } from '../testing/test-device';
+import { MqttConnectorService } from './mqtt-connector.service';
+
+describe('MqttConnectorService', () => {
+  let broker: TestBroker;
+  let device: TestDevice;
+  let connector: MqttConnectorService;
+
+  const topicsPublished = (client: TestClient) => client.published.map(({ topic }) => topic);
+
+  function reconnect(client: TestClient, clientId?: 'live'): Promise<TestClient> {
+    client.cut();
+    vi.advanceTimersByTime(5000);
+    return broker.accept(clientId);
+  }
+
+  beforeEach(async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    broker = new TestBroker();
+    device = await TestDevice.registered(broker.providers);
+    connector = device.get(MqttConnectorService);
+    connector.init();
+  });
+
+  afterEach(() => {
+    vi.useRealTimers();
+    device.get(ProtectedStorage).clear();
+    localStorage.clear();
+  });
+
+  it('confirms a publication only once it is written down, and has it sent again when it cannot be', async () => {
+    const client = await broker.accept();
+    await client.deliver('my-desk/read', { messageId: 'kept' });
+
+    device.get(TestDatabase).failsWhen = () => true;
+    const confirmed = vi.fn();
+    void client.deliver('my-desk/read', { messageId: 'not kept' }).then(confirmed);
+    await vi.waitUntil(() => !client.connected);
+    expect(confirmed).not.toHaveBeenCalled();
+
+    device.restart();
+    expect(await device.get(InboxJournal).entries()).toMatchObject([{ topic: 'my-desk/read', text: '{"messageId":"kept"}' }]);
+  });
+
+  it('carries unconfirmed publications and changes of topics over a lost connection', async () => {
+    const { mqttConnectionStatus$, groupTopicSubscriptionObserver$ } = device.get(DataShareService);
+    const [statuses, subscribed] = [vi.fn(), vi.fn()];
+    mqttConnectionStatus$.subscribe(statuses);
+    groupTopicSubscriptionObserver$.subscribe(subscribed);
+
+    const outcomes = ['a', 'b'].map((topic) => connector.publishToPersistentClient(topic, {}));
+    const first = await broker.accept();
+    first.published[0].confirm();
+    first.cut();
+    outcomes.push(connector.publishToPersistentClient('c', {}));
+    connector.subscribeToPersistentClient(['new/events'], true);
+    connector.unsubscribeFromPersistentClientTopic(['old/events']);
+
+    const second = await reconnect(first);
+    expect(topicsPublished(second)).toEqual(['b', 'c']);
+    expect([...second.topics]).toEqual([
+      'me/relay/downstream',
+      ...['events', 'inbox', 'read', 'delivered'].map((suffix) => `my-desk/${suffix}`),
+      'new/events',
+    ]);
+    expect(second.droppedTopics).toEqual(['old/events']);
+
+    second.published[0].confirm();
+    connector.destroy();
+    expect(await Promise.all(outcomes)).toEqual([true, true, false]);
+    expect(statuses.mock.calls.flat()).toEqual([true, false, true]);
+    expect(subscribed.mock.calls.flat()).toEqual([true]);
+  });
+
+  it('gives up a publication on which the relay keeps closing the connection', async () => {
+    const forbidden = connector.publishToPersistentClient('forbidden', {});
+    void connector.publishToPersistentClient('innocent', {});
+    let client = await broker.accept();
+    for (let round = 0; round < 3; round++) client = await reconnect(client);
+    expect(await forbidden).toBe(false);
+    expect(topicsPublished(client)).toEqual(['innocent']);
+  });
+
+  it('keeps a person’s presence until the last column lets go, and holds live payloads for their listener', async () => {
+    const [left, right] = [{}, {}];
+    device.learn(new TestPeer('ben-desk', 1, 'ben').user);
+    const presenceTopics = (client: TestClient) => [...client.topics].filter((topic) => topic.startsWith('ben'));
+    for (const column of [left, left, right]) connector.subscribeToOneToOneUserThreadTopics('ben', column);
+    for (const column of [left, left]) connector.unSubscribeToOneToOneUserThreadTopics('ben', column);
+
+    const live = await reconnect(await broker.accept('live'), 'live');
+    expect(presenceTopics(live)).toEqual(['ben/status', 'ben-desk/status']);
+    connector.unSubscribeToOneToOneUserThreadTopics('ben', right);
+    expect(presenceTopics(live)).toEqual([]);
+
+    await live.deliver('ben/status', { fromUser: 'ben' });
+    const listener = vi.fn();
+    connector.mqttPayload$.subscribe(listener);
+    expect(listener).toHaveBeenCalledExactlyOnceWith({ topic: 'ben/status', payload: { fromUser: 'ben' } });
+  });
+});

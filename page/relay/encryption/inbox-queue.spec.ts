@@ -1,0 +1,116 @@
+import { ProtectedStorage } from '@core/shell/protected-storage';
+import { DbOperationService } from '@db/db-operation.service';
+import { testMessage } from '@db/testing/rows';
+import { OWN, TestDevice, TestPeer } from '../testing/test-device';
+import { InboxJournal } from './inbox-journal';
+import { InboxQueue } from './inbox-queue';
+import { RetryLater } from './retry-later';
+import { SealedRows } from './sealed-rows';
+import { SignalManagerService } from './signal-manager.service';
+
+describe('InboxQueue', () => {
+  const INBOX = `${OWN.userId}/inbox`;
+  let device: TestDevice;
+  let ben: TestPeer;
+  let handled: string[];
+
+  const arrive = (payload: unknown, topic = INBOX) => device.get(InboxJournal).append(topic, JSON.stringify(payload));
+  const waitUntilHandled = (...texts: string[]) =>
+    vi.waitFor(() => expect(handled).toEqual(texts), { timeout: 10_000, interval: 5 });
+
+  function envelope(peer: TestPeer, text: string) {
+    const { type, body } = peer.encrypt(device, text);
+    return { cipherType: type, msg: body, from: peer.id, sessionId: peer.deviceId, messageId: text };
+  }
+
+  function start(beforeHandling: (text: string) => unknown = () => undefined): void {
+    device.get(InboxQueue).start(async ({ payload, plaintext }) => {
+      const text = plaintext ?? (payload as { id: string }).id;
+      await beforeHandling(text);
+      handled.push(text);
+    });
+  }
+
+  async function waitUntilWorkedOff(): Promise<void> {
+    await vi.waitFor(async () => expect(await device.get(InboxJournal).entries()).toEqual([]), { timeout: 10_000, interval: 5 });
+    await device.get(SealedRows).flush();
+  }
+
+  beforeEach(async () => {
+    device = await TestDevice.registered();
+    ben = new TestPeer('ben');
+    handled = [];
+  });
+
+  afterEach(() => {
+    device.get(ProtectedStorage).clear();
+    localStorage.clear();
+  });
+
+  it('loses nothing when the program ends while a message is being stored: leftovers come first, in order', async () => {
+    await arrive(envelope(ben, 'one'));
+    await arrive({ id: 'event' }, 'group/events');
+    await arrive(envelope(ben, 'two'));
+    await arrive(envelope(ben, 'three'));
+    start((text) => text === 'two' && new Promise(() => undefined));
+    await waitUntilHandled('one', 'event');
+    // Sending writes the session too, and must not carry along the reading of "two".
+    device.learn(ben.user);
+    expect(ben.decrypt(await device.get(SignalManagerService).encryptMsg('ben', 'meanwhile'))).toBe('meanwhile');
+
+    device.restart();
+    const newcomer = arrive(envelope(ben, 'four'));
+    start();
+    await newcomer;
+    await waitUntilHandled('one', 'event', 'two', 'three', 'four');
+    expect([localStorage.getItem('encrypted_messages'), localStorage.getItem('unprocessed_messages')]).toEqual(['0', null]);
+  });
+
+  it('takes messages out of order, goes on past a lost one, and drops repeats, also after a restart', async () => {
+    const [first, second, , fourth] = ['first', 'second', 'lost', 'fourth'].map((text) => envelope(ben, text));
+    start();
+    for (const payload of [second, fourth, second, first]) await arrive(payload);
+    await waitUntilWorkedOff();
+
+    device.restart();
+    start();
+    await device.get(DbOperationService).messageTable.save(testMessage(1, { messageId: 'ancient' }));
+    await arrive({ ...envelope(new TestPeer('cleo'), 'ancient'), cipherType: 1 });
+    await arrive(first);
+    await waitUntilWorkedOff();
+    expect(handled).toEqual(['second', 'fourth', 'first']);
+    expect(localStorage.getItem('unprocessed_messages')).toBeNull();
+  });
+
+  it('counts the messages that fail for good, and is stopped by none', async () => {
+    start((text) => text === 'unstorable' && Promise.reject(new Error('The disk is full.')));
+    await device.get(InboxJournal).append(INBOX, '{ no JSON');
+    await arrive([]);
+    await arrive({ cipherType: 3, from: {}, msg: 5 });
+    await arrive({ ...envelope(ben, 'cut'), msg: 'Mw==' });
+    await arrive({ ...envelope(ben, 'misnamed'), from: 'cleo', cipherType: 1 });
+    await arrive(envelope(ben, 'unstorable'));
+    await arrive(envelope(ben, 'good'));
+    await waitUntilWorkedOff();
+    expect(handled).toEqual(['good']);
+    expect(localStorage.getItem('unprocessed_messages')).toBe('4');
+  });
+
+  it('keeps the order of a sender who has to wait, and lets the others pass', async () => {
+    let isDirectoryDown = true;
+    start((text) => text === 'ben 1' && isDirectoryDown && Promise.reject(new RetryLater()));
+    for (const payload of [envelope(ben, 'ben 1'), envelope(ben, 'ben 2'), envelope(new TestPeer('cleo'), 'cleo')])
+      await arrive(payload);
+    await waitUntilHandled('cleo');
+    isDirectoryDown = false;
+    await waitUntilHandled('cleo', 'ben 1', 'ben 2');
+  });
+
+  it('reports waiting entries as lost when the key of the table is gone', async () => {
+    await arrive({ id: 'event' }, 'group/events');
+    device.get(ProtectedStorage).clear();
+    device.restart();
+    start();
+    await vi.waitFor(() => expect(localStorage.getItem('encrypted_messages')).toBe('1'));
+  });
+});

@@ -1,0 +1,195 @@
+import { getUserInformationFromUserObject, SignalErrorStatus } from '@core/records';
+import { ProtectedStorage } from '@core/shell/protected-storage';
+import { DbOperationService } from '@db/db-operation.service';
+import { TestDatabase } from '@db/testing/test-database';
+import { type CipherMessage, readBundle, SignalDevice } from '../signal';
+import { type PlayerFactory, recordedConversations, replay } from '../signal/testing/vectors';
+import { TestDevice, TestPeer } from '../testing/test-device';
+import { RetryLater } from './retry-later';
+import { KEY_PAIR_SOURCE, SignalManagerService } from './signal-manager.service';
+import { SignalProtocolStore } from './signal-protocol-store';
+
+let device: TestDevice;
+const manager = () => device.get(SignalManagerService);
+
+async function receive({ id, deviceId }: Pick<TestPeer, 'id' | 'deviceId'>, message: CipherMessage): Promise<string> {
+  const reading = await manager().read(id, deviceId, message);
+  reading.keep();
+  await device.get(SignalProtocolStore).flush();
+  return reading.plaintext;
+}
+
+/** Both directions work, over a restart. */
+async function expectConversation(peer: TestPeer): Promise<void> {
+  expect(peer.decrypt(await manager().encryptMsg(peer.id, 'there'))).toBe('there');
+  device.restart();
+  expect(await receive(peer, peer.encrypt(device, 'back'))).toBe('back');
+  expect(peer.decrypt(await manager().encryptMsg(peer.id, 'again'))).toBe('again');
+}
+
+afterEach(() => device.get(ProtectedStorage).clear());
+
+describe('the recorded cases, through the manager and the stored table', () => {
+  const createPlayer: PlayerFactory = async (registration, drawKeyPair) => {
+    const own = (device = await TestDevice.registered([{ provide: KEY_PAIR_SOURCE, useValue: drawKeyPair }], registration));
+    let steps = 0;
+    /** Starts the program anew whenever the other side has acted, and every few steps besides. */
+    const turnTo = async (address: string) => {
+      if (device !== own || ++steps % 4 === 0) (device = own).restart();
+      await own.get(SignalProtocolStore).open();
+      const [id, deviceId] = [address.split('.')[0], Number(address.split('.')[1])];
+      own.learn(getUserInformationFromUserObject({ id, device_id: deviceId }));
+      return { id, deviceId };
+    };
+    return {
+      startSession: async (address, bundle) => {
+        const { id, deviceId } = await turnTo(address);
+        manager().processBundle(id, deviceId, bundle);
+        await own.get(SignalProtocolStore).flush();
+      },
+      forget: async (address) => {
+        const { id, deviceId } = await turnTo(address);
+        await manager().removeSessionFromUser(id, deviceId);
+      },
+      encrypt: async (address, text) => {
+        const { id } = await turnTo(address);
+        return manager().encryptMsg(id, text);
+      },
+      decrypt: async (address, message) => receive(await turnTo(address), message),
+    };
+  };
+
+  it.each(recordedConversations)('$name', { timeout: 60_000 }, async (conversation) => {
+    const { outcomes, recorded } = await replay(conversation, createPlayer);
+    expect(outcomes).toEqual(recorded);
+  });
+});
+
+describe('SignalManagerService', () => {
+  let ben: TestPeer;
+
+  beforeEach(async () => {
+    device = await TestDevice.registered();
+    ben = new TestPeer('ben');
+    device.learn(ben.user);
+  });
+
+  it(
+    'registers with keys that outlive the run, lie sealed, and leave nothing of the former identity',
+    { timeout: 30_000 },
+    async () => {
+      await manager().encryptMsg('ben', 'under the old identity');
+      const upload = (await manager().initialize())!;
+      device.restart();
+
+      const stranger = new SignalDevice();
+      stranger.startSession('me', readBundle({ ...upload, pre_key: upload.pre_keys[499] })!);
+      expect(await receive({ id: 'stranger', deviceId: 1 }, stranger.encrypt('me', 'hello'))).toBe('hello');
+
+      const rows = await device.get(DbOperationService).signalTable.getAllSignalData();
+      expect(rows.map(({ id }) => id).filter((id) => /ben|preKey500/.test(id))).toEqual([]);
+      expect(JSON.stringify(rows)).not.toMatch(/privKey|rootKey/);
+    },
+  );
+
+  it('reads rows that were stored in the clear', async () => {
+    const { identityKeyPair } = device.get(SignalProtocolStore).loadOwnKeys();
+    await device.get(DbOperationService).signalTable.commit([{ id: 'identityKey', value: identityKeyPair }]);
+    device.restart();
+    await expectConversation(ben);
+  });
+
+  it('survives both sides writing first at the same time', async () => {
+    const theirs = ben.encrypt(device, 'theirs');
+    const ours = await manager().encryptMsg('ben', 'ours');
+    expect([await receive(ben, theirs), ben.decrypt(ours)]).toEqual(['theirs', 'ours']);
+    await expectConversation(ben);
+  });
+
+  it('does not undo what was encrypted while a message was being taken in', async () => {
+    await expectConversation(ben);
+    const reading = await manager().read('ben', 1, ben.encrypt(device, 'slow to store'));
+    const meanwhile = await manager().encryptMsg('ben', 'meanwhile');
+    reading.keep();
+    const afterwards = await manager().encryptMsg('ben', 'afterwards');
+    expect([ben.decrypt(meanwhile), ben.decrypt(afterwards)]).toEqual(['meanwhile', 'afterwards']);
+
+    const second = await manager().read('ben', 1, ben.encrypt(device, 'first under a new ratchet key'));
+    second.keep();
+    const third = await manager().read('ben', 1, ben.encrypt(device, 'second under it'));
+    const inSameChain = await manager().encryptMsg('ben', 'one');
+    third.keep();
+    expect([ben.decrypt(inSameChain), ben.decrypt(await manager().encryptMsg('ben', 'two'))]).toEqual(['one', 'two']);
+  });
+
+  it('gives out no message whose session could not be written, and goes on afterwards', async () => {
+    await expectConversation(ben);
+    device.get(TestDatabase).failsWhen = () => true;
+    await expect(manager().encryptMsg('ben', 'never')).rejects.toMatchObject({ status: SignalErrorStatus.encryptionFailed });
+    device.restart();
+    await expectConversation(ben);
+  });
+
+  it.each([
+    ['a new device id', 2],
+    ['the same device id', 1],
+  ])('follows a peer who registered anew with %s, and still reads what the old one wrote', async (_, deviceId) => {
+    await expectConversation(ben);
+    const stillWaiting = ben.encrypt(device, 'from before');
+    const benAnew = new TestPeer('ben', deviceId);
+    await manager().removeSessionFromUser('ben', 1);
+    device.learn(benAnew.user);
+
+    expect(await receive(ben, stillWaiting)).toBe('from before');
+    await expectConversation(benAnew);
+  });
+
+  it('takes a changed key only when the fresh record holds it too', async () => {
+    await expectConversation(ben);
+    const benAnew = new TestPeer('ben');
+    const opening = benAnew.encrypt(device, 'it is me');
+    await expect(receive(benAnew, opening)).rejects.toThrow('identity-changed');
+    await expectConversation(ben);
+
+    device.directory.set('ben', benAnew.user);
+    device.isDirectoryDown = true;
+    await expect(receive(benAnew, opening)).rejects.toThrow(RetryLater);
+    device.isDirectoryDown = false;
+    expect(await receive(benAnew, opening)).toBe('it is me');
+    await expectConversation(benAnew);
+  });
+
+  it('never writes into a session that somebody opened under another person’s address', async () => {
+    await expect(receive(ben, new TestPeer('ben').encrypt(device, 'forged'))).rejects.toThrow('identity-changed');
+
+    const cleo = new TestPeer('cleo');
+    await receive(cleo, new TestPeer('cleo').encrypt(device, 'forged while she is unknown here'));
+    device.directory.set('cleo', cleo.user);
+    await expectConversation(cleo);
+  });
+
+  it('looks for missing keys before it gives a device up', async () => {
+    const statusFor = (id: string) =>
+      manager()
+        .encryptMsg(id, 'text')
+        .then(
+          () => 'encrypted',
+          ({ status }: { status: string }) => status,
+        );
+    const [cleo, dan, eve] = ['cleo', 'dan', 'eve'].map((id) => new TestPeer(id));
+    device.learn(cleo.userWithoutKeys);
+    device.directory.set('cleo', cleo.user);
+    device.learn(dan.userWithoutKeys);
+    device.learn({ ...eve.user, signed_prekey_signature: dan.user.signed_prekey_signature });
+
+    device.isDirectoryDown = true;
+    expect(await statusFor('cleo')).toBe('encryptionFailed');
+    device.isDirectoryDown = false;
+    expect(await Promise.all(['cleo', 'dan', 'eve', 'nobody'].map(statusFor))).toEqual([
+      'encrypted',
+      'preKeyNotFound',
+      'encryptionFailed',
+      'userNotFound',
+    ]);
+  });
+});

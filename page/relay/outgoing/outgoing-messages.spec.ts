@@ -1,0 +1,197 @@
+import { GroupCategory, MediaType, MessageContentType, MessageStatus, quoteOf, type RelayJson } from '@core/records';
+import { ProtectedStorage } from '@core/shell/protected-storage';
+import { DataShareService } from '@core/state/data-share.service';
+import { DbOperationService } from '@db/db-operation.service';
+import { TableName } from '@db/stores';
+import { testMessage } from '@db/testing/rows';
+import { TestDatabase } from '@db/testing/test-database';
+import { MqttConnectorService } from '../connection/mqtt-connector.service';
+import { ContactDirectory, GroupDirectory, GroupMemberDirectory, PreferenceDirectory, TeamDirectory } from '../directory';
+import { TestBroker, type TestClient } from '../testing/test-broker';
+import { OWN, TestDevice, TestPeer } from '../testing/test-device';
+import { OutgoingMessages } from './outgoing-messages';
+import { PendingTaskReplay } from './pending-task-replay';
+import type { Addressee } from './publication-rules';
+
+describe('OutgoingMessages', () => {
+  const WITH_BEN: Addressee = { id: 'ben', type: 'oneToOne' };
+  const LARGE = {
+    id: 'large',
+    type: 'group',
+    groupCategory: GroupCategory.large,
+    members: ['me', 'my-desk', 'ben'],
+  } satisfies Addressee;
+  const WAIT = { timeout: 10_000, interval: 5 };
+  let broker: TestBroker;
+  let device: TestDevice;
+  let ben: TestPeer;
+  let phone: TestPeer;
+
+  const outgoing = () => device.get(OutgoingMessages);
+  const db = () => device.get(DbOperationService);
+  const waitForTasks = (count: number) =>
+    vi.waitFor(async () => expect(await db().pendingTaskTable.getAllPendingTask()).toHaveLength(count), WAIT);
+
+  function start(): void {
+    device.get(DataShareService).setConvoState(WITH_BEN);
+    device.get(PendingTaskReplay).init();
+    device.get(MqttConnectorService).init();
+  }
+
+  async function published(client: TestClient, count: number) {
+    await vi.waitFor(() => expect(client.published).toHaveLength(count), WAIT);
+    return client.published;
+  }
+
+  function readAs(peer: TestPeer, publications: TestClient['published']): RelayJson[] {
+    return publications
+      .filter(({ topic }) => topic === `${peer.id}/inbox`)
+      .map(
+        ({ payload }) =>
+          JSON.parse(peer.decrypt({ type: Number(payload['cipherType']), body: String(payload['msg']) })) as RelayJson,
+      );
+  }
+
+  async function tickOf({ messageId }: RelayJson): Promise<MessageStatus | undefined> {
+    return (await db().messageStatusTable.getStatusListByMessageId(messageId)).at(0)?.messageStatus;
+  }
+
+  beforeEach(async () => {
+    localStorage.setItem('max_sequence_id', '10');
+    broker = new TestBroker();
+    const unused = [ContactDirectory, GroupDirectory, GroupMemberDirectory, PreferenceDirectory, TeamDirectory];
+    device = await TestDevice.registered([broker.providers, unused.map((provide) => ({ provide, useValue: {} }))]);
+    [ben, phone] = [new TestPeer('ben'), new TestPeer(OWN.linkId)];
+    for (const { user } of [ben, phone]) device.learn(user);
+    device.learn({ ...new TestPeer(OWN.userId, OWN.deviceId, OWN.linkId).user, fullName: 'Ana Ruiz' });
+    start();
+  });
+
+  afterEach(() => {
+    device.get(ProtectedStorage).clear();
+    localStorage.clear();
+  });
+
+  it('sends quick lines in order to every device, and keeps each copy until it is confirmed', async () => {
+    const client = await broker.accept();
+    const lines = ['one', 'two', 'three', 'four', 'five'];
+    const [first] = await Promise.all(lines.map((line) => outgoing().sendText(WITH_BEN, line)));
+    const copies = await published(client, 10);
+
+    for (const peer of [ben, phone]) {
+      expect(readAs(peer, copies)).toMatchObject(
+        lines.map((msg, index) => ({ msg, sequenceId: 11 + index, conversationRefId: '', receivers: ['ben'], fromLinkId: 'me' })),
+      );
+    }
+    expect(await tickOf(first)).toBe(MessageStatus.pending);
+    copies[0].confirm();
+    await waitForTasks(9);
+    expect(await tickOf(first)).toBe(MessageStatus.sent);
+  });
+
+  it('finishes after a restart exactly what was not confirmed, in the order of writing', async () => {
+    const rows = await Promise.all(['one', 'two', 'three'].map((line) => outgoing().sendText(WITH_BEN, line)));
+    const before = await published(await broker.accept(), 6);
+    for (const copy of before.filter(({ topic }) => topic === 'me/inbox').slice(0, 1)) copy.confirm();
+    await waitForTasks(5);
+
+    device.restart();
+    start();
+    const client = await broker.accept();
+    await device.get(PendingTaskReplay).executePendingTask();
+    const copies = await published(client, 5);
+    expect(readAs(ben, copies).map(({ msg }) => msg)).toEqual(['one', 'two', 'three']);
+    expect(readAs(phone, copies).map(({ msg }) => msg)).toEqual(['two', 'three']);
+    for (const { confirm } of copies) confirm();
+    await waitForTasks(0);
+    expect(await Promise.all(rows.map(tickOf))).toEqual(rows.map(() => MessageStatus.sent));
+  });
+
+  it('does not let the confirmation of a message take the copies of its edit along', async () => {
+    const client = await broker.accept();
+    const row = await outgoing().sendText(WITH_BEN, 'frist');
+    await outgoing().editText(WITH_BEN, row, 'first');
+    const copies = await published(client, 4);
+    for (const peer of ['ben', 'me']) copies.find(({ topic }) => topic === `${peer}/inbox`)?.confirm();
+    await waitForTasks(2);
+
+    const [original, edit] = readAs(ben, copies);
+    expect(edit).toMatchObject({ messageId: row.messageId, sequenceId: 11, msg: 'first', headerText: 'Edited' });
+    expect(edit.modifyAt).toBeGreaterThan(original.modifyAt);
+  });
+
+  it('leaves nothing of a deleted message, here or on the wire, and confirms the deletion anew', async () => {
+    const client = await broker.accept();
+    const secrets = { msg: 'secret', contentUrls: ['secret'], attachmentKey: 'secret', contentJson: { name: 'secret' } };
+    const picture = await db().messageTable.save(
+      testMessage(5, { ...secrets, conversationRefId: 'ben', contentType: MessageContentType.image }),
+    );
+    await db().mediaTable.save(picture, new Blob(['secret']), MediaType.content);
+    device.get(MqttConnectorService).messageStatusAlreadyUpdated.add(picture.messageId);
+
+    await outgoing().deleteMessage(WITH_BEN, picture);
+    const copies = await published(client, 2);
+    const [sent, stored] = [readAs(ben, copies)[0], await db().messageTable.getById(picture.messageId)];
+    expect([sent.msg, sent.nopush, quoteOf(sent).quoteType, stored?.msg]).toEqual(['', true, 'Deleted', 'Message was deleted']);
+    expect(JSON.stringify([sent, stored])).not.toContain('secret');
+    expect(await db().mediaTable.getMediaByID(`C_${picture.messageId}`)).toBeUndefined();
+    copies[0].confirm();
+    await vi.waitFor(async () => expect(await tickOf(picture)).toBe(MessageStatus.sent), WAIT);
+  });
+
+  it('quotes an own message of another device under the own name, and sends a large group one plain record', async () => {
+    const client = await broker.accept();
+    device.get(DataShareService).setConvoState(LARGE);
+    const quoted = testMessage(5, { from: 'me', fromLinkId: 'me', senderName: 'You' });
+    await outgoing().sendText(LARGE, 'as I said', { quoted });
+
+    const [{ topic, payload }] = await published(client, 1);
+    expect([topic, payload['msg'], payload['receivers'], payload['sortingId']]).toEqual([
+      'large/ginbox',
+      'as I said',
+      ['large'],
+      undefined,
+    ]);
+    expect(JSON.parse(String(payload['quoteJson']))).toMatchObject({ sourceMessageId: 'm005', sourceUserName: 'Ana Ruiz' });
+  });
+
+  it('sends nothing into a group that was left meanwhile, and waits for one that is not loaded yet', async () => {
+    device.get(DataShareService).setConvoState(LARGE);
+    await outgoing().sendText(LARGE, 'too late');
+    device.restart();
+    start();
+    const client = await broker.accept();
+    await device.get(PendingTaskReplay).executePendingTask();
+    await waitForTasks(1);
+
+    device.get(DataShareService).setConvoState({ ...LARGE, members: ['ben'] });
+    await device.get(PendingTaskReplay).executePendingTask();
+    await waitForTasks(0);
+    expect(client.published).toEqual([]);
+  });
+
+  it('sends in the clear only when the fresh record has no keys, and tries again while the directory is silent', async () => {
+    const client = await broker.accept();
+    device.learn(new TestPeer('cleo').userWithoutKeys);
+    device.isDirectoryDown = true;
+    await outgoing().sendText({ id: 'cleo', type: 'oneToOne' }, 'hello');
+    expect(await published(client, 1)).toMatchObject([{ topic: 'me/inbox' }]);
+
+    device.isDirectoryDown = false;
+    expect((await published(client, 2))[1]).toMatchObject({
+      topic: 'cleo/inbox',
+      payload: { msg: 'hello', conversationRefId: '' },
+    });
+  });
+
+  it('rejects and sends nothing when the message cannot be stored, but sends when only its tick cannot', async () => {
+    const client = await broker.accept();
+    device.get(TestDatabase).failsWhen = ({ dbName }) => dbName === TableName.messageDB;
+    await expect(outgoing().sendText(WITH_BEN, 'given back')).rejects.toThrow();
+    await waitForTasks(0);
+
+    device.get(TestDatabase).failsWhen = ({ dbName }) => dbName === TableName.messageStatusDB;
+    await outgoing().sendText(WITH_BEN, 'goes out');
+    expect(readAs(ben, await published(client, 2))).toMatchObject([{ msg: 'goes out' }]);
+  });
+});

@@ -1,0 +1,90 @@
+import type { Provider } from '@angular/core';
+import type { IClientOptions, MqttClient } from 'mqtt';
+import { vi } from 'vitest';
+import { MQTT_CLIENT } from '../connection/mqtt-connector.service';
+import { RelayCredentials } from '../directory';
+
+type Callback = (error?: Error) => void;
+
+/** Takes the place of the relay and its client library. Nothing happens unless the test says so. */
+export class TestBroker {
+  private readonly clients = new Map<string, TestClient>();
+
+  readonly providers: Provider[] = [
+    { provide: MQTT_CLIENT, useValue: () => Promise.resolve((options: IClientOptions) => this.dial(options)) },
+    {
+      provide: RelayCredentials,
+      useValue: {
+        getMqttPersistentClient: () => 'persistent',
+        getMqttNonPersistentClient: () => 'live',
+        getMqttUserName: () => 'user',
+        getMqttPassword: () => 'password',
+      },
+    },
+  ];
+
+  /** Waits for the program's next attempt on that connection, and accepts it. */
+  async accept(clientId: 'persistent' | 'live' = 'persistent'): Promise<TestClient> {
+    const client = await vi.waitUntil(() => this.clients.get(clientId), { interval: 5, timeout: 10_000 });
+    this.clients.delete(clientId);
+    client.connected = true;
+    client.emit('connect');
+    return client;
+  }
+
+  private dial({ clientId = '' }: IClientOptions): MqttClient {
+    const client = new TestClient(() => this.clients.get(clientId) === client && this.clients.delete(clientId));
+    this.clients.set(clientId, client);
+    return client as unknown as MqttClient;
+  }
+}
+
+export class TestClient {
+  connected = false;
+  readonly topics = new Set<string>();
+  readonly droppedTopics: string[] = [];
+  readonly published: { topic: string; payload: Record<string, unknown>; confirm: () => void }[] = [];
+  handleMessage?: (packet: { topic: string; payload: string }, confirm: Callback) => void;
+
+  private readonly listeners = new Map<string, () => void>();
+
+  constructor(private readonly onEnd: () => void) {}
+
+  /** Resolves when the program has confirmed the publication. */
+  deliver(topic: string, payload: unknown): Promise<void> {
+    return new Promise((resolve) => this.handleMessage?.({ topic, payload: JSON.stringify(payload) }, () => resolve()));
+  }
+
+  cut(): void {
+    this.connected = false;
+    this.emit('close');
+  }
+
+  emit(event: string): void {
+    this.listeners.get(event)?.();
+  }
+
+  on(event: string, listener: () => void): void {
+    this.listeners.set(event, listener);
+  }
+
+  publish(topic: string, text: string, _options: unknown, done: Callback): void {
+    this.published.push({ topic, payload: JSON.parse(text) as Record<string, unknown>, confirm: () => done() });
+  }
+
+  subscribe(topics: string[], _options: unknown, done: Callback): void {
+    for (const topic of topics) this.topics.add(topic);
+    done();
+  }
+
+  unsubscribe(topics: string[], done: Callback): void {
+    for (const topic of topics) this.topics.delete(topic);
+    this.droppedTopics.push(...topics);
+    done();
+  }
+
+  end(): void {
+    this.connected = false;
+    this.onEnd();
+  }
+}
