@@ -16,7 +16,7 @@ import { Subject, type Subscription } from 'rxjs';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { type IncomingPayload, InboxQueue } from '../encryption/inbox-queue';
 import { EventProcessor } from '../events/event-processor';
-import { type HistoryAnswer, PhonePayloads } from '../phone/phone-payloads';
+import { PhonePayloads } from '../phone/phone-payloads';
 import { MessageInfoService } from '../receipts/message-info.service';
 import { isAckPayload } from '../receipts/receipt-rules';
 import { Admission } from './admission';
@@ -49,8 +49,6 @@ export class PayloadProcessorService {
   /** Valid or not. */
   readonly pongPayload$ = this.phone.pongPayload$;
   readonly messageResponsePayload$ = this.phone.messageResponsePayload$;
-  /** A column hands the history that it has taken in to the thread views of its conversation. */
-  readonly messageResponsePayloadForThread$ = new Subject<HistoryAnswer>();
 
   private liveTraffic?: Subscription;
 

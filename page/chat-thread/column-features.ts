@@ -1,0 +1,43 @@
+import { HeaderItems } from './column-header/header-items';
+import {
+  ChangeQueue,
+  ChatThreadState,
+  ColumnConversation,
+  ColumnOutputs,
+  ColumnScroll,
+  LatestMessages,
+  MessageHighlights,
+  MessagePaging,
+  MessageStatusDisplay,
+  MessageWindow,
+  PhoneHistory,
+  Presence,
+  ReadReceipts,
+  UnreadDivider,
+} from './core';
+import { ColumnPreferences, FetchAndScroll, MessageJump, OpeningScroll } from './navigation';
+
+/** Each column has its own set of these. A feature injects only those that stand before it. */
+export const COLUMN_FEATURES = [
+  ChatThreadState,
+  ColumnOutputs,
+  ColumnConversation,
+  Presence,
+  MessageWindow,
+  MessageHighlights,
+  ColumnScroll,
+  UnreadDivider,
+  MessageStatusDisplay,
+  ReadReceipts,
+  MessagePaging,
+  PhoneHistory,
+  LatestMessages,
+  ChangeQueue,
+
+  ColumnPreferences,
+  MessageJump,
+  OpeningScroll,
+  FetchAndScroll,
+
+  HeaderItems,
+];

@@ -1,0 +1,72 @@
+import { ChangeDetectionStrategy, Component, computed, type ElementRef, inject, viewChild } from '@angular/core';
+import { elementWidth } from '@ui/element-width';
+import { Icon } from '@ui/icon';
+import { InfoTickerComponent } from '@ui/info-ticker/info-ticker.component';
+import { Overlays } from '@ui/overlays';
+import { megaphoneOutline } from 'ionicons/icons';
+import { ColumnPreferences } from '../navigation';
+import { AnnouncementModalComponent } from './announcement-modal.component';
+import { extractAnnouncementSegments, textMeasureOf } from './announcement-pieces';
+import { HeaderItems } from './header-items';
+
+/** A conversation's announcement above its messages, piece by piece; a click shows all of it. */
+@Component({
+  selector: 'app-announcement-strip',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [Icon, InfoTickerComponent],
+  template: `
+    <button
+      type="button"
+      class="floating-date-container announcement-sticky"
+      [class]="preferences.isSplitView() ? 'ann-centered-multi' : 'ann-centered'"
+      [attr.aria-label]="'Announcement: ' + items.announcementText()"
+      (click)="openAnnouncement()"
+    >
+      <span class="ann-icon"><app-icon class="vm-icon--sm" [icon]="megaphone" /></span>
+      <span #text class="ann-div-span" dir="auto">
+        <velm-info-ticker
+          [items]="pieces()"
+          [active]="items.infoTickerActive()"
+          [rotationInterval]="6200"
+          [enableScrollForSingle]="false"
+        />
+      </span>
+    </button>
+  `,
+  styles: `
+    :host {
+      display: contents;
+    }
+    .ann-div-span {
+      flex: 1;
+      min-width: 0;
+      text-align: start;
+    }
+    velm-info-ticker {
+      font: inherit;
+      color: inherit;
+    }
+  `,
+})
+export class AnnouncementStrip {
+  protected readonly items = inject(HeaderItems);
+  protected readonly preferences = inject(ColumnPreferences);
+  private readonly overlays = inject(Overlays);
+
+  private readonly text = viewChild<ElementRef<HTMLElement>>('text');
+  private readonly width = elementWidth(this.text);
+
+  protected readonly megaphone = megaphoneOutline;
+  protected readonly pieces = computed(() => {
+    const [text, element, width] = [this.items.announcementText(), this.text()?.nativeElement, this.width()];
+    return element && width > 0 ? extractAnnouncementSegments(text, width, textMeasureOf(element)) : [text];
+  });
+
+  protected openAnnouncement(): void {
+    this.overlays.open(AnnouncementModalComponent, {
+      id: 'announcement-modal',
+      ariaLabel: 'Announcement',
+      inputs: { text: this.items.announcementText() },
+    });
+  }
+}

@@ -1,0 +1,92 @@
+import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
+import { ConversationMenu } from '@message-actions/index';
+import { Avatar } from '@ui/avatar';
+import { Icon } from '@ui/icon';
+import { InfoTickerComponent } from '@ui/info-ticker/info-ticker.component';
+import { Tooltip } from '@ui/tooltip';
+import { chatbubblesOutline, ellipsisVertical } from 'ionicons/icons';
+import { ChatThreadState, ColumnOutputs } from '../core';
+import { HeaderItems } from './header-items';
+
+/** The bar that says what a column shows. */
+@Component({
+  selector: 'app-column-header',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [Avatar, Icon, InfoTickerComponent, Tooltip],
+  host: { class: 'second-col-header' },
+  template: `
+    <button
+      type="button"
+      class="subject"
+      [disabled]="!outputs.offersInformation"
+      (click)="outputs.updateUiInfoOnSecondColClickEmit()"
+    >
+      <app-avatar size="md" [kind]="state.isGroup() ? 'group' : 'person'" [name]="items.fullName()" [picture]="items.avatar()" />
+      <span class="chat-thread-header-label">
+        <span class="chat-thread-header-label__name vm-cut" dir="auto" [title]="items.fullName()">
+          {{ items.fullName() }}{{ state.isSelfChat() ? ' (You)' : '' }}
+        </span>
+        <velm-info-ticker [items]="items.infoItems()" [active]="items.infoTickerActive()" />
+      </span>
+    </button>
+    <div class="chat-thread-header-buttons">
+      @if (outputs.offersThreadList && state.currentSelectedConversation().isThreadExist) {
+        <button
+          type="button"
+          class="vm-icon-button"
+          aria-label="Thread List"
+          appTooltip="Thread List"
+          (click)="outputs.updateUiInfoOnMessageThreadsClickEmit()"
+        >
+          <app-icon [icon]="icons.threads" />
+          @if (state.unreadCountInThreads() > 0) {
+            <i class="unread-in-threads-indicator"></i>
+          }
+        </button>
+      }
+      <button
+        #menu
+        type="button"
+        class="vm-icon-button"
+        aria-label="Menu"
+        aria-haspopup="menu"
+        appTooltip="Menu"
+        (click)="conversationMenu.open(menu, state.currentSelectedConversation())"
+      >
+        <app-icon [icon]="icons.menu" />
+      </button>
+    </div>
+  `,
+  styles: `
+    :host {
+      cursor: default;
+    }
+    .subject {
+      display: flex;
+      flex: 1;
+      align-items: center;
+      gap: 10px;
+      min-width: 0;
+      border-radius: var(--vm-r-md);
+      text-align: start;
+    }
+    .chat-thread-header-label {
+      display: grid;
+    }
+    .chat-thread-header-label__name {
+      justify-self: start;
+      max-width: 100%;
+    }
+    .vm-icon-button {
+      position: relative;
+    }
+  `,
+})
+export class ColumnHeader {
+  protected readonly state = inject(ChatThreadState);
+  protected readonly outputs = inject(ColumnOutputs);
+  protected readonly items = inject(HeaderItems);
+  protected readonly conversationMenu = inject(ConversationMenu);
+
+  protected readonly icons = { threads: chatbubblesOutline, menu: ellipsisVertical };
+}

@@ -1,0 +1,54 @@
+import { computed, inject, Injectable } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { getCleanUpMarkdownText } from '@core/messages/plain-text';
+import { DataShareService } from '@core/state/data-share.service';
+import { Today } from '@core/state/today';
+import { fromEvent, map } from 'rxjs';
+import { ChatThreadState, Presence } from '../core';
+import { formatMemberCount, lastSeenLabel } from './header-labels';
+
+/** The texts of a column's header and announcement strip. */
+@Injectable()
+export class HeaderItems {
+  private readonly state = inject(ChatThreadState);
+  private readonly presence = inject(Presence);
+  private readonly dataShareService = inject(DataShareService);
+  private readonly today = inject(Today);
+
+  readonly infoTickerActive = toSignal(fromEvent(document, 'visibilitychange').pipe(map(() => !document.hidden)), {
+    initialValue: !document.hidden,
+  });
+
+  readonly fullName = computed(() => {
+    const { fullName, name } = this.state.currentSelectedConversation();
+    return this.state.peer()?.fullName || fullName || name || '';
+  });
+  readonly avatar = computed(() => this.state.peer()?.photo || this.state.currentSelectedConversation().avatar);
+
+  /** The line under the name; several items take turns. */
+  readonly infoItems = computed(() => {
+    if (this.state.isUserAlreadyDeleted()) return [];
+    if (!this.dataShareService.mqttConnected()) return ['Waiting for network...'];
+    return this.state.isGroup() ? this.groupInfoItems() : this.presenceInfoItems();
+  });
+
+  /** Markdown; empty when there is none to show. */
+  readonly announcement = computed(() => {
+    if (!this.state.isConversationColumn() || this.state.hasLeftGroup()) return '';
+    return (this.state.peer() ?? this.state.currentSelectedConversation()).announcement ?? '';
+  });
+  readonly announcementText = computed(() => getCleanUpMarkdownText(this.announcement()).trim());
+
+  private groupInfoItems(): string[] {
+    if (this.state.hasLeftGroup()) return [];
+    const { team, memberCount } = this.state.currentSelectedConversation();
+    const teamName = team && this.dataShareService.teamListMapById()[team.teamId]?.teamName;
+    return [teamName, memberCount && formatMemberCount(memberCount)].flatMap((item) => item || []);
+  }
+
+  private presenceInfoItems(): string[] {
+    const lastSeen = this.presence.lastSeen();
+    if (this.state.isBlocked() || lastSeen === null) return [];
+    return [this.presence.isOnline() ? 'online' : lastSeenLabel(lastSeen, new Date(this.today.date()))];
+  }
+}

@@ -1,0 +1,63 @@
+import { ElementRef, inject, Injectable } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { isInTextEntry, KeyDispatcher, KeyRank } from '@core/keyboard';
+import { ShellBridge } from '@core/shell/shell-bridge';
+import { isCloseShortcut } from './close-shortcut';
+import { ChatThreadState, ColumnScroll, MessageHighlights, type MessageSelection, MessageWindow } from './core';
+import { ColumnPreferences } from './navigation';
+
+/** The keys of the enabled column: closing it, and walking through its messages from the one that was clicked. */
+@Injectable()
+export class ColumnKeys {
+  private readonly state = inject(ChatThreadState);
+  private readonly window = inject(MessageWindow);
+  private readonly highlights = inject(MessageHighlights);
+  private readonly scroll = inject(ColumnScroll);
+  private readonly preferences = inject(ColumnPreferences);
+  private readonly isInShell = inject(ShellBridge).isInShell;
+
+  constructor() {
+    const keys = inject(KeyDispatcher);
+    keys.register(KeyRank.Column, (event) => !this.state.isCurrentColumnDisabled() && this.handleKeyDown(event));
+    keys
+      .clicksAround(inject<ElementRef<Element>>(ElementRef).nativeElement)
+      .pipe(takeUntilDestroyed())
+      .subscribe(({ event, isInside }) => this.clickOut(isInside ? event.target : null));
+  }
+
+  private handleKeyDown(event: KeyboardEvent): boolean {
+    if (isCloseShortcut(event, this.isInShell)) {
+      this.preferences.closeThread();
+      return true;
+    }
+    const step = { ArrowUp: -1, ArrowDown: 1 }[event.key];
+    const selection = this.highlights.selection();
+    if (!step || !selection || isInTextEntry(event)) return false;
+
+    const stops = this.stops();
+    const index = stops.findIndex(({ messageId, isDate }) => messageId === selection.messageId && isDate === selection.isDate);
+    if (index >= 0) this.selectMessage(stops[index + step] ?? stops[index]);
+    return index >= 0;
+  }
+
+  /** Every message, and every date between them. */
+  private stops(): MessageSelection[] {
+    return this.window.messages().flatMap((message) => {
+      const stop = { messageId: message.messageId, isDate: false };
+      return this.window.shapeOf(message).isShowDateSection ? [{ ...stop, isDate: true }, stop] : stop;
+    });
+  }
+
+  private selectMessage(stop: MessageSelection): void {
+    this.highlights.selection.set({ ...stop, isMarked: true });
+    this.scroll.elementOf(stop.messageId)?.scrollIntoView({ block: 'nearest' });
+  }
+
+  /** A click on a message sets where the arrow keys start; any other ends the selection. */
+  private clickOut(target: EventTarget | null): void {
+    const row = target instanceof Element ? target.closest<HTMLElement>('app-message-list-row') : null;
+    const messageId = row?.dataset['messageId'];
+    const isDate = target instanceof Element && target.matches('.vm-day');
+    this.highlights.selection.set(messageId ? { messageId, isDate, isMarked: false } : null);
+  }
+}

@@ -1,0 +1,114 @@
+import { computed, inject, Injectable, signal } from '@angular/core';
+import { ChatThreadInfoList } from '@core/columns';
+import type { Conversation } from '@core/conversations/conversation';
+import type { RelayJson } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { UtilityService } from '@core/utility.service';
+import { AppUtils } from '@core/utils';
+import { ChatType } from './column-ids';
+
+/** Where a thread is shown: in a floating window, docked among the columns, or beside a picture. */
+export type ThreadShell = 'float' | 'column' | 'modal';
+
+/** What the features of one column share. Each field has one class that writes it; what can be derived is. */
+@Injectable()
+export class ChatThreadState {
+  private readonly dataShareService = inject(DataShareService);
+  private readonly utilityService = inject(UtilityService);
+  private readonly columns = inject(ChatThreadInfoList);
+
+  // Written by the front.
+  readonly threadShell = signal<ThreadShell | null>(null);
+  readonly threadColumnIsInVisible = signal(false);
+
+  // Written by `ColumnLifecycle`.
+  readonly chatType = signal('');
+  readonly shownConversation = signal<Conversation | null>(null);
+  readonly currentThreadRootMessage = signal<RelayJson | null>(null);
+  readonly switchToken = signal(0);
+
+  // Written by `ColumnConversation`.
+  readonly isFetchingUserDetails = signal(false);
+
+  // Written by `UnreadDivider`.
+  readonly unreadMessageDividerId = signal<string | null>(null);
+  /** Of the main line, or of the thread. */
+  readonly unreadCount = signal(0);
+  readonly unreadCountInThreads = signal(0);
+  readonly hideThreadsUnreadCountFromUI = signal(false);
+
+  // Written by `MessagePaging`.
+  readonly newestMessageLoaded = signal(false);
+  readonly isOldestMsgLoadedFromDb = signal(false);
+  /** The first page is on screen, at the place where the column lands. */
+  readonly initialMsgLoadCompleted = signal(false);
+
+  // Written by `LatestMessages`.
+  readonly scrollToBottomButton = signal(false);
+
+  /** Set before the column's views and effects first run. Only a feature's constructor comes too early for it. */
+  readonly currentSelectedConversation = computed(() => {
+    const conversation = this.shownConversation();
+    if (!conversation) throw new Error('The column shows no conversation yet');
+    return conversation;
+  });
+  readonly conversationId = computed(() => this.shownConversation()?.id ?? '');
+  readonly isConversationColumn = computed(() => this.chatType().startsWith(ChatType.conversation));
+  readonly getCurrentThreadRootId = computed(() => this.currentThreadRootMessage()?.messageId ?? null);
+  readonly isThreadContextActive = computed(() => this.chatType().startsWith(ChatType.thread) && !!this.getCurrentThreadRootId());
+  /** The key under which the column's messages, unread marks and draft are kept. */
+  readonly getThreadId = computed(() =>
+    this.isConversationColumn() ? this.conversationId() || null : this.getCurrentThreadRootId(),
+  );
+  /** The column's id in the column manager. */
+  readonly getColumnFocusId = computed(() =>
+    this.isThreadContextActive() && this.threadShell() === 'column'
+      ? `thread-docked-${this.conversationId()}-${this.getCurrentThreadRootId()}`
+      : this.conversationId(),
+  );
+  readonly isCurrentColumnDisabled = computed(() => this.columns.getColumnDisabledStatus(this.getColumnFocusId()));
+
+  readonly isGroup = computed(() => this.shownConversation()?.type === 'group');
+  /** The conversation with oneself. */
+  readonly isSelfChat = computed(() => this.conversationId() === this.dataShareService.getCurrentUserLinkId());
+  readonly peer = computed(() => (this.isGroup() ? undefined : this.dataShareService.getUserFromState(this.conversationId())));
+  readonly isBlocked = computed(() => !!this.peer()?.blocked);
+  readonly isUserAlreadyDeleted = computed(() => !this.isGroup() && !!this.shownConversation()?.isUserDeleted);
+  readonly hasInContact = computed(() => this.peer()?.hasInContact === 1);
+  readonly contactPhoneNo = computed(() => this.shownConversation()?.phone || this.peer()?.phone || null);
+  readonly hasLeftGroup = computed(() => !!this.shownConversation()?.hasLeftGroup);
+  /** Only owner and admins may write here, and the user is neither. Threads stay open to all. */
+  readonly isRestrictedGroup = computed(() => {
+    const { access_preset, groupOwner, groupAdmins = [] } = this.shownConversation() ?? {};
+    const isPrivileged = [groupOwner, ...groupAdmins].includes(this.dataShareService.getCurrentUserLinkId());
+    return access_preset === 'restricted' && !isPrivileged && this.isConversationColumn();
+  });
+  /** The user has written in this conversation. */
+  readonly isExistSelfMsg = computed(
+    () => !!(this.shownConversation()?.customData as { isExistSelfMsg?: boolean } | undefined)?.isExistSelfMsg,
+  );
+  /** False: receipts come as counts from the back end, not from each member. */
+  readonly ackEnabled = computed(() => this.shownConversation()?.ackEnabled !== false);
+  readonly isMuted = computed(() => !!this.shownConversation()?.muted);
+  readonly isChatPinned = computed(() => !!this.shownConversation()?.pinned);
+
+  /** Ask before an await; the result tells afterwards whether the column still shows the same. */
+  sameSwitch(): () => boolean {
+    const token = this.switchToken();
+    return () => token === this.switchToken();
+  }
+
+  /** The person can be taken to be looking: this is the enabled column of a window that has the focus. */
+  isWatched(): boolean {
+    return !this.isCurrentColumnDisabled() && AppUtils.isBrowserWindowInFocus();
+  }
+
+  /** Written on any device of the account. */
+  isOwn(message: RelayJson): boolean {
+    return this.utilityService.isMe(message);
+  }
+
+  isCurrentThreadRootMessage(messageId: string): boolean {
+    return messageId === this.getCurrentThreadRootId();
+  }
+}

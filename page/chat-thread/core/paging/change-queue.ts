@@ -1,0 +1,99 @@
+import { inject, Injectable } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { LoggerService } from '@core/logging/logger.service';
+import { quoteOf, QuoteType, type RelayJson } from '@core/records';
+import { DbOperationService } from '@db/db-operation.service';
+import { filter } from 'rxjs';
+import { ChatThreadState } from '../chat-thread-state';
+import { ColumnScroll } from '../window/column-scroll';
+import { MessageWindow, sortKeyOf } from '../window/message-window';
+import { LatestMessages } from './latest-messages';
+import { MessagePaging } from './message-paging';
+
+/**
+ * Brings every stored change into the window, in the store's order: own sends, arrivals, edits. Changes wait while a
+ * page is under way, since the page may have been read before them.
+ */
+@Injectable()
+export class ChangeQueue {
+  private readonly state = inject(ChatThreadState);
+  private readonly window = inject(MessageWindow);
+  private readonly scroll = inject(ColumnScroll);
+  private readonly paging = inject(MessagePaging);
+  private readonly latest = inject(LatestMessages);
+  private readonly loggerService = inject(LoggerService);
+
+  private messageQueue: RelayJson[] = [];
+  private isHeld = true;
+  private isWorking = false;
+
+  constructor() {
+    inject(DbOperationService)
+      .messageTable.onMessageDbChanges()
+      .pipe(
+        filter((message) => this.window.belongsHere(message)),
+        takeUntilDestroyed(),
+      )
+      .subscribe((message) => {
+        this.messageQueue.push(message);
+        void this.work();
+      });
+    this.window.removed$.pipe(takeUntilDestroyed()).subscribe((removedId) => {
+      this.messageQueue = this.messageQueue.filter(({ messageId }) => messageId !== removedId);
+    });
+  }
+
+  /** Forgets what is waiting, and collects from now on until `start`. */
+  hold(): void {
+    this.isHeld = true;
+    this.messageQueue = [];
+  }
+
+  start(): void {
+    this.isHeld = false;
+    void this.work();
+  }
+
+  private async work(): Promise<void> {
+    if (this.isWorking) return;
+    this.isWorking = true;
+    while (!this.isHeld && this.messageQueue.length > 0) {
+      if (this.paging.loading()) await this.paging.idle();
+      else this.takeNext();
+    }
+    this.isWorking = false;
+  }
+
+  private takeNext(): void {
+    const [message] = this.messageQueue.splice(0, 1);
+    try {
+      this.processMessagePayloadFromQueue(message);
+    } catch (error) {
+      this.loggerService.error(`ChatThread: change of message ${message.messageId} failed`, error);
+    }
+  }
+
+  private processMessagePayloadFromQueue(message: RelayJson): void {
+    const place = this.paging.placeOf(message);
+    if (this.window.findLoadedMessageById(message.messageId)) {
+      if (place === 'inside') this.window.checkStateAndPushMessagesIntoChats(message);
+      else this.window.drop(message.messageId);
+      return;
+    }
+    const isOwnSend = this.state.isOwn(message) && !isRevision(message);
+    if (place === 'after' && isOwnSend) void this.latest.scrollToLastChatMessage();
+    if (place !== 'inside') return;
+
+    const isFollowing = isOwnSend || (this.state.isWatched() && this.scroll.detectBottom());
+    const newest = this.window.newest();
+    if (newest && sortKeyOf(message) < sortKeyOf(newest)) this.window.checkStateAndPushMessagesIntoChats(message);
+    else this.paging.append(message, { isFollowing });
+    if (isOwnSend) void this.latest.scrollToLastChatMessage();
+    else if (isFollowing && this.state.newestMessageLoaded()) void this.scroll.scrollToBottom();
+  }
+}
+
+function isRevision(message: RelayJson): boolean {
+  const { quoteType } = quoteOf(message);
+  return quoteType === QuoteType.edited || quoteType === QuoteType.deleted;
+}

@@ -1,0 +1,49 @@
+import { inject, Injectable } from '@angular/core';
+import type { Conversation } from '@core/conversations/conversation';
+import { MessageContentType, type RelayJson } from '@core/records';
+import { DbOperationService } from '@db/db-operation.service';
+import { updateMessageAfterSyncFromMobile } from '@relay/incoming/stored-form';
+import { ConversationService } from '@relay/phone/conversation.service';
+import type { HistoryAnswer } from '@relay/phone/phone-payloads';
+import { MessageInfoService } from '@relay/receipts/message-info.service';
+import { MessageReactionService } from '@relay/threads/message-reaction.service';
+import { MessageThreadService } from '@relay/threads/message-thread.service';
+import { NoteIndex } from '@relay/threads/note-index';
+import { Subject } from 'rxjs';
+import { checkIfAnyKeyHasChanged } from './history-rules';
+
+/** Stores the pages of history that the phone sends, with their receipts, reactions and threads. */
+@Injectable({ providedIn: 'root' })
+export class HistoryIntake {
+  private readonly messageTable = inject(DbOperationService).messageTable;
+  private readonly messageInfoService = inject(MessageInfoService);
+  private readonly messageReactionService = inject(MessageReactionService);
+  private readonly messageThreadService = inject(MessageThreadService);
+  private readonly noteIndex = inject(NoteIndex);
+  private readonly conversationService = inject(ConversationService);
+
+  /** The store doesn't announce a bulk write: every column of the conversation learns of it here. */
+  readonly stored$ = new Subject<{ conversationId: string; messages: RelayJson[] }>();
+
+  /** Rejects when the messages could not be written. */
+  async storeMessageResponseInDB(conversation: Conversation, answer: HistoryAnswer): Promise<void> {
+    const texts = answer.payloads.filter(({ contentType }) => contentType !== MessageContentType.reaction);
+    const rows = await Promise.all(texts.map(({ messageId }) => this.messageTable.getById(messageId)));
+    const messages = texts.flatMap((record, index) => {
+      const row = rows[index];
+      return row && !checkIfAnyKeyHasChanged(record, row) ? [] : updateMessageAfterSyncFromMobile(record, row);
+    });
+
+    await this.messageTable.bulkPut(messages);
+    await this.messageInfoService.saveMsgStatusFromMessageResponsePayload(texts.filter((_, index) => !rows[index]));
+    await this.messageReactionService.storeReactionsFromMobileMessageResponseIntoDB(answer);
+    this.stored$.next({ conversationId: conversation.id, messages });
+
+    for (const message of messages) {
+      await this.messageThreadService.saveMessageToThreadDB(message);
+      if (message.contentType === MessageContentType.note) await this.noteIndex.update(message);
+      if (!conversation.lastMessageId)
+        await this.conversationService.constructLastMessageForConversation(message, conversation.id);
+    }
+  }
+}

@@ -1,0 +1,39 @@
+import { effect, inject, Injectable, untracked } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { ChatThreadState } from '../chat-thread-state';
+import { ColumnScroll } from '../window/column-scroll';
+import { MessagePaging } from './message-paging';
+
+const BUTTON_DISTANCE_PX = 25;
+
+/** The bottom of a column: going there, and the button that offers it. */
+@Injectable()
+export class LatestMessages {
+  private readonly state = inject(ChatThreadState);
+  private readonly scroll = inject(ColumnScroll);
+  private readonly paging = inject(MessagePaging);
+
+  constructor() {
+    this.scroll.scrollEnd$.pipe(takeUntilDestroyed()).subscribe(() => this.detectBottomForScrollButton());
+    effect(() => {
+      this.state.newestMessageLoaded();
+      untracked(() => this.detectBottomForScrollButton());
+    });
+  }
+
+  reset(): void {
+    this.state.scrollToBottomButton.set(false);
+  }
+
+  /** Loads the newest page first when the window doesn't reach it. */
+  async scrollToLastChatMessage(): Promise<void> {
+    this.state.scrollToBottomButton.set(false);
+    const isThere = this.state.newestMessageLoaded() && !this.paging.loading();
+    await (isThere ? this.scroll.scrollToBottom() : this.paging.clearChatsAndLoadNewestMessages());
+  }
+
+  detectBottomForScrollButton(): void {
+    if (!this.state.initialMsgLoadCompleted()) return;
+    this.state.scrollToBottomButton.set(!this.state.newestMessageLoaded() || !this.scroll.detectBottom(BUTTON_DISTANCE_PX));
+  }
+}

@@ -1,0 +1,189 @@
+import { inject, Injectable, signal } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { LoggerService } from '@core/logging/logger.service';
+import type { RelayJson } from '@core/records';
+import { DbOperationService } from '@db/db-operation.service';
+import { ChatThreadState } from '../chat-thread-state';
+import { ColumnScroll } from '../window/column-scroll';
+import { MessageWindow, PAGE_SIZE, sortKeyOf } from '../window/message-window';
+import { PaginationInstrumentationService } from './pagination-instrumentation.service';
+
+/** The next page is read while the reader is still this far from an end of the window. */
+const AUTO_TRIGGER_PX = 240;
+const ROWS_AROUND_TARGET = 14;
+
+type Load = 'window' | 'older' | 'newer';
+
+/**
+ * Fills the window from the store, a page at a time, and knows whether it reaches either end. One page is under way
+ * at a time; a new window voids it.
+ */
+@Injectable()
+export class MessagePaging {
+  private readonly state = inject(ChatThreadState);
+  private readonly window = inject(MessageWindow);
+  private readonly scroll = inject(ColumnScroll);
+  private readonly messageTable = inject(DbOperationService).messageTable;
+  private readonly instrumentation = inject(PaginationInstrumentationService);
+  private readonly loggerService = inject(LoggerService);
+
+  private loads = 0;
+  private running: Promise<unknown> = Promise.resolve();
+
+  readonly loading = signal<Load | null>(null);
+  /** The messages of the last older page; their rows fade in. */
+  readonly lastPagedIds = signal<ReadonlySet<string>>(new Set());
+
+  constructor() {
+    this.scroll.viewChanged$.pipe(takeUntilDestroyed()).subscribe(() => this.maybeTriggerVisiblePaginationSentinels());
+  }
+
+  reset(): void {
+    this.loads++;
+    this.loading.set(null);
+    this.lastPagedIds.set(new Set());
+    this.state.initialMsgLoadCompleted.set(false);
+    this.setEnds({ oldest: false, newest: false });
+  }
+
+  /** The column stands where it should: from now on scrolling brings further pages. */
+  completeInitialLoad(): void {
+    this.state.initialMsgLoadCompleted.set(true);
+    this.scroll.keepPlace();
+  }
+
+  /** Settles when no page is under way. */
+  async idle(): Promise<void> {
+    while (this.loading()) await this.running;
+  }
+
+  /** Shows the newest page and goes to its bottom. False when something else was asked for meanwhile. */
+  clearChatsAndLoadNewestMessages(): Promise<boolean> {
+    return this.load('window', 'loadMessageFromDb', this.readOlder(undefined, PAGE_SIZE), ({ messages, isLast }) => {
+      this.window.replace(messages);
+      this.setEnds({ oldest: isLast, newest: true });
+      void this.scroll.scrollToBottom();
+    });
+  }
+
+  /** Shows a stored message between its neighbours, and centres it. */
+  loadMessageWithPageFromDB(target: RelayJson): Promise<boolean> {
+    const pages = Promise.all([this.readOlder(target, ROWS_AROUND_TARGET), this.readNewer(target, ROWS_AROUND_TARGET)]);
+    return this.load('window', 'loadMessageWithPageFromDB', pages, async ([older, newer]) => {
+      this.window.replace([...older.messages, target, ...newer.messages]);
+      this.setEnds({ oldest: older.isLast, newest: newer.isLast });
+      await this.scroll.rendered();
+      const row = this.scroll.elementOf(target.messageId);
+      if (row) this.scroll.centerElementWithoutAnimation(row);
+    });
+  }
+
+  async paginatePrevMessageFromDb(): Promise<void> {
+    if (this.loading()) return;
+    await this.load('older', 'paginatePrevMessageFromDb', this.readOlder(this.window.oldest(), PAGE_SIZE), (page) => {
+      this.lastPagedIds.set(new Set(page.messages.map(({ messageId }) => messageId)));
+      if (this.window.pushMessagesIntoChats(page.messages)) this.state.newestMessageLoaded.set(false);
+      this.state.isOldestMsgLoadedFromDb.set(page.isLast);
+    });
+  }
+
+  async paginateNextMessageFromDb(): Promise<void> {
+    if (this.loading() || this.state.newestMessageLoaded()) return;
+    const newest = this.window.newest();
+    if (!newest) return void (await this.clearChatsAndLoadNewestMessages());
+    await this.load('newer', 'paginateNextMessageFromDb', this.readNewer(newest, PAGE_SIZE), (page) => {
+      if (this.window.pushNewerMessagesIntoChats(page.messages)) this.state.isOldestMsgLoadedFromDb.set(false);
+      this.state.newestMessageLoaded.set(page.isLast);
+    });
+  }
+
+  /** Where a stored message lies in relation to the window. Only what is "inside" can be shown without leaving a gap. */
+  placeOf(message: RelayJson): 'before' | 'inside' | 'after' {
+    const [oldest, newest, key] = [this.window.oldest(), this.window.newest(), sortKeyOf(message)];
+    if (!this.state.newestMessageLoaded() && (!newest || key > sortKeyOf(newest))) return 'after';
+    return !this.state.isOldestMsgLoadedFromDb() && oldest && key < sortKeyOf(oldest) ? 'before' : 'inside';
+  }
+
+  /**
+   * Adds a message that arrived after the window's last one. A full window makes room at the end that the reader is
+   * away from: when it follows, it drops its oldest messages; when not, it leaves the new one in the store.
+   */
+  append(message: RelayJson, { isFollowing }: { isFollowing: boolean }): void {
+    if (isFollowing) {
+      if (this.window.pushNewerMessagesIntoChats([message])) this.state.isOldestMsgLoadedFromDb.set(false);
+    } else if (this.window.isFull()) {
+      this.state.newestMessageLoaded.set(false);
+      this.maybeTriggerVisiblePaginationSentinels();
+    } else {
+      this.window.checkStateAndPushMessagesIntoChats(message);
+    }
+  }
+
+  /** Messages older than the window have been stored: its upper end is open again. */
+  async showNewlyStoredOlder(): Promise<void> {
+    const isCurrent = this.state.sameSwitch();
+    await this.idle();
+    if (!isCurrent() || !this.state.isOldestMsgLoadedFromDb()) return;
+    this.state.isOldestMsgLoadedFromDb.set(false);
+    const wasEmpty = !this.window.oldest();
+    await (wasEmpty ? this.clearChatsAndLoadNewestMessages() : this.paginatePrevMessageFromDb());
+  }
+
+  private maybeTriggerVisiblePaginationSentinels(): void {
+    const distances = this.scroll.distances();
+    if (!distances || !this.state.initialMsgLoadCompleted()) return;
+    const [isNearTop, isNearBottom] = [distances.toTop <= AUTO_TRIGGER_PX, distances.toBottom <= AUTO_TRIGGER_PX];
+    // On a screen that shows a whole window, each page would push out the one before it without end.
+    if (isNearTop && isNearBottom && this.window.isFull()) return;
+    if (isNearTop && !this.state.isOldestMsgLoadedFromDb()) void this.paginatePrevMessageFromDb();
+    else if (isNearBottom) void this.paginateNextMessageFromDb();
+  }
+
+  /** Counts as under way until it is drawn, so that the next look at the distances sees it. */
+  private load<Page>(kind: Load, name: string, page: Promise<Page>, show: (page: Page) => unknown): Promise<boolean> {
+    const load = ++this.loads;
+    const isCurrent = () => load === this.loads;
+    const stop = this.instrumentation.beginMeasurement(name, { conversationId: this.state.conversationId() });
+    const run = async () => {
+      try {
+        const rows = await page;
+        if (isCurrent()) await show(rows);
+        await this.scroll.rendered();
+        stop({ status: 'success', isConversationStale: !isCurrent(), windowLength: this.window.chats().length });
+      } catch (error) {
+        stop({ status: 'error' });
+        this.loggerService.error(`ChatThread: ${name} failed`, error);
+        if (isCurrent()) this.loading.set(null);
+        return false;
+      }
+      if (!isCurrent()) return false;
+      this.loading.set(null);
+      this.scroll.keepPlace();
+      return true;
+    };
+    this.loading.set(kind);
+    const done = run();
+    this.running = done;
+    return done;
+  }
+
+  /** Both readers ask for one row more than they keep, to learn whether the page is the last. */
+  private async readOlder(before: RelayJson | undefined, count: number) {
+    const rows = await this.messageTable.getPaginatedMessages(this.pageKey(), before?.sortingId ?? null, count + 1);
+    return { messages: rows.slice(-count), isLast: rows.length <= count };
+  }
+
+  private async readNewer(after: RelayJson, count: number) {
+    const newestFirst = await this.messageTable.getNewerPaginatedMessages(this.pageKey(), sortKeyOf(after), count + 1);
+    return { messages: newestFirst.slice(-count).reverse(), isLast: newestFirst.length <= count };
+  }
+
+  private pageKey(): string {
+    return this.state.getThreadId() ?? '';
+  }
+
+  private setEnds({ oldest, newest }: { oldest: boolean; newest: boolean }): void {
+    this.state.isOldestMsgLoadedFromDb.set(oldest);
+    this.state.newestMessageLoaded.set(newest);
+  }
+}

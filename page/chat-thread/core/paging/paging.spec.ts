@@ -1,0 +1,118 @@
+import { TestBed } from '@angular/core/testing';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
+import { MessageContentType, MessageLayout, QuoteType, type RelayJson } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { UtilityService } from '@core/utility.service';
+import { AppUtils } from '@core/utils';
+import { DbOperationService } from '@db/db-operation.service';
+import { toStoredMessage } from '@db/tables/messages/message.table';
+import { testMessage } from '@db/testing/rows';
+import { provideTestDatabase } from '@db/testing/test-database';
+import { ChatThreadState } from '../chat-thread-state';
+import { ChatType } from '../column-ids';
+import { ColumnScroll } from '../window/column-scroll';
+import { MessageWindow } from '../window/message-window';
+import { ChangeQueue } from './change-queue';
+import { LatestMessages } from './latest-messages';
+import { MessagePaging } from './message-paging';
+
+const range = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, index) => from + index);
+
+/** A column's window over a store that holds the messages 1 to `count`. */
+async function columnOver(count: number) {
+  TestBed.configureTestingModule({
+    providers: [provideTestDatabase(), ChatThreadState, MessageWindow, ColumnScroll, MessagePaging, LatestMessages, ChangeQueue],
+  });
+  const [state, window] = [TestBed.inject(ChatThreadState), TestBed.inject(MessageWindow)];
+  const [paging, queue] = [TestBed.inject(MessagePaging), TestBed.inject(ChangeQueue)];
+  const { messageTable } = TestBed.inject(DbOperationService);
+  TestBed.inject(DataShareService).setCurrentUserLinkId('me');
+  AppUtils.setBrowserWindow('focus');
+  await messageTable.bulkPut(range(1, count).map((number) => toStoredMessage(testMessage(number))));
+
+  const show = (id: string) => {
+    state.chatType.set(ChatType.conversation);
+    state.shownConversation.set(TestBed.inject(ConversationListModel).addOrUpdate({ id, type: 'oneToOne' }));
+    queue.hold();
+    paging.reset();
+    window.clear();
+    return paging.clearChatsAndLoadNewestMessages();
+  };
+  return {
+    state,
+    paging,
+    queue,
+    show,
+    open: () => show('chat').then(() => queue.start()),
+    save: (number: number, fields?: Partial<RelayJson>) => messageTable.save(testMessage(number, fields)),
+    shown: () => window.messages().map(({ sequenceId }) => sequenceId),
+    textOf: (number: number) => window.findLoadedMessageById(testMessage(number).messageId)?.msg,
+  };
+}
+
+describe('the window of a column', () => {
+  afterEach(() => localStorage.clear());
+
+  it('pages to the oldest message and back, unbroken and bounded', async () => {
+    const { state, paging, open, shown } = await columnOver(150);
+    const expectUnbroken = () => {
+      expect(shown()).toEqual(range(shown()[0], shown().at(-1)!));
+      expect(shown().length).toBeLessThan(100);
+    };
+    await open();
+    expect(shown()).toEqual(range(126, 150));
+    while (!state.isOldestMsgLoadedFromDb()) await paging.paginatePrevMessageFromDb().then(expectUnbroken);
+    expect([shown()[0], state.newestMessageLoaded()]).toEqual([1, false]);
+    while (!state.newestMessageLoaded()) await paging.paginateNextMessageFromDb().then(expectUnbroken);
+    expect([shown().at(-1), state.isOldestMsgLoadedFromDb()]).toEqual([150, false]);
+  });
+
+  it('drops the page of a conversation that it has left', async () => {
+    const { show, save, shown } = await columnOver(30);
+    await save(500, { conversationRefId: 'other' });
+    const outcomes = await Promise.all([show('chat'), show('other')]);
+    expect([outcomes, shown()]).toEqual([[false, true], [500]]);
+  });
+
+  it('takes in what was stored while the first page was read, and only what belongs in its list', async () => {
+    const { queue, show, save, shown } = await columnOver(3);
+    await Promise.all([
+      show('chat'),
+      save(4),
+      save(5, { conversationRefId: 'other' }),
+      save(6, { threadId: 'm001' }),
+      save(7, { threadId: 'm001', layout: MessageLayout.note }),
+      save(8, { contentType: MessageContentType.reaction }),
+      save(9, { threadId: 'm009' }),
+      save(10),
+    ]);
+    TestBed.inject(UtilityService).singleMessageDelete$.next('m010');
+    queue.start();
+    expect(shown()).toEqual([1, 2, 3, 4, 9]);
+  });
+
+  it('applies changes in place, and lets none outside the window open a gap', async () => {
+    const { paging, open, save, shown, textOf } = await columnOver(100);
+    await open();
+    await paging.loadMessageWithPageFromDB(toStoredMessage(testMessage(50)));
+    const edit = { msg: 'Changed', modifyAt: 1000, fromLinkId: 'me', quoteJson: { quoteType: QuoteType.edited } };
+    await Promise.all([save(3, edit), save(51, edit), save(99, edit), save(101)]);
+    expect([shown(), textOf(51)]).toEqual([range(36, 64), 'Changed']);
+
+    await save(102, { fromLinkId: 'me' });
+    await vi.waitFor(() => expect(shown()).toEqual(range(78, 102)));
+  });
+
+  it.each([
+    ['follows a flood while it is watched', 'focus', 200],
+    ['leaves the rest of a flood in the store while it is not', 'blur', 75],
+  ] as const)('%s', async (_, focus, last) => {
+    const { state, open, save, shown } = await columnOver(0);
+    await open();
+    AppUtils.setBrowserWindow(focus);
+    await Promise.all(range(1, 200).map((number) => save(number)));
+    expect(shown()).toEqual(range(shown()[0], last));
+    expect(shown().length).toBeLessThanOrEqual(75);
+    expect(state.newestMessageLoaded()).toBe(last === 200);
+  });
+});

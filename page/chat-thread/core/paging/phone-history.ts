@@ -1,0 +1,133 @@
+import { computed, DestroyRef, inject, Injectable, signal } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import type { Conversation } from '@core/conversations/conversation';
+import { LoggerService } from '@core/logging/logger.service';
+import { QueryType, type RelayJson, RelayMessageType } from '@core/records';
+import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
+import { PingPongService } from '@relay/connection/ping-pong.service';
+import { PayloadProcessorService } from '@relay/incoming/payload-processor.service';
+import type { HistoryAnswer } from '@relay/phone/phone-payloads';
+import { filter } from 'rxjs';
+import { ChatThreadState } from '../chat-thread-state';
+import { ColumnConversation } from '../column-conversation';
+import { MessageWindow } from '../window/message-window';
+import { HistoryIntake } from './history-intake';
+import { numberOfNonReactionMessageInPayload } from './history-rules';
+import { MessagePaging } from './message-paging';
+
+/** A shorter answer is the phone's last. */
+const PHONE_PAGE_SIZE = 25;
+/** As long as the phone has for a pong. */
+const ANSWER_WAIT_MS = 10_000;
+
+/**
+ * Older messages from the phone, asked for only by hand. The relay keeps a query for a phone that is away: the wait
+ * ends by itself, and an answer that comes later is still taken.
+ */
+@Injectable()
+export class PhoneHistory {
+  private readonly state = inject(ChatThreadState);
+  private readonly conversation = inject(ColumnConversation);
+  private readonly window = inject(MessageWindow);
+  private readonly paging = inject(MessagePaging);
+  private readonly intake = inject(HistoryIntake);
+  private readonly mqttConnectorService = inject(MqttConnectorService);
+  private readonly pingPongService = inject(PingPongService);
+  private readonly loggerService = inject(LoggerService);
+
+  /** This column's unanswered queries, with the conversation that each is about. */
+  private readonly messageQueries = new Map<string, Conversation>();
+  private readonly awaitedQueryId = signal<string | null>(null);
+  private totalNonReactionMessageLoadedFromMobile = 0;
+  private waitTimer?: ReturnType<typeof setTimeout>;
+
+  readonly isPaginationFromMobileCallActive = computed(() => this.awaitedQueryId() !== null);
+  /** The phone has said that it can't give what is older. */
+  readonly isOnlyOnPhone = computed(
+    () => this.state.isConversationColumn() && !!this.state.currentSelectedConversation().olderMessageNotFound,
+  );
+  readonly mayHaveMore = computed(
+    () => this.state.isConversationColumn() && !this.state.currentSelectedConversation().oldestMsgSyncCompleted,
+  );
+
+  constructor() {
+    inject(PayloadProcessorService)
+      .messageResponsePayload$.pipe(takeUntilDestroyed())
+      .subscribe((answer) => void this.takeAnswer(answer));
+    this.intake.stored$
+      .pipe(
+        filter(({ conversationId }) => conversationId === this.state.conversationId()),
+        takeUntilDestroyed(),
+      )
+      .subscribe(({ messages }) => void this.show(messages));
+    inject(DestroyRef).onDestroy(() => this.reset());
+  }
+
+  reset(): void {
+    clearTimeout(this.waitTimer);
+    this.awaitedQueryId.set(null);
+  }
+
+  /** Asks for what lies before the oldest message on screen, until a page's worth has come or the phone has no more. */
+  onLoadMessage(): void {
+    if (this.isPaginationFromMobileCallActive()) return;
+    this.totalNonReactionMessageLoadedFromMobile = 0;
+    this.publishQueryToLoadMessage(this.window.oldest()?.messageId ?? '');
+  }
+
+  private publishQueryToLoadMessage(lastMessageId: string): void {
+    const conversation = this.state.currentSelectedConversation();
+    const [conversationRefId, groupRefId] = this.state.isGroup() ? ['', conversation.id] : [conversation.id, ''];
+    const queryId = crypto.randomUUID();
+    this.messageQueries.set(queryId, conversation);
+    this.awaitedQueryId.set(queryId);
+    this.waitTimer = setTimeout(() => this.reset(), ANSWER_WAIT_MS);
+    this.pingPongService.sendPing('message query');
+    this.mqttConnectorService.publishToRelayUpstream(RelayMessageType.query, QueryType.message, queryId, false, {
+      payloads: [],
+      conversationRefId,
+      groupRefId,
+      lastMessageId,
+      offset: 0,
+    });
+  }
+
+  private async takeAnswer(answer: HistoryAnswer): Promise<void> {
+    const { messageId: queryId = '', responseStatus, payloads, itemCount } = answer;
+    const conversation = this.messageQueries.get(queryId);
+    if (!conversation) return;
+    this.messageQueries.delete(queryId);
+    if (queryId === this.awaitedQueryId()) clearTimeout(this.waitTimer);
+
+    let hasMore = false;
+    try {
+      if (responseStatus === 'NOT_FOUND') {
+        await this.conversation.remember({ olderMessageNotFound: true }, conversation);
+      } else {
+        await this.intake.storeMessageResponseInDB(conversation, answer);
+        hasMore = itemCount >= PHONE_PAGE_SIZE;
+        if (!hasMore) await this.conversation.remember({ oldestMsgSyncCompleted: true }, conversation);
+      }
+    } catch (error) {
+      this.loggerService.error(`ChatThread: history of ${conversation.id} was not stored`, error);
+    }
+
+    if (queryId !== this.awaitedQueryId()) return;
+    this.totalNonReactionMessageLoadedFromMobile += numberOfNonReactionMessageInPayload(payloads);
+    const wantsMore = hasMore && this.totalNonReactionMessageLoadedFromMobile < PHONE_PAGE_SIZE;
+    const oldest = payloads.at(-1);
+    if (wantsMore && oldest) this.publishQueryToLoadMessage(oldest.messageId);
+    else this.reset();
+  }
+
+  /** What is older than the window is paged in from the store, like any other page. */
+  private async show(stored: RelayJson[]): Promise<void> {
+    const isCurrent = this.state.sameSwitch();
+    this.conversation.noteOwnMessages(stored);
+    await this.paging.showNewlyStoredOlder();
+    if (!isCurrent()) return;
+    for (const message of stored) {
+      if (this.paging.placeOf(message) === 'inside') this.window.checkStateAndPushMessagesIntoChats(message);
+    }
+  }
+}

@@ -1,0 +1,109 @@
+import { computed, DestroyRef, effect, inject, Injectable, signal, untracked } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { UserService } from '@account/directory/user.service';
+import { MessagePayloadType, NonPersistentTopic, parseMqttTopic, type PresencePayload, type TypingPayload } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
+import { PayloadProcessorService } from '@relay/incoming/payload-processor.service';
+import { ChatThreadState } from './chat-thread-state';
+
+/** A device says that it is there every 30 s. */
+const STATUS_TTL_MS = 35_000;
+const TYPING_LAPSE_MS = 1500;
+
+/** Whether the other side is online, and who is typing. Nothing of it is stored. */
+@Injectable()
+export class Presence {
+  private readonly state = inject(ChatThreadState);
+  private readonly dataShareService = inject(DataShareService);
+  private readonly userService = inject(UserService);
+  private readonly mqttConnectorService = inject(MqttConnectorService);
+
+  readonly isOnline = signal(false);
+  /** Epoch milliseconds. */
+  readonly lastSeen = signal<number | null>(null);
+  /** Empty while nobody types. */
+  readonly typingName = signal('');
+
+  private statusTimer?: ReturnType<typeof setTimeout>;
+  private typingTimer?: ReturnType<typeof setTimeout>;
+
+  private readonly isFollowed = computed(() =>
+    this.state.isGroup() ? !this.state.hasLeftGroup() : !this.state.isUserAlreadyDeleted() && !this.state.isSelfChat(),
+  );
+  private readonly peerDevices = computed(() => this.dataShareService.getLinkedUserIds(this.state.conversationId()).join());
+
+  constructor() {
+    const { statusPayload$, typingPayload$ } = inject(PayloadProcessorService);
+    statusPayload$.pipe(takeUntilDestroyed()).subscribe((payload) => void this.handleUserOnlineStatus(payload));
+    typingPayload$.pipe(takeUntilDestroyed()).subscribe((payload) => void this.handleTyping(payload));
+    effect((onCleanup) => {
+      const [id, isGroup] = [this.state.conversationId(), this.state.isGroup()];
+      if (!this.isFollowed()) return;
+      if (isGroup) untracked(() => this.mqttConnectorService.subscribeToGroupTypingTopic(id, this));
+      onCleanup(() => this.release(id, isGroup));
+    });
+    // Each device of the peer has its own topic, and they become known one by one.
+    effect(() => {
+      const id = this.state.conversationId();
+      if (!this.isFollowed() || this.state.isGroup() || !this.peerDevices()) return;
+      untracked(() => this.mqttConnectorService.subscribeToOneToOneUserThreadTopics(id, this));
+    });
+    inject(DestroyRef).onDestroy(() => this.reset());
+  }
+
+  reset(): void {
+    clearTimeout(this.statusTimer);
+    clearTimeout(this.typingTimer);
+    this.isOnline.set(false);
+    this.lastSeen.set(null);
+    this.typingName.set('');
+  }
+
+  /** Tells the group, or each device of the peer, that the user is typing in this column. */
+  publishTypingStatus(): void {
+    const [id, isGroup] = [this.state.conversationId(), this.state.isGroup()];
+    const notice: TypingPayload = {
+      messageId: crypto.randomUUID(),
+      groupId: isGroup ? id : '',
+      encryptionMode: 'plain',
+      messageThreadId: this.state.getCurrentThreadRootId(),
+      type: MessagePayloadType.typing,
+      from: this.dataShareService.getCurrentUserId(),
+      fromLinkId: this.dataShareService.getCurrentUserLinkId(),
+    };
+    for (const receiver of isGroup ? [id] : this.dataShareService.getLinkedUserIds(id)) {
+      this.mqttConnectorService.publishToNonPersistentClient(parseMqttTopic(NonPersistentTopic.typing, receiver), notice);
+    }
+  }
+
+  private release(conversationId: string, isGroup: boolean): void {
+    if (isGroup) this.mqttConnectorService.unSubscribeToGroupTypingTopic(conversationId, this);
+    else this.mqttConnectorService.unSubscribeToOneToOneUserThreadTopics(conversationId, this);
+  }
+
+  private async handleUserOnlineStatus({ fromUser, status }: PresencePayload): Promise<void> {
+    const linkId = await this.userService.getLinkIdFromUserId(fromUser);
+    const time = status?.lastSeen;
+    const isTime = typeof time === 'number' && !Number.isNaN(new Date(time).getTime());
+    if (linkId !== this.state.conversationId() || !isTime || time <= (this.lastSeen() ?? 0)) return;
+    // A clock that is ahead must not keep its owner online for longer.
+    const remaining = Math.min(STATUS_TTL_MS, time + STATUS_TTL_MS - Date.now());
+    this.lastSeen.set(time);
+    this.isOnline.set(remaining >= 0);
+    clearTimeout(this.statusTimer);
+    if (remaining >= 0) this.statusTimer = setTimeout(() => this.isOnline.set(false), remaining);
+  }
+
+  private async handleTyping(notice: TypingPayload): Promise<void> {
+    const isCurrent = this.state.sameSwitch();
+    const [conversationId, rootId] = [this.state.conversationId(), this.state.getCurrentThreadRootId()];
+    if (!(await this.userService.isTypingPayloadBelongsToCurrentThread(conversationId, rootId, notice))) return;
+    const writer =
+      this.dataShareService.getUserFromState(notice.fromLinkId) ?? (await this.userService.getUserDetails(notice.from));
+    if (!writer || !isCurrent()) return;
+    this.typingName.set(writer.fullName ?? '');
+    clearTimeout(this.typingTimer);
+    this.typingTimer = setTimeout(() => this.typingName.set(''), TYPING_LAPSE_MS);
+  }
+}

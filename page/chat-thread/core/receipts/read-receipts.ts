@@ -1,0 +1,100 @@
+import { effect, inject, Injectable } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { LoggerService } from '@core/logging/logger.service';
+import { type MarkAsUnreadPayload, MessageContentType, QueryType, type RelayJson, RelayMessageType } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { DbOperationService } from '@db/db-operation.service';
+import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
+import { MessageInfoService } from '@relay/receipts/message-info.service';
+import { auditTime, merge, Subject } from 'rxjs';
+import { ChatThreadState } from '../chat-thread-state';
+import { ColumnScroll } from '../window/column-scroll';
+import { UnreadDivider } from './unread-divider';
+
+/** One look at the screen for all that happens within this time. */
+const LOOK_INTERVAL_MS = 30;
+
+/** A message counts as read once it has been on screen in the enabled column of a window that has the focus. */
+@Injectable()
+export class ReadReceipts {
+  private readonly state = inject(ChatThreadState);
+  private readonly scroll = inject(ColumnScroll);
+  private readonly unread = inject(UnreadDivider);
+  private readonly dataShareService = inject(DataShareService);
+  private readonly messageTable = inject(DbOperationService).messageTable;
+  private readonly messageInfoService = inject(MessageInfoService);
+  private readonly mqttConnectorService = inject(MqttConnectorService);
+  private readonly loggerService = inject(LoggerService);
+
+  /** Marked as unread: not read again until they have left the screen. */
+  private readonly manualUnreadGuardMessageIds = new Set<string>();
+
+  constructor() {
+    const mayRead$ = new Subject<void>();
+    effect(() => {
+      if (!this.state.isCurrentColumnDisabled() && !this.state.isBlocked()) mayRead$.next();
+    });
+    const { unreadCountChanges$, markAsUnReadChanges$ } = this.messageInfoService;
+    merge(this.scroll.viewChanged$, unreadCountChanges$, this.dataShareService.isAppForegroundFromBackground, mayRead$)
+      .pipe(auditTime(LOOK_INTERVAL_MS), takeUntilDestroyed())
+      .subscribe(() => this.publishViewportMessages());
+    markAsUnReadChanges$.pipe(takeUntilDestroyed()).subscribe((messageId) => this.manualUnreadGuardMessageIds.add(messageId));
+  }
+
+  reset(): void {
+    this.manualUnreadGuardMessageIds.clear();
+  }
+
+  publishViewportMessages(): void {
+    if (!this.state.initialMsgLoadCompleted() || this.unread.unreadIds().size === 0) return;
+    const inView = this.scroll.rowsInView();
+    for (const guardedId of this.manualUnreadGuardMessageIds) {
+      if (!inView.some(({ messageId }) => messageId === guardedId)) this.manualUnreadGuardMessageIds.delete(guardedId);
+    }
+    for (const message of inView)
+      if (this.shouldPublishReadStatusFromChatThread(message)) void this.publishMessageReadStatus(message);
+  }
+
+  shouldPublishReadStatusFromChatThread(message: RelayJson): boolean {
+    return (
+      this.unread.unreadIds().has(message.messageId) &&
+      !this.manualUnreadGuardMessageIds.has(message.messageId) &&
+      message.contentType !== MessageContentType.systemMessage &&
+      !this.state.isBlocked() &&
+      this.state.isWatched()
+    );
+  }
+
+  /** In a group that the user has left, the message is read on this device only. */
+  async publishMessageReadStatus(message: RelayJson): Promise<void> {
+    this.manualUnreadGuardMessageIds.delete(message.messageId);
+    try {
+      await this.messageInfoService.publishMessageReadAck(message, this.state.hasLeftGroup());
+    } catch (error) {
+      this.loggerService.error(`ChatThread: read receipt of ${message.messageId} failed`, error);
+    }
+  }
+
+  /** A conversation has one such mark, on all own devices: an earlier one turns read. */
+  async markAsUnreadMessage(message: RelayJson): Promise<void> {
+    const { messageId, conversationRefId: conversationId } = message;
+    const threadId = this.state.getThreadId() ?? conversationId;
+    const earlierId = this.dataShareService.markAsUnreadPerConversationMap.get(conversationId);
+    const earlier = earlierId && earlierId !== messageId && (await this.messageTable.getById(earlierId));
+    if (earlier) await this.publishMessageReadStatus(earlier);
+    this.manualUnreadGuardMessageIds.add(messageId);
+    await this.messageInfoService.markAsUnreadMessage(messageId, message);
+
+    const mark: MarkAsUnreadPayload = {
+      messageId,
+      conversationId,
+      threadId,
+      linkId: this.dataShareService.getCurrentUserLinkId(),
+    };
+    this.mqttConnectorService.publishToRelayDownstream(RelayMessageType.markAsUnread, messageId, mark);
+    this.mqttConnectorService.publishToRelayUpstream(RelayMessageType.markAsUnread, QueryType.empty, messageId, false, {
+      payloads: mark,
+      conversationRefId: conversationId,
+    });
+  }
+}

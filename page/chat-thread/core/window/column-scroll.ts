@@ -1,0 +1,156 @@
+import { afterNextRender, DestroyRef, inject, Injectable, Injector } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import type { RelayJson } from '@core/records';
+import { debounceTime, share, Subject } from 'rxjs';
+import { MessageWindow } from './message-window';
+
+const AT_BOTTOM_PX = 10;
+/** So much of a message must show for it to count as on screen. */
+const IN_VIEW_PX = 10;
+const FULLY_VISIBLE_MARGIN_PX = 8;
+const SCROLL_END_MS = 100;
+
+/** Where the reader is. */
+interface Place {
+  scrollTop: number;
+  /** The last row, while the column stands at its bottom. */
+  lastRow: HTMLElement | undefined;
+  /** The rows in view with their lower edges, measured in the content: a row's head comes and goes with its neighbour. */
+  anchors: { row: HTMLElement; edge: number }[];
+}
+
+/**
+ * The scrolling area of a column. It holds the reader's place by itself: whatever is added, dropped or resized, the
+ * messages in view stay where they are, and a column that stands at its last message stays there.
+ */
+@Injectable()
+export class ColumnScroll {
+  private readonly window = inject(MessageWindow);
+  private readonly injector = inject(Injector);
+  private readonly destroyRef = inject(DestroyRef);
+
+  private scroller?: HTMLElement;
+  private readonly rowElements = new Map<string, HTMLElement>();
+  private place?: Place;
+  private isHeadingForBottom = false;
+
+  /** Other messages may be in view now: the reader scrolled, or rows or sizes changed. */
+  readonly viewChanged$ = new Subject<void>();
+  readonly scrollEnd$ = this.viewChanged$.pipe(debounceTime(SCROLL_END_MS), takeUntilDestroyed(), share());
+
+  /** Takes the scrolling element and the one inside it; the result lets go of them. */
+  attach(scroller: HTMLElement, content: HTMLElement): () => void {
+    const keepPlace = () => this.keepPlace();
+    const sizes = new ResizeObserver(keepPlace);
+    sizes.observe(scroller);
+    sizes.observe(content);
+    scroller.addEventListener('scroll', keepPlace, { passive: true });
+    this.scroller = scroller;
+    return () => {
+      sizes.disconnect();
+      scroller.removeEventListener('scroll', keepPlace);
+      this.scroller = undefined;
+    };
+  }
+
+  /** Each row hands its element in; the result takes it back. */
+  register(messageId: string, element: HTMLElement): () => void {
+    this.rowElements.set(messageId, element);
+    return () => {
+      if (this.elementOf(messageId) === element) this.rowElements.delete(messageId);
+    };
+  }
+
+  elementOf(messageId: string): HTMLElement | undefined {
+    return this.rowElements.get(messageId);
+  }
+
+  rowsInView(): RelayJson[] {
+    const area = this.scroller?.getBoundingClientRect();
+    if (!area) return [];
+    return this.window.messages().filter(({ messageId }) => {
+      const box = this.elementOf(messageId)?.getBoundingClientRect();
+      return !!box && Math.min(box.bottom, area.bottom) - Math.max(box.top, area.top) >= IN_VIEW_PX;
+    });
+  }
+
+  /** Pixels above and below what is in view; null while the column is not laid out. */
+  distances(): { toTop: number; toBottom: number } | null {
+    if (!this.scroller?.clientHeight) return null;
+    const { scrollTop, scrollHeight, clientHeight } = this.scroller;
+    return { toTop: scrollTop, toBottom: scrollHeight - clientHeight - scrollTop };
+  }
+
+  /** Whether the column stands at its bottom, or is on its way there. */
+  detectBottom(tolerance = AT_BOTTOM_PX): boolean {
+    return this.isHeadingForBottom || (this.distances()?.toBottom ?? 0) <= tolerance;
+  }
+
+  isElementFullyVisible(element: HTMLElement): boolean {
+    const area = this.scroller?.getBoundingClientRect();
+    const { top, bottom } = element.getBoundingClientRect();
+    return !!area && top >= area.top + FULLY_VISIBLE_MARGIN_PX && bottom <= area.bottom - FULLY_VISIBLE_MARGIN_PX;
+  }
+
+  /** An element taller than the area comes to stand at its top. */
+  centerElementWithoutAnimation(element: HTMLElement): void {
+    if (!this.scroller) return;
+    const area = this.scroller.getBoundingClientRect();
+    const { top, height } = element.getBoundingClientRect();
+    this.isHeadingForBottom = false;
+    this.scroller.scrollTop += top - area.top - Math.max(0, area.height - height) / 2;
+    this.notePlace(this.scroller);
+  }
+
+  /** Arrives with the next drawing, so that rows added just now count. */
+  async scrollToBottom(): Promise<void> {
+    this.isHeadingForBottom = true;
+    await this.rendered();
+    this.keepPlace();
+    this.isHeadingForBottom = false;
+  }
+
+  /** Settles once the window as it is now has been drawn, before the screen shows it. */
+  rendered(): Promise<void> {
+    if (this.destroyRef.destroyed) return Promise.resolve();
+    return new Promise((resolve) => afterNextRender(() => resolve(), { injector: this.injector }));
+  }
+
+  /** Makes up for whatever moved the rows since the last call. The list calls it after drawing other rows. */
+  keepPlace(): void {
+    const { scroller, place } = this;
+    if (!scroller?.clientHeight) return;
+    const end = scroller.scrollHeight - scroller.clientHeight;
+    // Content that shrank has made the browser cut the position; that was not the reader's doing.
+    const scrollTop = place && place.scrollTop > end && scroller.scrollTop >= end - 1 ? place.scrollTop : scroller.scrollTop;
+    const staysAtBottom = !!place?.lastRow && place.lastRow === this.lastRow() && scrollTop === place.scrollTop;
+    const anchor = place?.anchors.find(({ row }) => row.isConnected);
+
+    let target = scrollTop;
+    if (this.isHeadingForBottom || staysAtBottom) target = end;
+    else if (anchor) target += lowerEdgeOf(anchor.row, scroller) - anchor.edge;
+    // Setting the position ends a smooth scroll that is under way, even when nothing changes.
+    if (Math.abs(target - scroller.scrollTop) >= 1) scroller.scrollTop = target;
+    this.notePlace(scroller);
+  }
+
+  private notePlace(scroller: HTMLElement): void {
+    const rows = this.rowsInView().flatMap(({ messageId }) => this.elementOf(messageId) ?? []);
+    this.place = {
+      scrollTop: scroller.scrollTop,
+      lastRow: this.detectBottom() ? this.lastRow() : undefined,
+      anchors: rows.map((row) => ({ row, edge: lowerEdgeOf(row, scroller) })),
+    };
+    this.viewChanged$.next();
+  }
+
+  /** The last one drawn; the window may be a message ahead. */
+  private lastRow(): HTMLElement | undefined {
+    const last = this.window.messages().findLast(({ messageId }) => this.rowElements.has(messageId));
+    return last && this.elementOf(last.messageId);
+  }
+}
+
+function lowerEdgeOf(row: HTMLElement, scroller: HTMLElement): number {
+  return row.getBoundingClientRect().bottom - scroller.getBoundingClientRect().top + scroller.scrollTop;
+}

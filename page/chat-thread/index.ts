@@ -1,0 +1,3 @@
+/** What the page may use of the chat column. */
+export { ChatThreadComponent } from './chat-thread.component';
+export { ChatType } from './core';

@@ -1,0 +1,57 @@
+import { inject, Injectable } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { ChatThreadInfoList, ColumnType } from '@core/columns';
+import { LoggerService } from '@core/logging/logger.service';
+import { generateMessageSortingId } from '@core/records';
+import { MessageJumps, type PendingFetchAndScrollRequest } from '@core/state/message-jumps';
+import { DbOperationService } from '@db/db-operation.service';
+import { ChatThreadState, getMessageThreadId } from '../core';
+import { MessageJump } from './message-jump';
+
+/** Serves the page's requests to show a message, as far as they are this column's. */
+@Injectable()
+export class FetchAndScroll {
+  private readonly state = inject(ChatThreadState);
+  private readonly jump = inject(MessageJump);
+  private readonly jumps = inject(MessageJumps);
+  private readonly columns = inject(ChatThreadInfoList);
+  private readonly messageTable = inject(DbOperationService).messageTable;
+  private readonly loggerService = inject(LoggerService);
+
+  constructor() {
+    // A column that is still opening asks for the waiting requests itself.
+    this.jumps.fetchAndScrollToMessageInConvo$.pipe(takeUntilDestroyed()).subscribe(() => {
+      if (this.state.initialMsgLoadCompleted()) void this.serveWaiting();
+    });
+  }
+
+  /** Of several requests the last one counts. True when the column now shows its message. */
+  async serveWaiting(): Promise<boolean> {
+    const request = this.jumps.consumeFetchAndScrollRequests((waiting) => this.canHandle(waiting)).at(-1);
+    if (!request) return false;
+    const isCurrent = this.state.sameSwitch();
+    const { messageId } = request.message;
+    try {
+      if (this.state.isConversationColumn()) this.columns.activate(this.state.conversationId(), ColumnType.Conversation);
+      this.columns.addFocusToColumn(this.state.getColumnFocusId());
+      await this.repairRootThreadMessageSortingIdInDb(messageId);
+      if (isCurrent() && (await this.jump.scrollToMessage(messageId, { highlight: request.backgroundAnimate }))) return true;
+      this.loggerService.warn('ChatThread: dropping fetchAndScroll request', messageId);
+    } catch (error) {
+      this.loggerService.error('ChatThread: fetchAndScroll handler error', error);
+    }
+    return false;
+  }
+
+  private canHandle({ message }: PendingFetchAndScrollRequest): boolean {
+    return getMessageThreadId(message) === this.state.getThreadId();
+  }
+
+  /** Older rows of thread roots lie under their own id, where no page of their conversation finds them. */
+  private async repairRootThreadMessageSortingIdInDb(messageId: string): Promise<void> {
+    const row = await this.messageTable.getById(messageId);
+    if (row?.threadId !== messageId || !row.orderId) return;
+    const sortingId = generateMessageSortingId(row);
+    if (sortingId !== row.sortingId) await this.messageTable.updateFieldsInMessageDB({ messageId, sortingId });
+  }
+}

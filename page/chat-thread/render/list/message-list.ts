@@ -1,0 +1,90 @@
+import {
+  afterRenderEffect,
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  effect,
+  ElementRef,
+  inject,
+  untracked,
+  viewChild,
+} from '@angular/core';
+import { ChatThreadState, ColumnScroll, elementId, MessageWindow, PhoneHistory } from '../../core';
+import { MessageListRow } from './message-list-row';
+import { PagingSentinel } from './paging-sentinel';
+
+/** The scrolling list of a column's messages, under whatever leads to older ones. */
+@Component({
+  selector: 'app-message-list',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [MessageListRow, PagingSentinel],
+  host: {
+    class: 'chat-thread-content',
+    '[id]': 'id()',
+    '[attr.aria-busy]': '!state.initialMsgLoadCompleted()',
+    '(copy)': 'copyAsPlainText($event)',
+  },
+  template: `
+    <div #content class="chat chat-wrapper">
+      <div class="intersection-spinner">
+        @if (state.initialMsgLoadCompleted()) {
+          @if (!state.isOldestMsgLoadedFromDb()) {
+            <app-paging-sentinel kind="db" />
+          } @else if (history.isOnlyOnPhone()) {
+            <p class="load-message">Use Velmora on your phone to see older messages</p>
+          } @else if (history.mayHaveMore()) {
+            <app-paging-sentinel kind="mobile" />
+          }
+        }
+      </div>
+      @for (row of window.chats(); track row) {
+        <app-message-list-row [row]="row" />
+      }
+    </div>
+  `,
+  styles: `
+    /* ColumnScroll holds the reader's place; the browser's own anchoring gives up at the very top. */
+    :host {
+      overflow-anchor: none;
+      overflow-x: hidden;
+    }
+    .intersection-spinner {
+      display: grid;
+      place-items: end center;
+      min-height: calc(var(--room-for-announcement, 0px) + 38px);
+      padding-bottom: var(--vm-4);
+    }
+    p.load-message {
+      height: auto;
+      min-height: 30px;
+      margin: 0;
+      text-align: center;
+    }
+  `,
+})
+export class MessageList {
+  protected readonly state = inject(ChatThreadState);
+  protected readonly window = inject(MessageWindow);
+  protected readonly history = inject(PhoneHistory);
+
+  private readonly content = viewChild.required<ElementRef<HTMLElement>>('content');
+
+  protected readonly id = computed(() => elementId('chat-thread-content', this.state.chatType()));
+
+  constructor() {
+    const scroll = inject(ColumnScroll);
+    const host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+    effect((onCleanup) => onCleanup(scroll.attach(host, this.content().nativeElement)));
+    afterRenderEffect(() => {
+      this.window.chats();
+      untracked(() => scroll.keepPlace());
+    });
+  }
+
+  protected copyAsPlainText(event: ClipboardEvent): void {
+    const text = getSelection()?.toString();
+    if (!text || !event.clipboardData) return;
+    event.clipboardData.setData('text/plain', text);
+    event.preventDefault();
+  }
+}

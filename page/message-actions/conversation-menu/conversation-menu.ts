@@ -1,0 +1,69 @@
+import { inject, Injectable } from '@angular/core';
+import {
+  eyeOffOutline,
+  eyeOutline,
+  mailOpenOutline,
+  pin,
+  pinOutline,
+  volumeHighOutline,
+  volumeMuteOutline,
+} from 'ionicons/icons';
+import { ChatService } from '@account/directory/chat.service';
+import { ChatThreadInfoList } from '@core/columns';
+import type { Conversation } from '@core/conversations/conversation';
+import { LoggerService } from '@core/logging/logger.service';
+import type { Preferences } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { DbOperationService } from '@db/db-operation.service';
+import { MessageInfoService } from '@relay/receipts/message-info.service';
+import { type Anchor, type MenuItem, Menus, Toasts } from '@ui/overlays';
+
+/** The small menu of one conversation: pin, mute, hide, mark as read. */
+@Injectable({ providedIn: 'root' })
+export class ConversationMenu {
+  private readonly menus = inject(Menus);
+  private readonly toasts = inject(Toasts);
+  private readonly columns = inject(ChatThreadInfoList);
+  private readonly chatService = inject(ChatService);
+  private readonly messageInfoService = inject(MessageInfoService);
+  private readonly dbOperationService = inject(DbOperationService);
+  private readonly dataShareService = inject(DataShareService);
+  private readonly loggerService = inject(LoggerService);
+
+  async open(at: Anchor, conversation: Conversation): Promise<void> {
+    const { id, pinned, muted, archived, unreadCount, hasLeftGroup } = conversation;
+    const set = (preferences: Preferences) => () => this.setPreferences(conversation, preferences);
+    const actions: MenuItem<() => unknown>[] = [
+      { label: pinned ? 'Unpin chat' : 'Pin chat', icon: pinned ? pin : pinOutline, value: set({ pinned: !pinned }) },
+      {
+        label: muted ? 'Unmute chat' : 'Mute chat',
+        icon: muted ? volumeHighOutline : volumeMuteOutline,
+        value: set({ muted: !muted }),
+      },
+      {
+        label: archived ? 'Unhide chat' : 'Hide chat',
+        icon: archived ? eyeOutline : eyeOffOutline,
+        value: set({ archived: !archived, muted: !archived }),
+      },
+    ];
+    if (unreadCount && !hasLeftGroup)
+      actions.push({ label: 'Mark as Read', icon: mailOpenOutline, value: () => this.messageInfoService.markAsRead(id) });
+    const chosen = await this.menus.choose(at, actions);
+    await chosen?.();
+  }
+
+  /** Asks the back end first; nothing changes here unless it agrees. */
+  async setPreferences(conversation: Conversation, preferences: Preferences): Promise<void> {
+    try {
+      const answer = await this.chatService.setUserPreferencesV2(conversation.id, conversation.type ?? 'user', preferences);
+      if (!answer?.success) throw new Error('refused');
+    } catch (error) {
+      this.loggerService.error('ConversationMenu: preferences not changed', conversation.id, error);
+      return this.toasts.presentToast('Could not change the chat', 3000);
+    }
+    conversation.updateUserPreference(preferences);
+    if (preferences.archived) this.columns.remove(conversation.id);
+    await this.dbOperationService.conversationTable.save(conversation.mapToDbInterface());
+    this.dataShareService.convoChange.next(conversation.id);
+  }
+}
