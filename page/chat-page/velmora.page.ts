@@ -4,13 +4,15 @@ import { PageColumns } from './columns/page-columns';
 import { MobileAppVersionComponent } from './landing/mobile-app-version.component';
 import { MultiColumnLandingComponent } from './landing/multi-column-landing.component';
 import { PageInput } from './page-input';
+import { LiveServices } from './session/live-services';
+import { SessionWatchers } from './session/session-watchers';
 
 /** The chat page: the sidebar and the columns, and all that runs while someone is signed in and synchronised. */
 @Component({
   selector: 'app-velmora',
   changeDetection: ChangeDetectionStrategy.OnPush,
   imports: [MobileAppVersionComponent, MultiColumnLandingComponent],
-  providers: [PageColumns, PageInput],
+  providers: [LiveServices, PageColumns, PageInput, SessionWatchers],
   template: `
     <main class="vm-page" [class.focus-mode-active]="columns.isFocusModeActive()">
       <div id="app-grid">
@@ -36,5 +38,8 @@ export class VelmoraPage {
   constructor() {
     inject(ChatLayout).restore();
     inject(PageInput);
+    // The watchers come first: when the program closes they must stop before the connection does.
+    inject(SessionWatchers).start();
+    inject(LiveServices).start();
   }
 }

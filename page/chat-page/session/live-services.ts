@@ -1,0 +1,82 @@
+import { DestroyRef, Injectable, inject } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { DirectoryLists } from '@account/directory/directory-lists.service';
+import { environment } from '@core/environment';
+import { LoggerService } from '@core/logging/logger.service';
+import { DataShareService } from '@core/state/data-share.service';
+import { AppUtils } from '@core/utils';
+import { DbOperationService } from '@db/db-operation.service';
+import { MessageOrderingControlService } from '@relay/connection/message-ordering-control.service';
+import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
+import { NotificationService } from '@relay/notifications/notification.service';
+import { type Observable, filter, takeUntil, timer } from 'rxjs';
+
+const MEDIA_CLEAN_UP_INTERVAL_MS = 7 * 24 * 3_600_000;
+
+/** What runs for as long as the chat page is open: it ends with the page, or when the program closes. */
+@Injectable()
+export class LiveServices {
+  private readonly dataShareService = inject(DataShareService);
+  private readonly dbOperationService = inject(DbOperationService);
+  private readonly directoryLists = inject(DirectoryLists);
+  private readonly loggerService = inject(LoggerService);
+  private readonly messageOrderingControlService = inject(MessageOrderingControlService);
+  private readonly mqttConnectorService = inject(MqttConnectorService);
+  private readonly notificationService = inject(NotificationService);
+  private readonly destroyRef = inject(DestroyRef);
+
+  start(): void {
+    AppUtils.setCurrentActiveThreadId('');
+    this.scheduleMediaCleanUp();
+    this.publishPresence();
+    void this.directoryLists.fetchGroupList();
+    void this.directoryLists.fetchTeamList();
+    void this.requestNotificationPermission();
+    this.disconnectWhenProgramCloses();
+    this.catchUpAfterBackground();
+    this.notificationService.init();
+
+    this.destroyRef.onDestroy(() => {
+      AppUtils.setCurrentActiveConversationId('');
+      AppUtils.setCurrentActiveThreadId('');
+    });
+  }
+
+  private scheduleMediaCleanUp(): void {
+    const sinceLast = Date.now() - (AppUtils.getLastMediaDeleteTime() ?? 0);
+    const timeLeft = Math.max(0, MEDIA_CLEAN_UP_INTERVAL_MS - sinceLast);
+    this.whileRunning(timer(timeLeft, MEDIA_CLEAN_UP_INTERVAL_MS)).subscribe(
+      () => void this.dbOperationService.mediaTable.deleteOldMediaFiles(),
+    );
+  }
+
+  private publishPresence(): void {
+    this.whileRunning(timer(0, environment.onlineStatusPublishInterval)).subscribe(() =>
+      this.mqttConnectorService.publishActiveStatus(),
+    );
+  }
+
+  private async requestNotificationPermission(): Promise<void> {
+    if (!('Notification' in window) || Notification.permission === 'granted') return;
+    this.loggerService.info('LiveServices: notification permission', await Notification.requestPermission());
+  }
+
+  /** Done within the emission, since the shell is told right after it that it may quit. */
+  private disconnectWhenProgramCloses(): void {
+    this.dataShareService.appClosedCall.pipe(takeUntilDestroyed(this.destroyRef)).subscribe(() => {
+      this.mqttConnectorService.publishActiveStatus();
+      this.mqttConnectorService.destroy();
+    });
+  }
+
+  private catchUpAfterBackground(): void {
+    this.whileRunning(this.dataShareService.isAppForegroundFromBackground.pipe(filter(Boolean))).subscribe(() => {
+      this.mqttConnectorService.publishActiveStatus();
+      void this.messageOrderingControlService.fetchSequence();
+    });
+  }
+
+  private whileRunning<Value>(source: Observable<Value>): Observable<Value> {
+    return source.pipe(takeUntil(this.dataShareService.appClosedCall), takeUntilDestroyed(this.destroyRef));
+  }
+}

@@ -1,0 +1,68 @@
+import { TestBed } from '@angular/core/testing';
+import { LogoutService } from '@account/session/logout.service';
+import { CompatibilityDialogs } from '@account/update/compatibility-dialogs.service';
+import { DataShareService } from '@core/state/data-share.service';
+import { AppUtils } from '@core/utils';
+import { PayloadProcessorService } from '@relay/incoming/payload-processor.service';
+import { Subject } from 'rxjs';
+import { SessionWatchers } from './session-watchers';
+
+const HOUR = 3_600_000;
+const userEvents$ = new Subject<unknown>();
+const logOut = vi.fn();
+let shared: DataShareService;
+
+const expire = (device_id: string) => userEvents$.next({ type: 'session_expired', data: { device_id } });
+const push = (user_id: string) =>
+  shared.sessionExpireFcmPushObserver.next(JSON.stringify({ action_type: 'device_logout', user_id }));
+
+/** The relay is reported lost now, again halfway, and back at the end. */
+function stayOffline(hours: number): void {
+  for (const isConnected of [false, false, true]) {
+    shared.mqttConnectionStatus$.next(isConnected);
+    vi.setSystemTime(Date.now() + (hours / 2) * HOUR);
+  }
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  logOut.mockClear();
+  TestBed.configureTestingModule({
+    providers: [
+      SessionWatchers,
+      { provide: LogoutService, useValue: { logOut } },
+      { provide: CompatibilityDialogs, useValue: {} },
+      { provide: PayloadProcessorService, useValue: { userEvents$ } },
+    ],
+  });
+  shared = TestBed.inject(DataShareService);
+  shared.setCurrentUserId('me');
+  AppUtils.setDeviceId('this-computer');
+  TestBed.inject(SessionWatchers).start();
+});
+
+afterEach(() => {
+  vi.useRealTimers();
+  localStorage.clear();
+});
+
+it.each<[string, () => unknown, number]>([
+  ['the session of this computer expires', () => expire('this-computer'), 1],
+  ['that of another expires', () => expire('another'), 0],
+  ['a push logs this registration out', () => push('me'), 1],
+  ['a push logs another out', () => push('another'), 0],
+  ['a push is no record', () => shared.sessionExpireFcmPushObserver.next('?'), 0],
+  ['event and push both arrive', () => [expire('this-computer'), push('me')], 1],
+  ['the relay is back after 647 hours', () => stayOffline(647), 0],
+  ['the relay is back after 648 hours', () => stayOffline(648), 1],
+  ['two shorter absences add up to more', () => [stayOffline(400), stayOffline(400)], 0],
+])('when %s, logs out as often as it should', (_, happen, logouts) => {
+  happen();
+  expect(logOut).toHaveBeenCalledTimes(logouts);
+});
+
+it('leaves no offline mark when the connection ends because the program closes', () => {
+  shared.appClosedCall.next(true);
+  shared.mqttConnectionStatus$.next(false);
+  expect(AppUtils.getLastOfflineTime()).toBeNull();
+});

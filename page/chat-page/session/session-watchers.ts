@@ -1,0 +1,82 @@
+import { DestroyRef, Injectable, inject } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { LogoutService } from '@account/session/logout.service';
+import { CompatibilityDialogs } from '@account/update/compatibility-dialogs.service';
+import { environment } from '@core/environment';
+import { LoggerService } from '@core/logging/logger.service';
+import { EventType, isJson, tryParse } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { AppUtils } from '@core/utils';
+import { PayloadProcessorService } from '@relay/incoming/payload-processor.service';
+import { type Observable, filter, map, merge, take, takeUntil } from 'rxjs';
+
+const HOUR_MS = 3_600_000;
+
+/** Watches whether this device may stay signed in, and whether the phone's app still fits. */
+@Injectable()
+export class SessionWatchers {
+  private readonly compatibilityDialogs = inject(CompatibilityDialogs);
+  private readonly dataShareService = inject(DataShareService);
+  private readonly loggerService = inject(LoggerService);
+  private readonly logoutService = inject(LogoutService);
+  private readonly payloadProcessorService = inject(PayloadProcessorService);
+  private readonly destroyRef = inject(DestroyRef);
+
+  private lastOfflineTime = Date.now();
+  private previousConnectionStatus: boolean | null = null;
+
+  start(): void {
+    merge(this.expiryEvents(), this.logoutPushes(), this.returnsAfterTooLong())
+      .pipe(take(1), takeUntil(this.dataShareService.appClosedCall), takeUntilDestroyed(this.destroyRef))
+      .subscribe((reason) => {
+        this.loggerService.info('SessionWatchers: logging out', reason);
+        void this.logoutService.logOut(false);
+      });
+
+    this.dataShareService.versionIncompatible$
+      .pipe(takeUntilDestroyed(this.destroyRef))
+      .subscribe(({ queryType }) => void this.compatibilityDialogs.presentVersionIncompatibilityModal(queryType));
+  }
+
+  private expiryEvents(): Observable<string> {
+    return this.payloadProcessorService.userEvents$.pipe(
+      filter(({ type, data }) => type === EventType.sessionExpired && data?.device_id === AppUtils.getDeviceId()),
+      map(() => 'the session expired'),
+    );
+  }
+
+  private logoutPushes(): Observable<string> {
+    return this.dataShareService.sessionExpireFcmPushObserver.pipe(
+      map((text) => tryParse(text).value),
+      filter(
+        (push) =>
+          isJson(push) && push['action_type'] === 'device_logout' && push['user_id'] === this.dataShareService.getCurrentUserId(),
+      ),
+      map(() => 'the device was logged out elsewhere'),
+    );
+  }
+
+  /** After so long the relay no longer holds what the device has missed. */
+  private returnsAfterTooLong(): Observable<string> {
+    return this.dataShareService.mqttConnectionStatus$.pipe(
+      map((isConnected) => this.noteConnection(isConnected)),
+      filter((hoursAway) => hoursAway >= environment.maxAllowedTimeDiffSinceLastAppUse),
+      map(() => 'offline for too long'),
+    );
+  }
+
+  /** Stores when the relay was last reached or lost. When it is back, answers for how many hours it was away; else 0. */
+  private noteConnection(isConnected: boolean): number {
+    const now = Date.now();
+    const isBack = isConnected && this.previousConnectionStatus === false;
+    this.previousConnectionStatus = isConnected;
+    if (isConnected) {
+      AppUtils.setLastOfflineTime(null);
+      AppUtils.setLastAppCloseTime(now);
+    } else if (!AppUtils.getLastOfflineTime()) {
+      this.lastOfflineTime = now;
+      AppUtils.setLastOfflineTime(now);
+    }
+    return isBack ? Math.abs(now - this.lastOfflineTime) / HOUR_MS : 0;
+  }
+}

@@ -1,0 +1,101 @@
+import { DestroyRef, Injectable, type WritableSignal, computed, inject, signal } from '@angular/core';
+import { UserService } from '@account/directory/user.service';
+import { LoggerService } from '@core/logging/logger.service';
+import type { User } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import type { CroppedImage } from '@groups/index';
+import { PhotoUploadService } from '@media/index';
+import { Toasts } from '@ui/overlays';
+import { firstValueFrom } from 'rxjs';
+
+const TOAST_MS = 2000;
+
+/** The own profile and its changes. A change shows at once; a refused text is taken back. Closing the page cancels none. */
+@Injectable()
+export class OwnProfile {
+  private readonly dataShareService = inject(DataShareService);
+  private readonly loggerService = inject(LoggerService);
+  private readonly photoUpload = inject(PhotoUploadService);
+  private readonly toasts = inject(Toasts);
+  private readonly userService = inject(UserService);
+
+  private readonly unconfirmedName = signal<string | undefined>(undefined);
+  private readonly unconfirmedAnnouncement = signal<string | undefined>(undefined);
+  private readonly croppedPhotoUrl = signal<string | undefined>(undefined);
+
+  /** The record under the link id stands for the person, whichever device changed it last. */
+  readonly userInfo = computed(
+    () =>
+      this.dataShareService.getUserFromState(this.dataShareService.getCurrentUserLinkId()) ??
+      this.dataShareService.getCurrentUserInfo(),
+  );
+  readonly name = computed(() => this.unconfirmedName() ?? this.userInfo()?.serverName ?? this.userInfo()?.fullName ?? '');
+  readonly announcement = computed(() => this.unconfirmedAnnouncement() ?? this.userInfo()?.announcement ?? '');
+  readonly photo = computed(() => this.croppedPhotoUrl() ?? this.userInfo()?.photo);
+
+  constructor() {
+    inject(DestroyRef).onDestroy(() => this.releaseCroppedPhoto());
+  }
+
+  async load(): Promise<void> {
+    await this.userService.getUserDetails(
+      this.dataShareService.getCurrentUserLinkId() || this.dataShareService.getCurrentUserId(),
+    );
+    if (!this.userInfo()) this.loggerService.warn('UserProfileComponent: no profile information returned for current user');
+  }
+
+  rename(name: string): Promise<void> {
+    return this.change(this.unconfirmedName, name, 'Could not change your name.', async () => {
+      await firstValueFrom(this.userService.updateUserProfile({ full_name: name }));
+      this.remember({ fullName: name, serverName: name });
+    });
+  }
+
+  announce(announcement: string): Promise<void> {
+    return this.change(this.unconfirmedAnnouncement, announcement, 'Could not change your announcement.', async () => {
+      await firstValueFrom(this.userService.updateUserProfile({ announcement }));
+      this.remember({ announcement });
+    });
+  }
+
+  /** The back end gives the stored photo its address and announces it; until the page closes, the crop stands in. */
+  async handleUserAvatarUpload({ picture, format }: CroppedImage): Promise<void> {
+    this.releaseCroppedPhoto();
+    this.croppedPhotoUrl.set(URL.createObjectURL(picture));
+    try {
+      const { url } = await this.photoUpload.getPresignedUploadUrlForUserPhoto(`${Date.now()}.${format}`);
+      if (!url) throw new Error('no upload address');
+      await this.photoUpload.uploadPhotoInPresignUrl(url, picture);
+    } catch (error) {
+      return this.report('User photo setting failed.', error);
+    }
+    if (!this.name()) return;
+    this.userService.updateUserProfile({ full_name: this.name() }).subscribe({
+      error: (error) => this.loggerService.error('OwnProfile: no profile update after the photo', error),
+    });
+  }
+
+  private async change(shown: WritableSignal<string | undefined>, text: string, failure: string, save: () => Promise<void>) {
+    shown.set(text);
+    await save().catch((error) => this.report(failure, error));
+    // A later edit may be on its way by now.
+    if (shown() === text) shown.set(undefined);
+  }
+
+  private remember(fields: Partial<User>): void {
+    for (const id of [this.dataShareService.getCurrentUserId(), this.dataShareService.getCurrentUserLinkId()]) {
+      const user = this.dataShareService.getUserFromState(id);
+      if (user) this.dataShareService.setOrUpdateUserInState(id, { ...user, ...fields }, false);
+    }
+  }
+
+  private report(text: string, error: unknown): void {
+    this.loggerService.error(`OwnProfile: ${text}`, error);
+    this.toasts.presentToast(text, TOAST_MS);
+  }
+
+  private releaseCroppedPhoto(): void {
+    const url = this.croppedPhotoUrl();
+    if (url) URL.revokeObjectURL(url);
+  }
+}
