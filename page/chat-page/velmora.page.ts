@@ -1,5 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
 import { ChatLayout, ChatThreadInfoList, TOTAL_COLUMN_SIZE } from '@core/columns';
+import { ConversationCellComponent } from './columns/conversation-cell.component';
 import { PageColumns } from './columns/page-columns';
 import { MobileAppVersionComponent } from './landing/mobile-app-version.component';
 import { MultiColumnLandingComponent } from './landing/multi-column-landing.component';
@@ -11,13 +12,17 @@ import { SessionWatchers } from './session/session-watchers';
 @Component({
   selector: 'app-velmora',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [MobileAppVersionComponent, MultiColumnLandingComponent],
+  imports: [ConversationCellComponent, MobileAppVersionComponent, MultiColumnLandingComponent],
   providers: [LiveServices, PageColumns, PageInput, SessionWatchers],
   template: `
     <main class="vm-page" [class.focus-mode-active]="columns.isFocusModeActive()">
       <div id="app-grid">
         <div class="app-column" [style.width.%]="sidebarPercent()"></div>
-        @if (columns.isEmpty()) {
+        @for (column of columns.columns(); track column.id) {
+          @if (column.conversationInfo; as content) {
+            <app-conversation-cell [column]="column" [conversation]="content.conversation" />
+          }
+        } @empty {
           <div class="app-column" [style.width.%]="100 - sidebarPercent()">
             @if (pageColumns.showMobileAppVersion()) {
               <app-mobile-app-version />
