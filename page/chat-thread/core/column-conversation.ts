@@ -84,10 +84,6 @@ export class ColumnConversation {
     return this.setBlocked(false);
   }
 
-  updateIsThreadExist(isThreadExist: boolean): Promise<void> {
-    return this.remember({ isThreadExist });
-  }
-
   /** Whoever has written to a stranger is no longer asked whether to block them. */
   noteOwnMessages(messages: RelayJson[]): void {
     const isOwnHere = (message: RelayJson) =>

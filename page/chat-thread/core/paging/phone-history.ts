@@ -2,6 +2,7 @@ import { computed, DestroyRef, inject, Injectable, signal } from '@angular/core'
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import type { Conversation } from '@core/conversations/conversation';
 import { LoggerService } from '@core/logging/logger.service';
+import { isThreadMessage } from '@core/messages/message-facts';
 import { QueryType, type RelayJson, RelayMessageType } from '@core/records';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { PingPongService } from '@relay/connection/ping-pong.service';
@@ -83,13 +84,18 @@ export class PhoneHistory {
     this.awaitedQueryId.set(queryId);
     this.waitTimer = setTimeout(() => this.reset(), ANSWER_WAIT_MS);
     this.pingPongService.sendPing('message query');
-    this.mqttConnectorService.publishToRelayUpstream(RelayMessageType.query, QueryType.message, queryId, false, {
-      payloads: [],
+    this.mqttConnectorService.publishToRelayUpstream(
+      RelayMessageType.query,
+      QueryType.message,
+      queryId,
+      false,
+      [],
+      [],
       conversationRefId,
       groupRefId,
       lastMessageId,
-      offset: 0,
-    });
+      0,
+    );
   }
 
   private async takeAnswer(answer: HistoryAnswer): Promise<void> {
@@ -105,6 +111,7 @@ export class PhoneHistory {
         await this.conversation.remember({ olderMessageNotFound: true }, conversation);
       } else {
         await this.intake.storeMessageResponseInDB(conversation, answer);
+        if (payloads.some(isThreadMessage)) await this.conversation.remember({ isThreadExist: true }, conversation);
         hasMore = itemCount >= PHONE_PAGE_SIZE;
         if (!hasMore) await this.conversation.remember({ oldestMsgSyncCompleted: true }, conversation);
       }

@@ -92,9 +92,14 @@ export class ReadReceipts {
       linkId: this.dataShareService.getCurrentUserLinkId(),
     };
     this.mqttConnectorService.publishToRelayDownstream(RelayMessageType.markAsUnread, messageId, mark);
-    this.mqttConnectorService.publishToRelayUpstream(RelayMessageType.markAsUnread, QueryType.empty, messageId, false, {
-      payloads: mark,
-      conversationRefId: conversationId,
-    });
+    this.mqttConnectorService.publishToRelayUpstream(
+      RelayMessageType.markAsUnread,
+      QueryType.empty,
+      messageId,
+      false,
+      mark,
+      [],
+      conversationId,
+    );
   }
 }

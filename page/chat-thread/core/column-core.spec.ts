@@ -1,0 +1,185 @@
+import { provideHttpClient } from '@angular/common/http';
+import { provideHttpClientTesting } from '@angular/common/http/testing';
+import { TestBed } from '@angular/core/testing';
+import { directoryProviders } from '@account/account.providers';
+import { ChatThreadInfoList } from '@core/columns';
+import {
+  getUserInformationFromUserObject,
+  MessagePayloadType,
+  type RelayJson,
+  RelayMessageType,
+  type TypingPayload,
+} from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { AppUtils } from '@core/utils';
+import { DbOperationService } from '@db/db-operation.service';
+import { testMessage } from '@db/testing/rows';
+import { provideTestDatabase } from '@db/testing/test-database';
+import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
+import { PayloadProcessorService } from '@relay/incoming/payload-processor.service';
+import type { HistoryAnswer } from '@relay/phone/phone-payloads';
+import { MessageInfoService } from '@relay/receipts/message-info.service';
+import {
+  ChatThreadState,
+  ChatType,
+  ColumnConversation,
+  ColumnScroll,
+  MessagePaging,
+  MessageWindow,
+  PhoneHistory,
+  Presence,
+  ReadReceipts,
+  UnreadDivider,
+} from '.';
+
+const FEATURES = [
+  ChatThreadState,
+  ColumnConversation,
+  Presence,
+  MessageWindow,
+  ColumnScroll,
+  UnreadDivider,
+  ReadReceipts,
+  MessagePaging,
+  PhoneHistory,
+];
+
+const fromAna = (number: number, fields?: Partial<RelayJson>) =>
+  testMessage(number, { conversationRefId: 'ana', fromLinkId: 'ana', ...fields });
+
+/** The features of a column that shows the chat with Ana, over the real services; nothing is connected. */
+async function openColumn(messages: RelayJson[] = []) {
+  TestBed.configureTestingModule({
+    providers: [provideTestDatabase(), provideHttpClient(), provideHttpClientTesting(), directoryProviders, FEATURES],
+  });
+  const dataShare = TestBed.inject(DataShareService);
+  for (const [id, linkId] of [
+    ['desk', 'me'],
+    ['ana', 'ana'],
+    ['ana-desk', 'ana'],
+    ['ben', 'ben'],
+  ]) {
+    dataShare.setOrUpdateUserInState(id, getUserInformationFromUserObject({ id, linkId, fullName: linkId }));
+  }
+  dataShare.setCurrentUserId('desk');
+  dataShare.setCurrentUserLinkId('me');
+  AppUtils.setBrowserWindow('focus');
+  const conversation = dataShare.setConvoState({ id: 'ana', type: 'oneToOne' });
+  TestBed.inject(ChatThreadInfoList).add({ conversation });
+  const state = TestBed.inject(ChatThreadState);
+  state.chatType.set(ChatType.conversation);
+  state.shownConversation.set(conversation);
+  for (const message of messages) await TestBed.inject(DbOperationService).messageTable.save(message);
+  await TestBed.inject(MessagePaging).clearChatsAndLoadNewestMessages();
+  TestBed.inject(MessagePaging).completeInitialLoad();
+  const upstream = vi.spyOn(TestBed.inject(MqttConnectorService), 'publishToRelayUpstream').mockReturnValue();
+  return { state, conversation, upstream, payloads: TestBed.inject(PayloadProcessorService) };
+}
+
+const useFakeClock = () => vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+
+afterEach(() => {
+  vi.useRealTimers();
+  localStorage.clear();
+});
+
+describe('ReadReceipts', () => {
+  it('leaves a message that was marked unread so until it has left the screen, or another is marked', async () => {
+    const [first, second] = [fromAna(1), fromAna(2)];
+    const { state, upstream } = await openColumn([first, second]);
+    const receipts = TestBed.inject(ReadReceipts);
+    const unreadAfterSeeing = (...inView: RelayJson[]) => {
+      vi.spyOn(TestBed.inject(ColumnScroll), 'rowsInView').mockReturnValue(inView);
+      receipts.publishViewportMessages();
+      return [...TestBed.inject(MessageInfoService).getSelfUnreadMessages('ana')];
+    };
+
+    await receipts.markAsUnreadMessage(first);
+    expect(unreadAfterSeeing(first, second)).toEqual(['m001']);
+    expect(upstream.mock.calls.map(([type, , id]) => [type, id])).toEqual([[RelayMessageType.markAsUnread, 'm001']]);
+
+    await receipts.markAsUnreadMessage(second);
+    expect([unreadAfterSeeing(first, second), state.unreadMessageDividerId()]).toEqual([['m002'], 'm002']);
+    expect(unreadAfterSeeing(first)).toEqual(['m002']);
+
+    TestBed.inject(ChatThreadInfoList).addFocusToColumn('');
+    expect(unreadAfterSeeing(second)).toEqual(['m002']);
+    TestBed.inject(ChatThreadInfoList).addFocusToColumn('ana');
+    expect(unreadAfterSeeing(second)).toEqual([]);
+  });
+});
+
+describe('PhoneHistory', () => {
+  async function askPhone() {
+    const { conversation, upstream, payloads } = await openColumn([fromAna(100)]);
+    const history = TestBed.inject(PhoneHistory);
+    const queries = () => upstream.mock.calls.filter(([type]) => type === RelayMessageType.query);
+    const answer = (records: RelayJson[], fields?: Partial<HistoryAnswer>) =>
+      payloads.messageResponsePayload$.next({
+        messageType: RelayMessageType.response,
+        messageId: queries().at(-1)?.[2],
+        payloads: records,
+        itemCount: records.length,
+        ...fields,
+      });
+    history.onLoadMessage();
+    return { conversation, history, answer, askedAfter: () => queries().map((query) => query[8]) };
+  }
+  const shown = () =>
+    TestBed.inject(MessageWindow)
+      .messages()
+      .map(({ sequenceId }) => sequenceId);
+
+  it('asks on while a full page holds little for the main line, and ends at a short one', async () => {
+    const { conversation, history, answer, askedAfter } = await askPhone();
+    answer(Array.from({ length: 25 }, (_, index) => fromAna(99 - index, index < 2 ? {} : { threadId: 'm001' })));
+    await vi.waitFor(() => expect(askedAfter()).toEqual(['m100', 'm075']));
+    answer([fromAna(2), fromAna(1)]);
+    await vi.waitFor(() => expect([shown(), history.isPaginationFromMobileCallActive()]).toEqual([[1, 2, 98, 99, 100], false]));
+    expect([conversation.oldestMsgSyncCompleted, conversation.isThreadExist]).toEqual([true, true]);
+  });
+
+  it('believes "not found" only of its own query', async () => {
+    const { history, answer } = await askPhone();
+    answer([], { responseStatus: 'NOT_FOUND', messageId: 'of another column' });
+    expect(history.isOnlyOnPhone()).toBe(false);
+    answer([], { responseStatus: 'NOT_FOUND' });
+    expect(history.isOnlyOnPhone()).toBe(true);
+  });
+});
+
+describe('Presence', () => {
+  it("shows the peer online for 35 s after any of their devices' last sign", async () => {
+    const { payloads } = await openColumn();
+    const presence = TestBed.inject(Presence);
+    useFakeClock();
+    const now = Date.now();
+    for (const [fromUser, lastSeen] of [
+      ['ana-desk', now - 5000],
+      ['ana', now - 90_000],
+      ['ben', now],
+    ] as const) {
+      payloads.statusPayload$.next({ fromUser, status: { lastSeen } });
+    }
+    await vi.advanceTimersByTimeAsync(29_999);
+    expect([presence.isOnline(), presence.lastSeen()]).toEqual([true, now - 5000]);
+    await vi.advanceTimersByTimeAsync(1);
+    expect(presence.isOnline()).toBe(false);
+  });
+
+  it('shows who types in this very column, until their notices pause', async () => {
+    const { payloads } = await openColumn();
+    const presence = TestBed.inject(Presence);
+    useFakeClock();
+    const nameAfter = async (wait: number, fields?: Partial<TypingPayload>) => {
+      const notice = { messageId: '', groupId: '', messageThreadId: null, from: 'ana-desk', fromLinkId: 'ana', ...fields };
+      if (fields) payloads.typingPayload$.next({ ...notice, encryptionMode: 'plain', type: MessagePayloadType.typing });
+      await vi.advanceTimersByTimeAsync(wait);
+      return presence.typingName();
+    };
+    for (const elsewhere of [{ groupId: 'club' }, { messageThreadId: 'm001' }, { from: 'ben', fromLinkId: 'ben' }]) {
+      expect(await nameAfter(1, elsewhere)).toBe('');
+    }
+    expect([await nameAfter(1000, {}), await nameAfter(1000, {}), await nameAfter(500)]).toEqual(['ana', 'ana', '']);
+  });
+});
