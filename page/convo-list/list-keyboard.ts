@@ -1,0 +1,148 @@
+import { afterNextRender, computed, ElementRef, inject, Injectable, Injector, signal } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { debounceTime, filter, fromEvent } from 'rxjs';
+import { ChatThreadInfoList, ColumnChangeEvent } from '@core/columns';
+import { isInTextEntry, KeyDispatcher, KeyRank } from '@core/keyboard';
+import { Overlays } from '@ui/overlays';
+import { ListOpening } from './list-opening';
+import { ListSections } from './list-sections';
+
+/** The key of the entry above the sections. */
+export const HIDDEN_CHATS = 'hidden-chats';
+
+/**
+ * Works the sidebar by keys. Its entries are the elements with a `data-entry`; the one at the keyboard's place has the
+ * focus and is the list's one tab stop. The place outlasts rebuilds and visits to the columns.
+ */
+@Injectable()
+export class ListKeyboard {
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  private readonly injector = inject(Injector);
+  private readonly columns = inject(ChatThreadInfoList);
+  private readonly overlays = inject(Overlays);
+  private readonly sections = inject(ListSections);
+
+  private readonly place = signal<string | undefined>(undefined);
+  private readonly isVisible = signal(false);
+  private holdsKeyboard = true;
+
+  private readonly rowKeys = computed(() =>
+    this.sections.convoListItems().flatMap(({ type, key }) => (type === 'conversation' ? key : [])),
+  );
+  private readonly sequence = computed(() => {
+    const hasHiddenEntry = this.sections.isAnyHiddenChats() && !this.sections.showArchivedConvo();
+    return hasHiddenEntry ? [HIDDEN_CHATS, ...this.rowKeys()] : this.rowKeys();
+  });
+
+  /** The entry at the place, else the first row. */
+  readonly tabStop = computed(() => this.sequence().find((key) => key === this.place()) ?? this.rowKeys().at(0));
+  readonly highlighted = computed(() => (this.isVisible() ? this.place() : undefined));
+
+  constructor() {
+    const keys = inject(KeyDispatcher);
+    keys.register(KeyRank.List, (event) => this.handleKeyDown(event));
+    keys
+      .clicksAround(this.element)
+      .pipe(takeUntilDestroyed())
+      .subscribe(({ isInside }) => isInside || this.release());
+    fromEvent(document, 'focusin')
+      .pipe(takeUntilDestroyed())
+      .subscribe(({ target }) => this.followFocus(target as HTMLElement));
+
+    inject(ListOpening)
+      .opened$.pipe(takeUntilDestroyed())
+      .subscribe(({ id }) => {
+        this.release();
+        if (!this.place()?.endsWith(id)) this.place.set(id);
+        this.afterDrawing(() => this.entryElement(this.place())?.scrollIntoView({ block: 'nearest' }));
+      });
+
+    // The pause lets a column that takes over from another in the same turn keep the keyboard.
+    this.columns.onChatThreadListChange
+      .pipe(
+        filter(({ type }) => type === ColumnChangeEvent.ColumnDisabled || type === ColumnChangeEvent.Pop),
+        debounceTime(0),
+        filter(() => !this.columns.enabledColumn() && !this.overlays.getTop()),
+        takeUntilDestroyed(),
+      )
+      .subscribe(() => this.restoreConvoListContextFocus());
+  }
+
+  /** Hands the keyboard to the list, at its former place. */
+  restoreConvoListContextFocus(): void {
+    this.holdsKeyboard = true;
+    this.afterDrawing(() => this.setKeyboardFocus(this.tabStop(), false));
+  }
+
+  private handleKeyDown(event: KeyboardEvent): boolean {
+    if (!this.holdsKeyboard || isInTextEntry(event) || !this.element.checkVisibility()) return false;
+    switch (event.key) {
+      case 'ArrowDown':
+        return this.move(1);
+      case 'ArrowUp':
+        return this.move(-1);
+      case 'Enter':
+        return this.press(event.target as HTMLElement);
+      case 'Escape':
+        return this.escape();
+      default:
+        return false;
+    }
+  }
+
+  private move(step: 1 | -1): boolean {
+    const sequence = this.sequence();
+    const origin = sequence.indexOf(this.place() ?? '');
+    if (origin < 0) this.setKeyboardFocus(this.rowKeys().at(step === 1 ? 0 : -1) ?? sequence[0]);
+    else this.setKeyboardFocus(sequence[origin + step] ?? sequence[origin]);
+    return true;
+  }
+
+  /** A button that has the focus keeps its Enter. */
+  private press(focused: HTMLElement): boolean {
+    const entry = focused.closest('button') ? undefined : this.entryElement(this.place());
+    entry?.click();
+    return !!entry;
+  }
+
+  private escape(): boolean {
+    if (this.sections.showArchivedConvo()) {
+      this.sections.toggleArchive();
+      this.restoreConvoListContextFocus();
+      return true;
+    }
+    if (!this.isVisible()) return false;
+    this.isVisible.set(false);
+    this.entryElement(this.place())?.blur();
+    return true;
+  }
+
+  private setKeyboardFocus(key: string | undefined, scroll = true): void {
+    const entry = this.entryElement(key);
+    this.place.set(key);
+    this.isVisible.set(true);
+    entry?.focus({ preventScroll: true });
+    if (scroll) entry?.scrollIntoView({ block: 'nearest' });
+  }
+
+  private followFocus(focused: HTMLElement): void {
+    if (!this.element.contains(focused)) return this.release();
+    this.holdsKeyboard = true;
+    const key = focused.dataset['entry'];
+    if (key) this.place.set(key);
+    else this.isVisible.set(false);
+  }
+
+  private release(): void {
+    this.holdsKeyboard = false;
+    this.isVisible.set(false);
+  }
+
+  private entryElement(key: string | undefined): HTMLElement | null {
+    return key ? this.element.querySelector(`[data-entry="${CSS.escape(key)}"]`) : null;
+  }
+
+  private afterDrawing(work: () => void): void {
+    afterNextRender(work, { injector: this.injector });
+  }
+}

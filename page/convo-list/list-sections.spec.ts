@@ -1,0 +1,100 @@
+import { TestBed } from '@angular/core/testing';
+import { ChatThreadInfoList } from '@core/columns';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
+import type { ConversationRecord } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { ListSections } from './list-sections';
+import { customDate } from './row-values';
+import type { ConvoListItem, ShowMoreItem } from './sections';
+
+let sections: ListSections;
+let clock = 0;
+
+/** Each is newer than the one added before. */
+function add(id: string, more: Partial<ConversationRecord> = {}) {
+  const lastMessageObj = { messageId: id, createAt: ++clock };
+  return TestBed.inject(ConversationListModel).addOrUpdate({ id, name: id, type: 'oneToOne', lastMessageObj, ...more });
+}
+
+function describeItem(item: ConvoListItem): string {
+  if (item.type === 'conversation') return item.isRepeat ? `(${item.conversation.id})` : item.conversation.id;
+  if (item.type === 'label') return `${item.label}${item.count ?? ''}${item.hasUnread ? '!' : ''}:`;
+  if (item.type === 'button') return item.isExpanded ? 'less' : 'more';
+  return `+${item.hiddenDuplicateCount}`;
+}
+
+const shown = () => sections.convoListItems().map(describeItem).join(' ');
+
+beforeEach(() => {
+  TestBed.configureTestingModule({ providers: [ListSections] });
+  sections = TestBed.inject(ListSections);
+});
+
+afterEach(() => {
+  localStorage.clear();
+  vi.useRealTimers();
+});
+
+it('gives a conversation to the first open section, and counts it as a repeat in the later ones', () => {
+  add('ben', { pinned: true }).updateUnreadCount(2);
+  add('design', { type: 'group' });
+  add('hidden', { archived: true });
+  expect(shown()).toBe('PINNED1!: ben UNREAD1: +1 RECENTS: design +1 GROUPS1: +1 DIRECT MESSAGES1: +1');
+
+  sections.toggleState('PINNED');
+  sections.toggleDuplicateVisibility('RECENTS');
+  expect(shown()).toBe('PINNED1!: UNREAD1!: ben RECENTS!: design (ben) +1 GROUPS1: +1 DIRECT MESSAGES1: +1');
+
+  sections.toggleSorting();
+  expect(shown()).toBe('ben design');
+  sections.toggleArchive();
+  expect(shown()).toBe('hidden');
+});
+
+it('shows recent conversations five at a time, and leaves the rest to the sections by name', () => {
+  for (const id of 'abcdefghijkl') add(id);
+  const press = () =>
+    sections.expandSection(sections.convoListItems().find((item): item is ShowMoreItem => item.type === 'button')!);
+  expect(shown()).toBe('RECENTS: l k j i h more DIRECT MESSAGES12: a b c d e f g +5');
+  press();
+  expect(shown()).toContain('d c more');
+  press();
+  expect(shown()).toContain('b a less');
+  press();
+  expect(shown()).toContain('i h more');
+});
+
+it('keeps a conversation among the unread ones until its column closes', () => {
+  const columns = TestBed.inject(ChatThreadInfoList);
+  const conversation = add('ben').updateUnreadCount(1);
+  expect(shown()).toContain('UNREAD1!: ben');
+  columns.add({ conversation });
+  conversation.updateUnreadCount(0);
+  expect(shown()).toContain('UNREAD1: ben');
+  columns.remove('ben');
+  expect(shown()).not.toContain('UNREAD');
+});
+
+it('lists the groups of each known team under TEAMS, which folds them all', () => {
+  const state = TestBed.inject(DataShareService);
+  const team = (id: string, teamName: string) => ({ [id]: { id, teamId: id, teamName } });
+  for (const teamId of ['t1', 't2', 'unknown']) add(`in-${teamId}`, { type: 'group', team: { teamId } });
+  sections.toggleState('RECENTS');
+  state.teamListMapById.set({ ...team('t1', 'Sea'), ...team('t2', 'coast'), ...team('t3', 'Idle') });
+  expect(shown()).toBe('RECENTS:');
+  state.isTeamFetchingCompleted.set(true);
+  expect(shown()).toBe('RECENTS: TEAMS2: COAST1: in-t2 SEA1: in-t1');
+  sections.toggleState('TEAMS');
+  expect(shown()).toBe('RECENTS: TEAMS2:');
+});
+
+it.each([
+  ['2026-03-07T00:05', '12:05 AM'],
+  ['2026-03-07T13:00', '1:00 PM'],
+  ['2026-03-06T23:59', 'Yesterday'],
+  ['2026-03-05T12:00', 'Mar 5'],
+  ['2023-12-31T12:00', 'Dec 31 2023'],
+])('labels %s as %s', (time, label) => {
+  vi.setSystemTime(new Date('2026-03-07T14:00'));
+  expect(customDate(new Date(time).getTime())).toBe(label);
+});

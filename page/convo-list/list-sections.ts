@@ -1,0 +1,71 @@
+import { computed, inject, Injectable, linkedSignal, signal } from '@angular/core';
+import { ChatThreadInfoList } from '@core/columns';
+import type { Conversation } from '@core/conversations/conversation';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
+import { DataShareService } from '@core/state/data-share.service';
+import { UtilityService } from '@core/utility.service';
+import { flatList, RECENTS, RECENTS_STEP, sectionedList, type ShowMoreItem } from './sections';
+
+/** The rows of the sidebar, and how the person has sorted and folded them. */
+@Injectable()
+export class ListSections {
+  private readonly model = inject(ConversationListModel);
+  private readonly columns = inject(ChatThreadInfoList);
+  private readonly dataShareService = inject(DataShareService);
+  private readonly utilityService = inject(UtilityService);
+
+  private readonly showingRepeats = signal<ReadonlySet<string>>(new Set());
+  private readonly numberOfRecents = signal(RECENTS_STEP);
+  private readonly collapseState = computed(() => this.utilityService.getPreferences().collapseState ?? {});
+  private readonly conversations = computed(() => this.model.uiList.filter(({ deleted }) => !deleted));
+
+  /** A conversation that is read stays here until its column closes, so that it does not jump from under the pointer. */
+  private readonly unread = linkedSignal({
+    source: () => ({ conversations: this.conversations(), open: this.columns.getSelectedIds() }),
+    computation: ({ conversations, open }, before?: { value: Conversation[] }): Conversation[] =>
+      conversations.filter((entry) => entry.unreadCount || (open.includes(entry.id) && before?.value.includes(entry))),
+  });
+
+  readonly showArchivedConvo = this.model.showArchived.asReadonly();
+  readonly isAnyHiddenChats = computed(() => this.model.isAnyArchived);
+  /** The stored word for it is "alphabetical". */
+  readonly isSortedByTime = computed(() => this.utilityService.getPreferences().convoSortingCriteria === 'alphabetical');
+
+  readonly convoListItems = computed(() => {
+    if (this.showArchivedConvo() || this.isSortedByTime()) return flatList(this.conversations());
+    return sectionedList(this.conversations(), {
+      unread: this.unread(),
+      teams: this.dataShareService.isTeamFetchingCompleted() ? this.dataShareService.teamListMapById() : undefined,
+      collapseState: this.collapseState(),
+      showingRepeats: this.showingRepeats(),
+      numberOfRecents: this.numberOfRecents(),
+    });
+  });
+
+  toggleArchive(): void {
+    this.model.toggleArchived();
+  }
+
+  toggleSorting(): void {
+    this.utilityService.updatePreferences('convoSortingCriteria', this.isSortedByTime() ? 'default' : 'alphabetical');
+  }
+
+  /** Folds or unfolds a section. A folded one forgets how far it was spread out. */
+  toggleState(section: string): void {
+    const isCollapsed = !this.collapseState()[section];
+    this.utilityService.updatePreferences('collapseState', { ...this.collapseState(), [section]: isCollapsed });
+    if (!isCollapsed) return;
+    if (section === RECENTS) this.numberOfRecents.set(RECENTS_STEP);
+    if (this.showingRepeats().has(section)) this.toggleDuplicateVisibility(section);
+  }
+
+  expandSection({ isExpanded }: ShowMoreItem): void {
+    this.numberOfRecents.update((count) => (isExpanded ? RECENTS_STEP : count + RECENTS_STEP));
+  }
+
+  toggleDuplicateVisibility(section: string): void {
+    const sections = new Set(this.showingRepeats());
+    if (!sections.delete(section)) sections.add(section);
+    this.showingRepeats.set(sections);
+  }
+}

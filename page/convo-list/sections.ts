@@ -1,0 +1,146 @@
+/** Turns conversations into the rows of the sidebar. */
+import type { Conversation } from '@core/conversations/conversation';
+import type { TeamRecord } from '@core/records';
+import { getListItemDisplayTime } from './row-values';
+
+export const RECENTS = 'RECENTS';
+export const TEAMS = 'TEAMS';
+/** How many recent conversations show at first, and how many more at each "Show more". */
+export const RECENTS_STEP = 5;
+
+export type ConvoListItem = ConversationItem | SectionLabelItem | ShowMoreItem | RepeatsToggleItem;
+
+interface Item {
+  /** Unique in the list. */
+  key: string;
+  /** The section's key; empty in a flat list. */
+  section: string;
+}
+
+export interface ConversationItem extends Item {
+  type: 'conversation';
+  conversation: Conversation;
+  /** An earlier section shows it already. */
+  isRepeat: boolean;
+}
+
+export interface SectionLabelItem extends Item {
+  type: 'label';
+  label: string;
+  count?: number;
+  isCollapsed: boolean;
+  hasUnread: boolean;
+  team?: TeamRecord;
+}
+
+export interface ShowMoreItem extends Item {
+  type: 'button';
+  isExpanded: boolean;
+}
+
+export interface RepeatsToggleItem extends Item {
+  type: 'duplicatesToggle';
+  hiddenDuplicateCount: number;
+  showing: boolean;
+}
+
+export interface Arrangement {
+  /** Those that are unread, or were read while their column is still open. */
+  unread: readonly Conversation[];
+  /** Absent until the teams are loaded. */
+  teams?: Readonly<Record<string, TeamRecord>>;
+  collapseState: Readonly<Record<string, boolean>>;
+  /** Keys of the sections that show their repeats. */
+  showingRepeats: ReadonlySet<string>;
+  numberOfRecents: number;
+}
+
+/** One list without labels: pinned first, then newest first. */
+export function flatList(conversations: readonly Conversation[]): ConvoListItem[] {
+  const byTime = newestFirst(conversations);
+  return [...byTime.filter(({ pinned }) => pinned), ...byTime.filter(({ pinned }) => !pinned)].map((entry) =>
+    row(entry, '', false),
+  );
+}
+
+/** The sections in their order. A conversation belongs to the first open one that takes it, and is a repeat in later ones. */
+export function sectionedList(conversations: readonly Conversation[], arrangement: Arrangement): ConvoListItem[] {
+  const { unread, teams, collapseState, showingRepeats, numberOfRecents } = arrangement;
+  const claimed = new Set<Conversation>();
+
+  const section = (key: string, candidates: readonly Conversation[], team?: TeamRecord): ConvoListItem[] => {
+    if (candidates.length === 0) return [];
+    const isCollapsed = !!collapseState[key];
+    const showing = showingRepeats.has(key);
+    const fresh = candidates.filter((entry) => !claimed.has(entry));
+    const repeatCount = candidates.length - fresh.length;
+    const own = new Set(key === RECENTS ? fresh.slice(0, numberOfRecents) : fresh);
+    const shown = candidates.filter((entry) => own.has(entry) || (showing && claimed.has(entry)));
+
+    const count = key === RECENTS ? undefined : candidates.length;
+    const hasUnread = shown.some(({ unreadCount }) => unreadCount);
+    const head = label(key, { label: team?.teamName.toUpperCase() ?? key, count, isCollapsed, hasUnread, team });
+    if (isCollapsed) return [head];
+
+    for (const entry of own) claimed.add(entry);
+    const items = [head, ...shown.map((entry) => row(entry, key, !own.has(entry)))];
+    if (key === RECENTS && fresh.length > RECENTS_STEP) {
+      items.push({ type: 'button', key: `${key}/more`, section: key, isExpanded: own.size === fresh.length });
+    }
+    if (repeatCount > 0) {
+      items.push({ type: 'duplicatesToggle', key: `${key}/repeats`, section: key, hiddenDuplicateCount: repeatCount, showing });
+    }
+    return items;
+  };
+
+  const named = sortedBy(conversations, ({ name }) => name?.toLowerCase() ?? '');
+  const where = (test: (conversation: Conversation) => unknown) => named.filter(test);
+  const items = [
+    ...section('PINNED', where(isPinned)),
+    ...section('UNREAD', newestFirst(unread)),
+    ...section(RECENTS, newestFirst(conversations)),
+    ...section('GROUPS', where(isGroupWithoutTeam)),
+    ...section('DIRECT MESSAGES', where(isDirect)),
+  ];
+  if (!teams) return items;
+
+  const inTeams = where(({ team }) => team);
+  const teamSections = sortedBy(Object.values(teams), ({ teamName }) => teamName.toUpperCase())
+    .map((team) => ({ team, groups: inTeams.filter((entry) => entry.team?.teamId === team.id) }))
+    .filter(({ groups }) => groups.length > 0);
+  const isCollapsed = !!collapseState[TEAMS];
+  items.push(label(TEAMS, { label: TEAMS, count: teamSections.length, isCollapsed, hasUnread: false }));
+  if (isCollapsed) return items;
+  return items.concat(teamSections.flatMap(({ team, groups }) => section(`T_${team.teamName.toUpperCase()}`, groups, team)));
+}
+
+const isPinned = ({ pinned }: Conversation) => pinned;
+const isGroupWithoutTeam = ({ type, team }: Conversation) => type === 'group' && !team;
+const isDirect = ({ type }: Conversation) => type !== 'group';
+
+function label(section: string, fields: Omit<SectionLabelItem, 'type' | keyof Item>): ConvoListItem {
+  return { type: 'label', key: `${section}/${fields.team?.id ?? ''}`, section, ...fields };
+}
+
+/** A row keeps its key from section to section, so that its element moves with it. */
+function row(conversation: Conversation, section: string, isRepeat: boolean): ConvoListItem {
+  return {
+    type: 'conversation',
+    key: isRepeat ? `${section}/${conversation.id}` : conversation.id,
+    section,
+    conversation,
+    isRepeat,
+  };
+}
+
+function newestFirst(conversations: readonly Conversation[]): Conversation[] {
+  return sortedBy(conversations, (entry) => -getListItemDisplayTime(entry));
+}
+
+/** Ascending; equal ones keep their order. */
+function sortedBy<Entry>(entries: readonly Entry[], keyOf: (entry: Entry) => string | number): Entry[] {
+  return entries
+    .map((entry) => ({ entry, key: keyOf(entry) }))
+    .sort((a, b) => (a.key < b.key ? -1 : Number(a.key > b.key)))
+    .map(({ entry }) => entry);
+}
