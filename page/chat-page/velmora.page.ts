@@ -7,17 +7,23 @@ import { MultiColumnLandingComponent } from './landing/multi-column-landing.comp
 import { PageInput } from './page-input';
 import { LiveServices } from './session/live-services';
 import { SessionWatchers } from './session/session-watchers';
+import { SidebarComponent } from './side-pages/sidebar.component';
 
 /** The chat page: the sidebar and the columns, and all that runs while someone is signed in and synchronised. */
 @Component({
   selector: 'app-velmora',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [ConversationCellComponent, MobileAppVersionComponent, MultiColumnLandingComponent],
+  imports: [ConversationCellComponent, MobileAppVersionComponent, MultiColumnLandingComponent, SidebarComponent],
   providers: [LiveServices, PageColumns, PageInput, SessionWatchers],
   template: `
     <main class="vm-page" [class.focus-mode-active]="columns.isFocusModeActive()">
       <div id="app-grid">
-        <div class="app-column" [style.width.%]="sidebarPercent()"></div>
+        <!-- Without a width the list stays alive: it is what opens notifications and links. -->
+        <app-sidebar
+          [class.app-column--offscreen]="columns.isFocusModeActive()"
+          [hidden]="columns.isNotActiveConversationList()"
+          [style.width.%]="sidebarPercent()"
+        />
         @for (column of columns.columns(); track column.id) {
           @if (column.conversationInfo; as content) {
             <app-conversation-cell [column]="column" [conversation]="content.conversation" />
