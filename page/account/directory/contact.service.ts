@@ -10,7 +10,6 @@ import {
   type Success,
 } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
-import { UtilityService } from '@core/utility.service';
 import { AppUtils } from '@core/utils';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { PingPongService } from '@relay/connection/ping-pong.service';
@@ -27,7 +26,6 @@ export class ContactService implements ContactDirectory {
   private readonly api = inject(BackendApi);
   private readonly records = inject(UserRecords);
   private readonly dataShare = inject(DataShareService);
-  private readonly utility = inject(UtilityService);
   private readonly mqttConnector = inject(MqttConnectorService);
   private readonly pingPong = inject(PingPongService);
   private readonly conversationService = inject(ConversationService);
@@ -55,12 +53,9 @@ export class ContactService implements ContactDirectory {
     this.pingPong.sendPing('query-for-contact');
   }
 
+  /** Takes the answer to the open query, once. The phone's version has been checked before. */
   async processContactsQueryResponse(answer: RelayPayload): Promise<void> {
     if (answer.messageId !== this.contactQueryMessageId || this.contactResponseReceived) return;
-    if (!this.utility.callVersionCompatibilityCheck(answer)) {
-      this.dataShare.versionIncompatible$.next({ isCompatible: false, queryType: QueryType.contact });
-      return;
-    }
     this.logger.log('ContactService: payload-has-arrived-for-contacts');
     this.pingPong.isPongActive.next(true);
     if (answer.senderId !== this.dataShare.getCurrentUserId()) return;

@@ -69,15 +69,6 @@ export class GroupMemberSyncService implements GroupMemberDirectory {
     if (group) this.announce(group);
   }
 
-  /** Fetches the peers of one-to-one conversations that are not in memory. */
-  async syncOneToOneThreadUsers(): Promise<void> {
-    const peers = this.conversations.list.filter((entry) => entry.isOneToOne() && !this.dataShare.hasInUserState(entry.id));
-    await this.fetchUsers(
-      peers.map(({ id }) => id),
-      true,
-    );
-  }
-
   destroy(): void {
     this.connectionWatch?.unsubscribe();
     this.stopSyncing = true;

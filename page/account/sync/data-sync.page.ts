@@ -2,10 +2,7 @@ import { ChangeDetectionStrategy, Component, DestroyRef, inject, signal } from '
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ActivatedRoute, Router } from '@angular/router';
 import { DataShareService } from '@core/state/data-share.service';
-import { UtilityService } from '@core/utility.service';
-import { PayloadProcessorService } from '@relay/incoming/payload-processor.service';
 import { Overlays } from '@ui/overlays';
-import { filter, merge } from 'rxjs';
 import { AccountDialogs } from '../dialogs/account-dialogs.service';
 import { ignoreHistoryButtons } from '../host/history-buttons';
 import { pause } from '../pause';
@@ -58,12 +55,8 @@ export class DataSyncPage {
 
   /** Until the chat page takes the watch over. */
   private watchPhoneVersion(): void {
-    const utility = inject(UtilityService);
     const dialogs = inject(CompatibilityDialogs);
-    const refusedPongs$ = inject(PayloadProcessorService).pongPayload$.pipe(
-      filter((pong) => !utility.callVersionCompatibilityCheck(pong)),
-    );
-    merge(refusedPongs$, this.dataShare.versionIncompatible$)
+    this.dataShare.versionIncompatible$
       .pipe(takeUntilDestroyed())
       .subscribe(({ queryType }) => void dialogs.presentVersionIncompatibilityModal(queryType));
   }

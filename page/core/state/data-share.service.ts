@@ -35,11 +35,6 @@ export class DataShareService extends AppStreams {
   /** The message that the person marked as unread, by conversation id. */
   readonly markAsUnreadPerConversationMap = new Map<string, string>();
 
-  /** Topics to subscribe and to drop once the lists of groups and teams are loaded. */
-  groupTopicStore: string[] = [];
-  unsubscribeGroupTopicStore: string[] = [];
-  teamTopicStore: string[] = [];
-  unsubscribeTeamTopicStore: string[] = [];
   /** Set by the routes that open the page at one conversation. */
   conversationNavigation?: UrlNavigation;
   groupNavigation?: UrlNavigation;
@@ -154,10 +149,6 @@ export class DataShareService extends AppStreams {
     this.teamListMapById.set({});
     this.teamMemberMapById.set({});
     this.markAsUnreadPerConversationMap.clear();
-    this.groupTopicStore = [];
-    this.unsubscribeGroupTopicStore = [];
-    this.teamTopicStore = [];
-    this.unsubscribeTeamTopicStore = [];
     this.conversationNavigation = this.groupNavigation = undefined;
     this.signedOut$.next();
   }

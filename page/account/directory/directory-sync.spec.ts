@@ -1,0 +1,135 @@
+import { TestBed } from '@angular/core/testing';
+import { GroupCategory, RelayMessageType } from '@core/records';
+import { AppUtils } from '@core/utils';
+import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
+import { PingPongService } from '@relay/connection/ping-pong.service';
+import { restUser, setUpDirectory } from '../testing/test-directory';
+import { ContactService } from './contact.service';
+import { GroupMemberSyncService } from './group-member-sync.service';
+import { GroupService } from './group.service';
+import { TeamService } from './team.service';
+
+const lastNumberOf = (path: string) => Number(path.split('=').at(-1));
+const membersPage = (members: string[], group_version: number, removed_members: string[] = []) => ({
+  success: { members, removed_members, group_version },
+});
+
+describe('contacts', () => {
+  it('are fetched in increments, and after a failure from where they had got to', async () => {
+    const { backend, dataShare } = setUpDirectory();
+    const contacts = TestBed.inject(ContactService);
+    const page = (ids: string[], version: number) => ({
+      success: { contacts: ids.map((id) => restUser(id)), current_contact_version: version },
+    });
+    const answers = [page(['ben'], 4), 500, page(['ben-desk'], 9), page([], 9)];
+    backend.answer = () => answers.shift();
+
+    await expect(contacts.getContactsFromService()).rejects.toMatchObject({ status: 500 });
+    await contacts.getContactsFromService();
+    expect(backend.paths.map(lastNumberOf)).toEqual([0, 4, 4, 9]);
+    expect(dataShare.getLinkedUserIds('ben')).toEqual(['ben', 'ben-desk']);
+  });
+
+  it("take their names from the phone's one answer to the open query, which leads to the conversations", async () => {
+    const { backend, dataShare, db } = setUpDirectory();
+    const publish = vi.spyOn(TestBed.inject(MqttConnectorService), 'publishToRelayUpstream').mockReturnValue();
+    vi.spyOn(TestBed.inject(PingPongService), 'sendPing').mockReturnValue();
+    const contacts = TestBed.inject(ContactService);
+    const pages = [[restUser('ben'), restUser('ben-desk')], []];
+    backend.answer = () => ({ success: { contacts: pages.shift(), current_contact_version: 1 } });
+    await contacts.getContactsFromService();
+    const conversation = dataShare.setConvoState({ id: 'ben', name: 'Server Name' });
+
+    contacts.publishContactQueryToMobile();
+    const answer = (fullName: string, messageId = publish.mock.calls[0][2], senderId = 'ana-desk') =>
+      contacts.processContactsQueryResponse({
+        messageType: RelayMessageType.response,
+        messageId,
+        senderId,
+        payloads: [{ id: 'ben', fullName, hasInContact: 1, isSignedUp: 1 }],
+      });
+    await answer('For another query', 'other');
+    await answer('For another desktop', undefined, 'ana-laptop');
+    await answer('Benny');
+    await answer('A second answer');
+
+    expect([conversation.name, ...(await db.userTable.getAllUsers()).map(({ fullName }) => fullName)]).toEqual(
+      Array(3).fill('Benny'),
+    );
+    expect(AppUtils.getContactStoreCompleted()).toBe(true);
+    expect(publish.mock.calls.map(([, queryType]) => queryType)).toEqual(['CONTACT', 'CONVERSATION']);
+  });
+});
+
+describe('groups', () => {
+  it.each([
+    [
+      'changes',
+      [membersPage(['a', 'b'], 5), membersPage(['c', 'a'], 7, ['b']), membersPage([], 7)],
+      { members: ['a', 'c'], memberVersion: 7 },
+    ],
+    ['a removal alone', [membersPage(['a', 'b'], 5), membersPage([], 6, ['a'])], { members: ['b'], memberVersion: 6 }],
+    ['a refusal', [membersPage(['a'], 5), 403], { members: [], memberVersion: 0 }],
+    ['a failure', [membersPage(['a'], 5), 500], null],
+  ])('have their members worked out from %s', async (_, answers: unknown[], result) => {
+    setUpDirectory().backend.answer = () => answers.shift();
+    expect(await TestBed.inject(GroupService).getGroupMembersByGroupId('group')).toEqual(result);
+  });
+
+  it('are listed page by page, with their members before pending work is replayed', async () => {
+    const { backend, dataShare, db } = setUpDirectory();
+    const progress: string[] = [];
+    backend.answer = ({ path }) => {
+      if (path.includes('group-members')) return membersPage(lastNumberOf(path) ? [] : ['ana', 'ana-desk'], 3);
+      progress.push(`${dataShare.currentOnGoingOperationMsg()} ${dataShare.progressValue()}`);
+      return {
+        success: { group_list: [{ group_id: `g${lastNumberOf(path)}`, group_name: 'Group' }], total_page: 2, total_count: 2 },
+      };
+    };
+    const replays: unknown[] = [];
+    dataShare.pendingTaskExecutionObserver.subscribe(() => replays.push(dataShare.getConvoState('g2')?.hasLeftGroup));
+
+    const { topicList } = await TestBed.inject(GroupService).loadGroupList();
+    expect(progress).toEqual([' 0', 'Fetching groups (1/2) 0.5']);
+    expect(replays).toEqual([false]);
+    expect(topicList).toEqual(expect.arrayContaining(['g1/events', 'g2/read']));
+    expect(await db.conversationTable.getAllConversation()).toMatchObject([{ id: 'g1', memberVersion: 3 }, { id: 'g2' }]);
+  });
+
+  it('have their unknown members looked up in twenties; going offline stops that, and coming back finishes it', async () => {
+    const { backend, dataShare } = setUpDirectory();
+    const others = Array.from({ length: 45 }, (_, index) => `person${index}`);
+    dataShare.setConvoState({ id: 'all', type: 'group', groupCategory: GroupCategory.large, members: ['ana-desk', ...others] });
+    dataShare.setConvoState({ id: 'left', type: 'group', members: ['stranger'] });
+    dataShare.isGroupFetchingCompleted.set(true);
+    const lookUps = () => backend.paths.filter((path) => path.startsWith('/v2/user/'));
+    backend.answer = ({ path }) => {
+      if (path.includes('group-members')) return membersPage([], 1);
+      if (lookUps().length === 20) dataShare.connectionStatus.next(false);
+      return { success: restUser(/person\d+/.exec(path)?.[0] ?? 'unexpected') };
+    };
+    const memberSync = TestBed.inject(GroupMemberSyncService);
+    memberSync.init();
+    await memberSync.fetchUsersFromDb();
+    await new Promise((resolve) => dataShare.groupDetailsPayload$.subscribe(() => lookUps().length > 0 && resolve(undefined)));
+    expect(lookUps()).toHaveLength(20);
+
+    dataShare.connectionStatus.next(true);
+    await vi.waitFor(() => expect(dataShare.getAllUsersFromStateAsArray()).toHaveLength(45));
+    expect(lookUps()).toEqual(others.map((id) => `/v2/user/${id}?share-prekey=false`));
+  });
+});
+
+it('loads teams with their members, in one request whatever the count of pages', async () => {
+  const { backend, dataShare } = setUpDirectory();
+  backend.answer = ({ path }) => ({
+    success: path.endsWith('/members')
+      ? { users: [{ link_id: 'ben', user_role: 'guest' }] }
+      : { team_list: [{ team_id: 'team', name: 'Studio' }, { name: 'Without an id' }], total_page: 3 },
+  });
+  const teams = TestBed.inject(TeamService);
+  expect((await teams.loadTeamList()).topicList).toEqual(['team/events']);
+  await vi.waitFor(async () => expect(await teams.getTeamMembersById('team_ben')).toMatchObject({ userRole: 'guest' }));
+  expect(Object.keys(dataShare.teamListMapById())).toEqual(['team']);
+  expect(backend.paths).toEqual(['/v2/team/all', '/v2/team/t/team/members']);
+});

@@ -1,0 +1,33 @@
+import { TestBed } from '@angular/core/testing';
+import { createMessageStatusRecord, MessageStatus, PendingTaskQuery } from '@core/records';
+import { AppUtils } from '@core/utils';
+import { testMessage } from '@db/testing/rows';
+import { AccountDialogs } from '../dialogs/account-dialogs.service';
+import { setUpDirectory } from '../testing/test-directory';
+import { Resynchronisation } from './resynchronisation.service';
+
+it.each([
+  ['nothing was lost', '0', true, ['sent', 'unsent']],
+  ['the user declines', '2', false, ['sent', 'unsent']],
+  ['the user agrees', '2', true, ['unsent']],
+])('keeps the right messages when %s', async (_, lost, agrees, kept) => {
+  const { db } = setUpDirectory();
+  for (const messageId of ['sent', 'unsent']) {
+    await db.messageTable.save(testMessage(1, { messageId }));
+    await db.messageStatusTable.save(createMessageStatusRecord(messageId, 'ana', MessageStatus.pending, 'ben', 1));
+  }
+  const task = { id: 'unsent_ben', encrypted: true, threadInfo: { id: 'ben' }, deleteChat: false };
+  await db.pendingTaskTable.save({ ...task, query: PendingTaskQuery.pendingMsgPublish });
+  AppUtils.setConversationStoreCompleted(true);
+  localStorage.setItem('unprocessed_messages', lost);
+  vi.spyOn(TestBed.inject(AccountDialogs), 'confirm').mockResolvedValue(agrees);
+
+  await TestBed.inject(Resynchronisation).offer();
+
+  const statuses = await Promise.all(['sent_ana', 'unsent_ana'].map((id) => db.messageStatusTable.getById(id)));
+  expect((await db.messageTable.getAllMessages()).map(({ messageId }) => messageId).sort()).toEqual(kept);
+  expect(statuses.flatMap((row) => row?.messageId ?? [])).toEqual(kept);
+  expect(await db.pendingTaskTable.getAllPendingTask()).toMatchObject([task]);
+  expect(AppUtils.getConversationStoreCompleted()).toBe(kept.includes('sent'));
+  expect(localStorage.getItem('unprocessed_messages')).toBe(agrees ? '0' : lost);
+});

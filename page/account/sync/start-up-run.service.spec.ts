@@ -1,0 +1,113 @@
+import { TestBed } from '@angular/core/testing';
+import { AppUtils } from '@core/utils';
+import { TextSearchService } from '@db/search/text-search.service';
+import { Overlays } from '@ui/overlays';
+import { AuthService } from '../auth/auth.service';
+import { LogoutService } from '../session/logout.service';
+import { restUser, setUpDirectory } from '../testing/test-directory';
+import { LiveConnections } from './live-connections.service';
+import { PhoneQueries } from './phone-queries.service';
+import { StartUpFailures } from './start-up-failures.service';
+import { StartUpRun } from './start-up-run.service';
+
+const ANSWERS: Record<string, unknown> = {
+  '/auth/refresh': { access_token: 'access', refresh_token: 'refresh' },
+  '/v2/user/linked': { success: { users: [{ device_type: 'android' }] } },
+  '/v2/user/ana-desk': { success: restUser('ana-desk') },
+  '/v2/messaging/sequence': { success: { sequence_id: 5 } },
+  '/v2/group/group-list': { success: { group_list: [], total_page: 0, total_count: 0 } },
+  '/v2/user/contacts': { success: { contacts: [], current_contact_version: 1 } },
+};
+
+/** Each of the given paths fails once. */
+function setUp(failures: Record<string, number> = {}) {
+  const [connect, askPhone, logOut, reset] = [vi.fn(), vi.fn(), vi.fn(), vi.fn()];
+  const leave = (spy: () => void) => () => (spy(), TestBed.resetTestingModule());
+  TestBed.configureTestingModule({
+    providers: [
+      StartUpRun,
+      StartUpFailures,
+      { provide: LiveConnections, useValue: { start: connect } },
+      { provide: PhoneQueries, useValue: { start: askPhone } },
+      { provide: TextSearchService, useValue: { buildIndexes: vi.fn() } },
+      { provide: LogoutService, useValue: { logOut: leave(logOut), resetAllTheStateVariables: leave(reset) } },
+    ],
+  });
+  const { backend, db, dataShare } = setUpDirectory();
+  backend.answer = (request) => {
+    const [path] = request.path.split('?');
+    const failure = failures[path];
+    delete failures[path];
+    return failure ?? ANSWERS[path] ?? 501;
+  };
+  const auth = TestBed.inject(AuthService);
+  auth.setUserId('ana-desk');
+  vi.spyOn(auth, 'isAllMqttFieldsAvailable').mockReturnValue(true);
+  vi.spyOn(db, 'getLatestDbVersion').mockResolvedValue(8);
+  const migrate = vi.spyOn(db, 'performDbMigration').mockResolvedValue('');
+  const overlays = TestBed.inject(Overlays);
+  const opened = vi.spyOn(overlays, 'open');
+  const closeDialog = async (id: string) => {
+    await vi.waitUntil(() => overlays.isModalOpen(id));
+    await overlays.dismissModal(undefined, id);
+  };
+  const run = () => TestBed.inject(StartUpRun).run();
+  return { backend, db, dataShare, connect, askPhone, logOut, reset, migrate, opened, closeDialog, run };
+}
+
+it.each([
+  ['/auth/refresh', 0, 'no-internet'],
+  ['/auth/refresh', 500, 'alert-server-error'],
+  ['/v2/group/group-list', 500, 'alert-server-error'],
+  ['/v2/group/group-list', 400, 'alert-generic-error'],
+  ['/v2/group/group-list', 403, 'alert-generic-error'],
+])('stops when %s fails with %i, and goes on once "%s" is closed', async (path, status, dialog) => {
+  const { connect, askPhone, closeDialog, run } = setUp({ [path]: status });
+  const outcome = run();
+  await closeDialog(dialog);
+  expect(await outcome).toBe(true);
+  expect(connect).toHaveBeenCalledOnce();
+  expect(askPhone).toHaveBeenCalledOnce();
+});
+
+it('repeats the run after a failed migration', async () => {
+  const { backend, migrate, closeDialog, run } = setUp();
+  migrate.mockRejectedValueOnce(new Error('The disk is full'));
+  const outcome = run();
+  await closeDialog('alert-generic-error');
+  expect(await outcome).toBe(true);
+  expect(backend.paths.filter((path) => path === '/auth/refresh')).toHaveLength(2);
+});
+
+it('shows nothing for what a later start can do without, and leaves the groups to the chat page', async () => {
+  const paths = ['/v2/user/linked', '/v2/user/ana-desk', '/v2/messaging/sequence', '/v2/user/contacts'];
+  const { backend, db, dataShare, askPhone, opened, run } = setUp(Object.fromEntries(paths.map((path) => [path, 500])));
+  await db.userTable.save({ id: 'ana-desk', linkId: 'ana' } as never);
+  await db.conversationTable.save({ id: 'ben' });
+  localStorage.setItem('max_sequence_id', '3');
+  AppUtils.setGroupFetchedFromServer();
+
+  expect(await run()).toBe(true);
+  expect(opened).not.toHaveBeenCalled();
+  expect(askPhone).toHaveBeenCalledOnce();
+  expect(dataShare.getConvoState('ben')).toBeDefined();
+  expect(backend.paths.join()).not.toContain('group-list');
+});
+
+it.each([
+  [0, true],
+  [5, false],
+  [6, true],
+])('goes on with data of version %i: %s', async (version, goesOn) => {
+  const { db, logOut, migrate, run } = setUp();
+  await db.versionTable.updateDBVersion(version);
+  expect(await run()).toBe(goesOn);
+  expect([migrate.mock.calls.length, logOut.mock.calls.length]).toEqual(goesOn ? [1, 0] : [0, 1]);
+});
+
+it('ends a session that was not used for too long, before it connects', async () => {
+  const { connect, reset, run } = setUp();
+  AppUtils.setLastAppCloseTime(1);
+  expect(await run()).toBe(false);
+  expect([reset.mock.calls.length, connect.mock.calls.length]).toEqual([1, 0]);
+});
