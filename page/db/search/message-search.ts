@@ -5,7 +5,7 @@ import { TextIndex } from './text-index';
 /** Two letters can match most of a large store; nobody pages further than this. */
 export const MOST_HITS = 200;
 /** Writers wait while a batch is read. */
-const BATCH_SIZE = 500;
+const BATCH_SIZE = 1000;
 
 export type MessageKind = 'messages' | 'notes';
 

@@ -8,30 +8,54 @@ const WRITTEN_WITHOUT_SPACES = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=T
 
 const segmenter = new Intl.Segmenter(undefined, { granularity: 'word' });
 
-/** Finds the entries in which every word of a query begins a word, whatever the case and the accents. */
+/**
+ * Finds the entries in which every word of a query begins a word, whatever the case and the accents.
+ *
+ * The beginnings are indexed once for each different word, and a word lists its entries. Indexing them for each entry takes
+ * several times the time and the memory.
+ */
 export class TextIndex<Entry> {
   // The library's own encoder folds letters together and so finds what does not match.
-  private readonly index = new Index({ tokenize: 'forward', resolution: 1, fastupdate: true, encode: wordsOf });
-  private readonly numbers = new Map<string, number>();
-  private readonly entries: Entry[] = [];
+  private readonly vocabulary = new Index({ tokenize: 'forward', resolution: 1, encode: (word) => [word] });
+  private readonly placesByWord = new Map<string, number[]>();
+  private readonly placeById = new Map<string, number>();
+  /** A deleted or replaced entry leaves its place empty, so no word's list ever needs searching. */
+  private readonly entries: (Entry | undefined)[] = [];
 
   /** Adds the entry, or replaces the one of that id. */
   set(id: string, text: string, entry: Entry): void {
-    const number = this.numbers.get(id) ?? this.entries.length;
-    this.numbers.set(id, number);
-    this.entries[number] = entry;
-    this.index.remove(number);
-    this.index.add(number, text);
+    this.delete(id);
+    const place = this.entries.push(entry) - 1;
+    this.placeById.set(id, place);
+    for (const word of wordsOf(text)) {
+      const places = this.placesByWord.get(word);
+      if (places) places.push(place);
+      else this.addWord(word, place);
+    }
   }
 
   delete(id: string): void {
-    const number = this.numbers.get(id);
-    if (number !== undefined) this.index.remove(number);
+    const place = this.placeById.get(id);
+    if (place !== undefined) this.entries[place] = undefined;
   }
 
   /** All that match, in no particular order. */
   find(query: string): Entry[] {
-    return this.index.search(query, { limit: this.entries.length }).map((number) => this.entries[number as number]);
+    const [first = [], ...others] = wordsOf(query).map((beginning) => this.placesWith(beginning));
+    return [...first]
+      .filter((place) => others.every((places) => places.has(place)))
+      .map((place) => this.entries[place])
+      .filter((entry) => entry !== undefined);
+  }
+
+  private addWord(word: string, place: number): void {
+    this.placesByWord.set(word, [place]);
+    this.vocabulary.add(word, word);
+  }
+
+  private placesWith(beginning: string): Set<number> {
+    const words = this.vocabulary.search(beginning, { limit: this.placesByWord.size }) as string[];
+    return new Set(words.flatMap((word) => this.placesByWord.get(word) ?? []));
   }
 }
 
