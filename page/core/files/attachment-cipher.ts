@@ -18,7 +18,7 @@ export async function downloadAndDecryptMedia(secret: AttachmentSecret, url: str
   if (!/^https?:\/\//i.test(url)) throw new Error('Not a web address');
   const response = await fetch(url, { credentials: 'omit', signal });
   if (!response.ok) throw new Error(`Storage answered ${response.status}`);
-  return decryptAttachment(await response.arrayBuffer(), secret);
+  return decryptAttachment(new Uint8Array(await response.arrayBuffer()), secret);
 }
 
 function bytesOf(base64 = ''): Uint8Array<ArrayBuffer> {

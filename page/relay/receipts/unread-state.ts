@@ -41,6 +41,7 @@ export class UnreadState {
     const rows = await this.db.messageStatusTable.getAllUnreadMsgStatus();
     const places = rows.filter(({ messageId }) => !this.receipts.peek(messageId)?.isReadByMe).map(placeOf);
     for (const place of places) this.messages.add(place);
+    for (const conversation of this.conversations.list) conversation.updateUnreadCount(this.messages.count(conversation.id));
     this.announcePlaces(places);
   }
 

@@ -1,0 +1,113 @@
+import { EventActionType as Action, type ConversationRecord, EventType, MessagePayloadType } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { TestDesktop } from '../incoming/testing/test-desktop';
+import { type EventNotice, NotificationSources } from '../notifications/notification-sources';
+
+let desk: TestDesktop;
+beforeEach(async () => (desk = await TestDesktop.start()));
+
+const changeGroup = (fields: Partial<ConversationRecord>) =>
+  desk.groups.set('design', { ...desk.groups.get('design')!, ...fields });
+
+describe('an event of a group', () => {
+  it.each([
+    [Action.memberAdded, 'ben', ['Ben added you to the group "Weekend"']],
+    [Action.created, 'ben', ['New group "Weekend" created by Ben']],
+    [Action.created, 'ana', []],
+  ])('%s by %s lists and subscribes it, with one line and at most one notice', async (action_type, updated_by, expected) => {
+    const notices: EventNotice[] = [];
+    desk.get(NotificationSources).eventNotificationPayload$.subscribe((notice) => notices.push(notice));
+    desk.groups.set('weekend', { id: 'weekend', name: 'Weekend', members: ['ben', 'ana', 'ana-desk'] });
+    const data = { action_type, updated_by, group_id: 'weekend', target_user_id_list: ['ana'] };
+    await desk.event(EventType.groupUpdated, data, 'e1');
+    await desk.event(EventType.groupUpdated, data, 'e1');
+    await desk.restart();
+
+    expect(desk.conversation('weekend')).toMatchObject({
+      type: 'group',
+      hasLeftGroup: false,
+      unreadCount: 0,
+      lastMessageId: 'e1',
+    });
+    expect(desk.connector.subscribeGroupTopicsOnAddedToGroup).toHaveBeenCalledWith('weekend');
+    expect(await desk.texts('weekend')).toEqual(['You were added']);
+    expect(notices.map(({ notificationMessage }) => notificationMessage)).toEqual(expected);
+  });
+
+  it('that removes the user holds even while the back end is down', async () => {
+    desk.isBackEndDown = true;
+    await desk.event(EventType.groupMemberRemoved, {
+      group_id: 'design',
+      target_user_id_list: ['ana'],
+      action_type: Action.memberBanned,
+    });
+    await desk.restart();
+
+    expect(desk.conversation('design')).toMatchObject({
+      hasLeftGroup: true,
+      banned: ['ana'],
+      members: ['ben', 'ben-desk', 'cleo'],
+    });
+    expect(desk.connector.unSubscribeGroupTopicsOnGroupLeave).toHaveBeenCalledWith('design');
+    expect(await desk.texts('design')).toEqual([]);
+  });
+
+  it('puts its line after the messages that are there', async () => {
+    await desk.receive(desk.message({ groupId: 'design', msg: 'Before', sequenceId: 500 }));
+    changeGroup({ groupAdmins: ['ana'] });
+    await desk.event(EventType.groupMemberRoleUpdated, {
+      group_id: 'design',
+      updated_by: 'ben',
+      target_user_id: 'ana',
+      target_role: 'admin',
+    });
+    await desk.receive(desk.message({ groupId: 'design', msg: 'After', sequenceId: 502 }));
+
+    expect(await desk.texts('design')).toEqual(['Before', 'Ben made you an admin', 'After']);
+    expect(desk.conversation('design')!.groupAdmins).toEqual(['ana']);
+  });
+
+  it('that switches the receipts switches their topics and starts them anew', async () => {
+    const message = desk.message({ groupId: 'design' });
+    await desk.receive(message);
+    await desk.receipt(MessagePayloadType.ackRead, 'cleo', message);
+    const data = { group_id: 'design', action_type: Action.fieldUpdated, updated_fields: 'ack_enabled' };
+    const topics = ['design/read', 'design/delivered'];
+
+    changeGroup({ ackEnabled: false });
+    await desk.event(EventType.groupUpdated, data);
+    expect(desk.connector.unsubscribeFromPersistentClientTopic).toHaveBeenCalledExactlyOnceWith(topics);
+    expect([desk.conversation('design')!.unreadCount, desk.info.getReadCountOfMessage(message.messageId)]).toEqual([0, 0]);
+
+    changeGroup({ ackEnabled: true });
+    await desk.event(EventType.groupUpdated, data);
+    expect(desk.connector.subscribeToPersistentClient).toHaveBeenCalledExactlyOnceWith(topics);
+  });
+});
+
+describe('other events', () => {
+  it("take a team's conversations away when the user is removed from it", async () => {
+    await desk.event(EventType.teamUpdated, { team_id: 'studio', action_type: Action.memberAdded });
+    desk.conversation('design')!.team = { teamId: 'studio' };
+    await desk.receive(desk.message({ groupId: 'design' }));
+    await desk.event(EventType.teamMemberRemoved, { team_id: 'studio', target_user_id_list: ['cleo'] });
+    expect(Object.keys(desk.get(DataShareService).teamListMapById())).toEqual(['studio']);
+
+    await desk.event(EventType.teamMemberRemoved, { team_id: 'studio', target_user_id_list: ['ana'] });
+    await vi.waitFor(async () => expect(await desk.db.conversationTable.getAllConversation()).toEqual([]));
+    expect([await desk.texts('design'), await desk.db.teamTable.getAllTeam(), desk.info.getUnreadCount('design')]).toEqual([
+      [],
+      [],
+      0,
+    ]);
+  });
+
+  it('block and unblock a person', async () => {
+    for (const blocked of [true, false]) {
+      desk.preferences.set('ben', { blocked });
+      await desk.event(EventType.userPreferenceUpdate, { target_type: 'user', target_id: 'ben', prefs: { blocked } });
+      await desk.receive(desk.message({ msg: 'Hello?', sequenceId: 100 }));
+    }
+    expect(await desk.texts('ben')).toEqual(['You blocked Ben', 'You unblocked Ben', 'Hello?']);
+  });
+});

@@ -1,0 +1,227 @@
+import { MessageContentType, MessagePayloadType, QuoteType, type RelayJson } from '@core/records';
+import { UtilityService } from '@core/utility.service';
+import { TestDatabase } from '@db/testing/test-database';
+import { RetryLater } from '../encryption/retry-later';
+import { PayloadProcessorService } from './payload-processor.service';
+import { TestDesktop } from './testing/test-desktop';
+
+const EDIT = { quoteType: QuoteType.edited };
+const DELETION = { quoteType: QuoteType.deleted, deleteForMe: false };
+const WIPE = { quoteType: QuoteType.edited, deleteChat: true };
+
+let desk: TestDesktop;
+beforeEach(async () => (desk = await TestDesktop.start()));
+
+describe('a message that arrives', () => {
+  it('is stored, listed and counted once, and every device of its sender learns of it', async () => {
+    const hello = desk.message({ msg: 'Hello', conversationRefId: 'cleo' });
+    await desk.receive(hello);
+    expect(desk.takeTopics()).toEqual(['ben/delivered', 'ben-desk/delivered']);
+    await desk.receive(hello);
+
+    expect(await desk.texts('ben')).toEqual(['Hello']);
+    expect(desk.conversation('ben')).toMatchObject({ name: 'Ben', lastMessage: 'Hello', unreadCount: 1 });
+    expect(desk.conversation('cleo')).toBeUndefined();
+  });
+
+  it('from another own device lies in the conversation of its receiver, as sent', async () => {
+    const own = desk.message({ from: 'ana-laptop', receivers: ['ben'] });
+    await desk.receive(own);
+    await desk.restart();
+    await desk.info.hydrateAggregatedCounts(own.messageId);
+
+    expect(await desk.texts('ben')).toEqual([own.msg]);
+    expect([desk.info.isMessageSent('ben', own.messageId), desk.info.getUnreadCount('ben'), desk.published]).toEqual([
+      true,
+      0,
+      [],
+    ]);
+  });
+
+  it('is neither counted nor acknowledged when it cannot be stored', async () => {
+    desk.get(TestDatabase).failsWhen = ({ operationType }) => operationType === 'saveMessage';
+    await expect(desk.receive(desk.message())).rejects.toThrow();
+    expect([desk.info.getUnreadCount('ben'), desk.published]).toEqual([0, []]);
+  });
+
+  it('becomes unread at its second pass when the first was cut off after storing it', async () => {
+    const cutOff = desk.message();
+    await desk.db.messageTable.save({ ...cutOff, conversationRefId: 'ben' });
+    await desk.receive(cutOff);
+    await vi.waitFor(() => expect(desk.conversation('ben')).toMatchObject({ unreadCount: 1, lastMessageId: cutOff.messageId }));
+  });
+
+  it('waits while its sender cannot be looked up, and is believed when the account is gone', async () => {
+    desk.isBackEndDown = true;
+    await expect(desk.receive(desk.message({ from: 'eve-desk' }))).rejects.toBeInstanceOf(RetryLater);
+    await expect(desk.receive(desk.message({ from: 'dov', groupId: 'design' }))).rejects.toBeInstanceOf(RetryLater);
+    desk.isBackEndDown = false;
+    await desk.receive(desk.message({ from: 'gone-desk', fromLinkId: 'fay', msg: 'Farewell' }));
+    expect(await desk.texts('fay')).toEqual(['Farewell']);
+  });
+
+  it('counts in a group when the back end knows its sender as a member, or the sender has written there', async () => {
+    const design = desk.groups.get('design')!;
+    desk.groups.set('design', { ...design, members: [...design.members!, 'dov'] });
+    await desk.receive(desk.message({ from: 'dov', groupId: 'design', msg: 'Just joined' }));
+    desk.groups.set('design', design);
+    desk.conversation('design')!.removeGroupMembers('dov');
+    await desk.receive(desk.message({ from: 'dov', groupId: 'design', msg: 'Still on its way' }));
+    expect(await desk.texts('design')).toEqual(['Just joined', 'Still on its way']);
+  });
+});
+
+describe('a forged record', () => {
+  type Forgery = (stored: RelayJson) => Promise<void>;
+  const inGroup = (fields: Partial<RelayJson>) => desk.message({ groupId: 'design', ...fields });
+
+  it.each<[string, Forgery]>([
+    ["another sender than the envelope's", () => desk.receiveFrom('cleo', inGroup({ from: 'ben-desk' }))],
+    ["another person's link id", () => desk.receive(inGroup({ from: 'cleo', fromLinkId: 'ben' }))],
+    ['the own link id in a plain record', () => desk.deliver('ana-desk/inbox', desk.message({ from: 'dov', fromLinkId: 'ana' }))],
+    ['a group that the sender is not in', () => desk.receive(inGroup({ from: 'dov' }))],
+    ['a group that does not exist', () => desk.receive(inGroup({ groupId: 'ben' }))],
+    ["another group than the topic's", () => desk.deliver('weekend/ginbox', inGroup({}))],
+    ["an edit of another's message", (stored) => desk.receive(desk.change(stored, EDIT, { from: 'cleo', msg: 'Forged' }))],
+    ["a deletion of another's message", (stored) => desk.receive(desk.change(stored, DELETION, { from: 'cleo' }))],
+    ['a wipe by a mere member', (stored) => desk.receive(desk.change(stored, WIPE, { from: 'cleo' }))],
+    ['a wipe from a private chat', (stored) => desk.receive(desk.change(stored, WIPE, { from: 'dov', groupId: '' }))],
+    ['a system message', () => desk.receive(inGroup({ contentType: MessageContentType.systemMessage }))],
+    ['a conversation as its thread', () => desk.receive(desk.message({ from: 'dov', messageThreadId: 'design' }))],
+    ["another conversation's thread", (stored) => desk.receive(desk.message({ from: 'dov', messageThreadId: stored.messageId }))],
+    [
+      'a reaction from outside',
+      ({ messageId }) => {
+        const quoteJson = { quoteType: QuoteType.replied, sourceMessageId: messageId };
+        return desk.receive(desk.message({ from: 'dov', contentType: MessageContentType.reaction, quoteJson }));
+      },
+    ],
+    ['a huge text', () => desk.receive(inGroup({ msg: 'x'.repeat(2_000_000) }))],
+    [
+      'a blocked sender',
+      () => {
+        desk.conversation('ben')!.blocked = true;
+        return desk.receive(desk.message());
+      },
+    ],
+  ])('with %s changes nothing and is logged by its id', async (_, forge) => {
+    const stored = inGroup({ msg: 'Genuine' });
+    await desk.receive(desk.message(), stored);
+    const state = async () => [
+      await desk.db.messageTable.getAllMessages(),
+      desk.conversation('dov'),
+      desk.info.getUnreadCount('design'),
+    ];
+    const before = await state();
+    desk.takeTopics();
+
+    await forge(stored);
+
+    expect(await state()).toEqual(before);
+    expect(desk.published).toEqual([]);
+    expect(desk.warnings).toEqual([expect.stringMatching(/refused message "m\d+\."/)]);
+  });
+});
+
+describe('a change', () => {
+  it('replaces the text in its place and starts the receipts anew; an older one does nothing', async () => {
+    const [first, second] = [desk.message({ msg: 'Helo' }), desk.message({ msg: 'Second' })];
+    const edit = desk.change(first, EDIT, { msg: 'Hello', sequenceId: 99 });
+    await desk.receive(first, second);
+    await desk.info.markAsRead('ben');
+    await desk.receive(desk.change(edit, EDIT, { msg: 'Hello!' }), edit, first);
+
+    expect(await desk.texts('ben')).toEqual(['Hello!', 'Second']);
+    expect([...desk.info.getSelfUnreadMessages('ben')]).toEqual([first.messageId]);
+    expect(await desk.db.pendingTaskTable.getAllPendingTask()).toEqual([]);
+  });
+
+  it('that deletes leaves no trace, whichever of message and deletion comes first or twice', async () => {
+    const [kept, deleted, overtaken] = [desk.message({ msg: 'Kept' }), desk.message(), desk.message()];
+    const announced: string[] = [];
+    desk.get(UtilityService).singleMessageDelete$.subscribe((id) => announced.push(id));
+    await desk.receive(kept, deleted, desk.change(deleted, DELETION), desk.change(overtaken, DELETION));
+    expect(desk.conversation('ben')).toMatchObject({ lastMessage: 'Kept', unreadCount: 1 });
+    await desk.restart();
+    await desk.receive(overtaken, deleted);
+
+    expect(await desk.texts('ben')).toEqual(['Kept']);
+    expect(desk.conversation('ben')).toMatchObject({ lastMessage: 'Kept', unreadCount: 1 });
+    expect(announced).toEqual([deleted.messageId]);
+  });
+
+  it('that deletes ahead without the right does not keep the message out', async () => {
+    const message = desk.message({ groupId: 'design' });
+    await desk.receive(desk.change(message, DELETION, { from: 'cleo' }), message);
+    expect(await desk.texts('design')).toEqual([message.msg]);
+  });
+
+  it('passes once the back end says that its sender has become an admin', async () => {
+    const message = desk.message({ groupId: 'design' });
+    desk.groups.set('design', { ...desk.groups.get('design')!, groupAdmins: ['cleo'] });
+    await desk.receive(message, desk.change(message, DELETION, { from: 'cleo' }));
+    expect(await desk.texts('design')).toEqual([]);
+  });
+
+  it.each(['stored', 'not stored'])('that wipes the chat spares what is newer than its marker, %s here', async (marker) => {
+    const [older, last, newer] = [desk.message(), desk.message(), desk.message({ msg: 'Newer' })];
+    await desk.receive(older, ...(marker === 'stored' ? [last] : []), newer, desk.change(last, WIPE));
+    expect(await desk.texts('ben')).toEqual(['Newer']);
+    await desk.receive(desk.change(newer, WIPE));
+    expect(desk.conversation('ben')).toMatchObject({ lastMessage: '', unreadCount: 0 });
+  });
+
+  it('that this device sent to a large group leaves its own row alone when it comes back', async () => {
+    const own = desk.message({ from: 'ana-desk', groupId: 'design', conversationRefId: 'design' });
+    await desk.db.messageTable.save({ ...own, msg: 'Message was deleted' });
+    await desk.deliver('design/ginbox', desk.change(own, DELETION));
+    expect(await desk.texts('design')).toEqual(['Message was deleted']);
+  });
+});
+
+describe('a file', () => {
+  afterEach(() => vi.unstubAllGlobals());
+
+  it('is fetched ahead and decrypted; one that was tampered with marks its message', async () => {
+    const [key, iv] = [new Uint8Array(32).fill(1), new Uint8Array(12).fill(2)];
+    const cryptoKey = await crypto.subtle.importKey('raw', key, 'AES-GCM', false, ['encrypt']);
+    const card = new TextEncoder().encode('BEGIN:VCARD\r\nFN:Zoë Öz\r\nTEL;TYPE=CELL:+15550199\r\nEND:VCARD');
+    const encrypted = await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, cryptoKey, card);
+    vi.stubGlobal('fetch', (url: string) => Promise.resolve(new Response(url.endsWith('card') ? encrypted : encrypted.slice(1))));
+    const secret = { attachmentKey: btoa(String.fromCharCode(...key)), attachmentIV: btoa(String.fromCharCode(...iv)) };
+    const [whole, broken] = ['card', 'broken'].map((name) =>
+      desk.message({ contentType: MessageContentType.contact, contentUrls: [`https://files.test/${name}`], ...secret }),
+    );
+
+    await desk.receive(whole, broken);
+
+    await vi.waitFor(async () =>
+      expect(await desk.db.messageTable.getMessagesByConvRefId('ben')).toMatchObject([
+        { isContentExists: true, contactName: 'Zoë Öz', contactNumber: '+15550199' },
+        { isContentExists: false, errorOccured: true },
+      ]),
+    );
+  });
+});
+
+describe('live traffic', () => {
+  it('goes to the stream of its topic; the own presence and what is malformed go nowhere', () => {
+    const { statusPayload$, typingPayload$, callEventsPayload$ } = desk.get(PayloadProcessorService);
+    const heard: string[] = [];
+    for (const [name, stream] of Object.entries({ statusPayload$, typingPayload$, callEventsPayload$ })) {
+      (stream as typeof callEventsPayload$).subscribe(() => heard.push(name));
+    }
+    const presence = { status: { lastSeen: 1 } };
+    const traffic: [string, unknown][] = [
+      ['ana-desk/status', presence],
+      ['ben/status', {}],
+      ['ben/typing', null],
+      ['ben/unknown', {}],
+      ['ben/status', presence],
+      ['design/typing', { type: MessagePayloadType.typing }],
+      ['ana-desk/call_events', {}],
+    ];
+    for (const [topic, payload] of traffic) desk.connector.mqttPayload$.next({ topic, payload });
+    expect(heard).toEqual(['statusPayload$', 'typingPayload$', 'callEventsPayload$']);
+  });
+});

@@ -1,0 +1,258 @@
+import { HttpErrorResponse, provideHttpClient } from '@angular/common/http';
+import { provideHttpClientTesting } from '@angular/common/http/testing';
+import type { ProviderToken } from '@angular/core';
+import { TestBed } from '@angular/core/testing';
+import type { Conversation } from '@core/conversations/conversation';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
+import { LoggerService } from '@core/logging/logger.service';
+import {
+  type AckPayload,
+  type ConversationRecord,
+  type EventData,
+  type EventType,
+  getUserInformationFromUserObject,
+  GroupCategory,
+  MessageContentType,
+  type MessageQuote,
+  type Preferences,
+  type RelayJson,
+  type RelayPayload,
+} from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { DbOperationService } from '@db/db-operation.service';
+import { provideTestDatabase } from '@db/testing/test-database';
+import { IDBFactory } from 'fake-indexeddb';
+import { Subject } from 'rxjs';
+import { onTestFinished, vi } from 'vitest';
+import { MqttConnectorService } from '../../connection/mqtt-connector.service';
+import {
+  ContactDirectory,
+  Directory,
+  GroupDirectory,
+  GroupMemberDirectory,
+  PreferenceDirectory,
+  RelayCredentials,
+  TeamDirectory,
+} from '../../directory';
+import { InboxQueue, type PayloadHandler } from '../../encryption/inbox-queue';
+import { SequentialTaskService } from '../../encryption/sequential-task.service';
+import { MessageInfoService } from '../../receipts/message-info.service';
+import { MessageThreadService } from '../../threads/message-thread.service';
+import { PayloadProcessorService } from '../payload-processor.service';
+
+/** A registration's person is its id up to the first "-". Ben owns the group, and Dov is not in it. */
+const REGISTRATIONS = ['ana', 'ana-desk', 'ana-laptop', 'ben', 'ben-desk', 'cleo', 'dov'];
+const DESIGN: ConversationRecord = {
+  id: 'design',
+  name: 'Design',
+  groupCategory: GroupCategory.small,
+  groupOwner: 'ben',
+  groupAdmins: [],
+  members: REGISTRATIONS.filter((id) => id !== 'dov'),
+};
+
+/**
+ * Ana's desktop from the inbox queue inwards, over a database in memory. The relay, the cipher and the back end are
+ * played by the test: an envelope's `msg` is its plain text.
+ */
+export class TestDesktop {
+  /** The back end. */
+  readonly groups = new Map([[DESIGN.id, DESIGN]]);
+  readonly preferences = new Map<string, Preferences>();
+  isBackEndDown = false;
+
+  readonly published: { topic: string; payload: object }[] = [];
+  readonly warnings: string[] = [];
+  readonly connector = {
+    mqttPayload$: new Subject<{ topic: string; payload: unknown }>(),
+    messageStatusAlreadyUpdated: new Set<string>(),
+    publishToPersistentClient: (topic: string, payload: object) => Promise.resolve(this.published.push({ topic, payload }) > 0),
+    publishToNonPersistentClient: vi.fn(),
+    publishToRelayUpstream: vi.fn<MqttConnectorService['publishToRelayUpstream']>(),
+    liveUpstreamTopic: () => 'ana/relay/live_upstream',
+    subscribeToPersistentClient: vi.fn(),
+    unsubscribeFromPersistentClientTopic: vi.fn(),
+    subscribeGroupTopicsOnAddedToGroup: vi.fn(),
+    unSubscribeGroupTopicsOnGroupLeave: vi.fn(),
+    subscribeTeamTopicsOnAddedToTeam: vi.fn(),
+  };
+
+  private readonly indexedDB = new IDBFactory();
+  private handler!: PayloadHandler;
+  private sequenceId = 0;
+
+  static async start(): Promise<TestDesktop> {
+    localStorage.clear();
+    localStorage.setItem('max_sequence_id', '1');
+    onTestFinished(() => localStorage.clear());
+    const desktop = new TestDesktop();
+    await desktop.restart();
+    await desktop.db.conversationTable.save(
+      desktop
+        .get(ConversationListModel)
+        .addOrUpdate({ ...DESIGN, type: 'group' })
+        .mapToDbInterface(),
+    );
+    return desktop;
+  }
+
+  get db(): DbOperationService {
+    return this.get(DbOperationService);
+  }
+
+  get info(): MessageInfoService {
+    return this.get(MessageInfoService);
+  }
+
+  get<Service>(token: ProviderToken<Service>): Service {
+    return TestBed.inject(token);
+  }
+
+  conversation(id: string): Conversation | undefined {
+    return this.get(ConversationListModel).getConversationById(id);
+  }
+
+  /** Everything in memory is lost; the stores stay. */
+  async restart(): Promise<void> {
+    TestBed.resetTestingModule().configureTestingModule({ providers: this.providers() });
+    const state = this.get(DataShareService);
+    state.setCurrentUserId('ana-desk');
+    for (const id of REGISTRATIONS) state.setOrUpdateUserInState(id, userOf(id));
+    for (const row of await this.db.conversationTable.getAllConversation()) state.setConvoState(row);
+    this.info.subcriptions();
+    this.get(MessageThreadService).init();
+    this.get(PayloadProcessorService).init();
+    await this.info.unreadMessageStatusListPromise;
+  }
+
+  /** A new text in wire form, from Ben's desktop unless the fields say otherwise. */
+  message(fields: Partial<RelayJson> = {}): RelayJson {
+    const sequenceId = ++this.sequenceId;
+    const from = fields.from ?? 'ben-desk';
+    const time = 1000 * sequenceId;
+    return {
+      ...{ messageId: `m${sequenceId}.`, conversationRefId: '', from, fromLinkId: personOf(from), receivers: ['ana'] },
+      ...{ sequenceId, createAt: time, modifyAt: time, contentType: MessageContentType.text, msg: `Text ${sequenceId}` },
+      ...fields,
+    };
+  }
+
+  /** The message once more, later, as an edit or a deletion. */
+  change(message: RelayJson, quote: MessageQuote, fields: Partial<RelayJson> = {}): RelayJson {
+    const fromLinkId = personOf(fields.from ?? message.from);
+    return { ...message, fromLinkId, modifyAt: message.modifyAt + 1, quoteJson: JSON.stringify(quote), ...fields };
+  }
+
+  deliver(topic: string, payload: object, plaintext?: string): Promise<void> {
+    return this.handler({ topic, payload: JSON.parse(JSON.stringify(payload)), plaintext });
+  }
+
+  /** Each record in an envelope of its sender. */
+  async receive(...records: RelayJson[]): Promise<void> {
+    for (const record of records) await this.receiveFrom(record.from, record);
+  }
+
+  receiveFrom(from: string, record: RelayJson): Promise<void> {
+    return this.deliver('ana-desk/inbox', { cipherType: 1, from, messageId: record.messageId }, JSON.stringify(record));
+  }
+
+  receipt(type: AckPayload['type'], from: string, { messageId, groupId = '', ...message }: RelayJson): Promise<void> {
+    const people = { from, fromLinkId: personOf(from), msgOriginator: message.from, msgOriginatorLinkId: message.fromLinkId };
+    return this.deliver('ana-desk/read', { type, messageId, groupId, threadId: message.threadId, ...people });
+  }
+
+  event(type: EventType, data: EventData, id: string = crypto.randomUUID()): Promise<void> {
+    return this.deliver('ana-desk/events', { id, type, data });
+  }
+
+  fromPhone(payload: RelayPayload): Promise<void> {
+    return this.deliver('ana/relay/downstream', {
+      senderId: 'ana',
+      linkId: 'ana',
+      mobileAppVersion: 'android_9.0.0',
+      ...payload,
+    });
+  }
+
+  /** The texts stored under a conversation or a thread, in their order. */
+  async texts(key: string): Promise<string[]> {
+    return (await this.db.messageTable.getMessagesByConvRefId(key)).map(({ msg }) => msg);
+  }
+
+  /** The topics published to since this was last asked. */
+  takeTopics(): string[] {
+    return this.published.splice(0).map(({ topic }) => topic);
+  }
+
+  private ask<Answer>(answer: Answer | undefined): Promise<Answer> {
+    if (this.isBackEndDown || answer === undefined)
+      return Promise.reject(new HttpErrorResponse({ status: this.isBackEndDown ? 0 : 404 }));
+    return Promise.resolve(answer);
+  }
+
+  private providers(): unknown[] {
+    const known = (id: string) => Promise.resolve(this.get(DataShareService).getUserFromState(id) ?? null);
+    const quiet = () => undefined;
+    const fakes: [unknown, object][] = [
+      [MqttConnectorService, this.connector],
+      [InboxQueue, { start: (handler: PayloadHandler) => (this.handler = handler), stop: quiet }],
+      [
+        SequentialTaskService,
+        {
+          decrypt: ({ msg }: { msg: string }) => Promise.resolve(msg),
+          addSignalEncryptionJobToTaskQueue: async ({ userId, relayJson }: { userId: string; relayJson: RelayJson }) =>
+            (await this.connector.publishToPersistentClient(`${userId}/inbox`, relayJson)) && 'confirmed',
+        },
+      ],
+      [
+        Directory,
+        {
+          getUserDetails: known,
+          getUserById: known,
+          fetchUser: (id: string) => this.ask(id.startsWith('gone') ? null : userOf(id)),
+          getLinkIdFromUserId: (id: string) => Promise.resolve(personOf(id)),
+          getConversationRefIdFromRelayPayload: (payload: RelayPayload) =>
+            Promise.resolve(payload.groupRefId || payload.conversationRefId),
+        },
+      ],
+      [
+        GroupDirectory,
+        {
+          getConversationById: (id: string) => this.ask(this.groups.get(id)),
+          getGroupMembersByGroupId: () => Promise.resolve(null),
+        },
+      ],
+      [PreferenceDirectory, { getUserPreferencesV2: (id: string) => this.ask({ success: this.preferences.get(id) ?? {} }) }],
+      [GroupMemberDirectory, { fetchGroupMembersDetails: quiet }],
+      [TeamDirectory, { getTeamById: (id: string) => this.ask({ id, teamId: id, teamName: 'Studio' }), loadTeamMembers: quiet }],
+      [ContactDirectory, { getContactsFromService: quiet }],
+      [RelayCredentials, {}],
+      [
+        LoggerService,
+        {
+          debug: quiet,
+          info: quiet,
+          log: quiet,
+          performance: quiet,
+          error: quiet,
+          warn: (line: string) => this.warnings.push(line),
+        },
+      ],
+    ];
+    return [
+      provideTestDatabase(this.indexedDB),
+      provideHttpClient(),
+      provideHttpClientTesting(),
+      fakes.map(([provide, useValue]) => ({ provide, useValue })),
+    ];
+  }
+}
+
+function personOf(userId: string): string {
+  return userId.split('-')[0];
+}
+
+function userOf(id: string) {
+  const linkId = personOf(id);
+  return getUserInformationFromUserObject({ id, linkId, serverName: linkId[0].toUpperCase() + linkId.slice(1) });
+}

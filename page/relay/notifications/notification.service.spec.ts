@@ -1,0 +1,88 @@
+import { MessageContentType as Kind, MessagePayloadType, QuoteType, type RelayJson } from '@core/records';
+import { TestDesktop } from '../incoming/testing/test-desktop';
+import { deservesNotification, type NotificationFacts } from './notification-rules';
+import { notificationBody, notificationTitle } from './notification-texts';
+import { type NotificationClickEvent, NotificationService } from './notification.service';
+
+describe('deservesNotification', () => {
+  it.each<[(keyof NotificationFacts)[], boolean]>([
+    [['isOnScreen'], true],
+    [['isThreadMuted'], true],
+    [['isOwn'], false],
+    [['isSystemMessage'], false],
+    [['isReadByMe'], false],
+    [['isSilenced'], false],
+    [['isWindowFocused'], true],
+    [['isWindowFocused', 'isOnScreen'], false],
+    [['isWindowFocused', 'isOnScreen', 'isModalOpen'], true],
+    [['isWindowFocused', 'isOnScreen', 'isColumnDisabled'], true],
+    [['isWindowFocused', 'isThreadMuted', 'isModalOpen'], false],
+  ])('%j: %s', (holding, expected) => {
+    const facts = new Proxy({} as NotificationFacts, { get: (_, fact: keyof NotificationFacts) => holding.includes(fact) });
+    expect(deservesNotification(facts)).toBe(expected);
+  });
+});
+
+describe("a notification's words", () => {
+  const inGroup = { groupId: 'design' };
+  const reaction = (quoteJson: RelayJson['quoteJson']) => ({ contentType: Kind.reaction, msg: '👍', quoteJson });
+
+  it.each<[Partial<RelayJson>, string, string]>([
+    [{ msg: 'Hello' }, 'Ben', 'Hello'],
+    [{ ...inGroup, contentType: Kind.image }, 'Design', 'Ben: 📷 Photo'],
+    [{ contentType: Kind.video, msg: 'Look' }, 'Ben', '🎥 Look'],
+    [{ contentType: 'constructor' as Kind }, 'Ben', 'constructor'],
+    [{ ...inGroup, contentType: Kind.note, contentJson: { details: 'Milk' } }, 'Design', 'Milk'],
+    [{ contentType: Kind.note }, 'Ben', 'A new note created. Tap to view'],
+    [
+      { ...inGroup, contentType: Kind.call, contentJson: { hasVideo: true } },
+      'Video call from Ben in Design',
+      'Ben: Check your phone to answer',
+    ],
+    [{ ...inGroup, ...reaction({ sourceContentType: Kind.image }) }, 'Design', 'Ben reacted 👍 to: 📷 Image'],
+    [reaction({ sourceContentType: Kind.file, sourceContentName: 'a.pdf' }), 'Ben', 'reacted 👍 to: 📄 File a.pdf'],
+    [reaction({ sourceContentType: Kind.text }), 'Ben', 'reacted 👍'],
+  ])('%j', (fields, title, body) => {
+    const message = { contentType: Kind.text, msg: '', ...fields } as RelayJson;
+    const names = { sender: 'Ben', group: 'Design' };
+    expect([notificationTitle(message, names), notificationBody(message, names, String)]).toEqual([title, body]);
+  });
+});
+
+describe('NotificationService', () => {
+  afterEach(() => vi.unstubAllGlobals());
+
+  it('tells of news once, leads to its thread, and takes back what was read elsewhere', async () => {
+    const shown: FakeNotification[] = [];
+    class FakeNotification {
+      static readonly permission = 'granted';
+      readonly close = vi.fn();
+      onclick?: () => void;
+      constructor(
+        readonly title: string,
+        readonly options: NotificationOptions,
+      ) {
+        shown.push(this);
+      }
+    }
+    vi.stubGlobal('Notification', FakeNotification);
+    const desk = await TestDesktop.start();
+    const service = desk.get(NotificationService);
+    const clicks: NotificationClickEvent[] = [];
+    service.init();
+    service.init();
+    service.notificationObserver.subscribe((click) => clicks.push(click));
+
+    const root = desk.message({ groupId: 'design', msg: '**Hello** @[ana]' });
+    const reply = desk.message({ groupId: 'design', msg: 'More', messageThreadId: root.messageId });
+    await desk.receive(root, root, desk.change(root, { quoteType: QuoteType.edited }), reply);
+    await vi.waitFor(() => expect(shown.map(({ options }) => options.body)).toEqual(['Ben: Hello @Ana', 'Ben: More']));
+
+    await desk.receipt(MessagePayloadType.ackRead, 'ana', root);
+    expect(shown.map(({ close }) => close.mock.calls.length)).toEqual([1, 0]);
+
+    shown[1].onclick!();
+    const click = { conversation: { id: 'design' }, thread: { messageId: root.messageId }, targetMessage: { msg: 'More' } };
+    await vi.waitFor(() => expect(clicks).toMatchObject([click]));
+  });
+});

@@ -1,0 +1,96 @@
+import { MessageContentType, QueryType, RelayMessageType as Type } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { AppUtils } from '@core/utils';
+import { PayloadProcessorService } from '../incoming/payload-processor.service';
+import { updateMessageAfterSyncFromMobile } from '../incoming/stored-form';
+import { TestDesktop } from '../incoming/testing/test-desktop';
+import { ConversationService } from './conversation.service';
+import type { HistoryAnswer } from './phone-payloads';
+
+let desk: TestDesktop;
+beforeEach(async () => (desk = await TestDesktop.start()));
+
+describe("the phone's list of conversations", () => {
+  it('is asked for once, and taken only as the answer to that query for this device', async () => {
+    const service = desk.get(ConversationService);
+    const queries = () => desk.connector.publishToRelayUpstream.mock.calls.filter(([type]) => type === Type.query);
+    service.publishConversationQueryToRelay();
+    service.publishConversationQueryToRelay();
+    desk.groups.set('weekend', { id: 'weekend', name: 'Weekend' });
+    desk.preferences.set('ben', { pinned: true });
+    const payloads = [
+      { id: 'ben', type: 'oneToOne', lastMessageObj: desk.message({ msg: 'See you' }) },
+      { id: 'weekend', type: 'group' },
+      { id: 'nobody', type: 'oneToOne' },
+      null,
+    ];
+    const answer = {
+      messageType: Type.response,
+      queryType: QueryType.conversation,
+      messageId: queries()[0][2],
+      senderId: 'ana-desk',
+      payloads,
+    };
+
+    for (const wrong of [{ messageId: 'other' }, { senderId: 'ana-laptop' }, { mobileAppVersion: undefined }]) {
+      await desk.fromPhone({ ...answer, ...wrong });
+    }
+    expect([desk.conversation('ben'), AppUtils.getConversationStoreCompleted()]).toEqual([undefined, false]);
+
+    await desk.fromPhone(answer);
+    await vi.waitFor(async () => expect(await desk.db.conversationTable.getById('ben')).toMatchObject({ pinned: true }));
+    await desk.restart();
+    desk.get(ConversationService).publishConversationQueryToRelay(true);
+    expect([desk.conversation('ben')?.lastMessage, desk.conversation('weekend')?.name, queries().length]).toEqual([
+      'See you',
+      'Weekend',
+      1,
+    ]);
+  });
+});
+
+describe("the phone's history", () => {
+  it("carries other people's messages, and loses only what cannot be read", async () => {
+    const answers: HistoryAnswer[] = [];
+    desk.get(PayloadProcessorService).messageResponsePayload$.subscribe((answer) => answers.push(answer));
+    const reply = desk.message({ from: 'dov', fromLinkId: '', messageThreadId: 'root', absoluteFilePath: '/etc/passwd' });
+    const payloads = [{ cipherType: 1, msg: JSON.stringify(reply) }, { cipherType: 1, msg: '' }, desk.message({ from: '' })];
+    const answer = { messageType: Type.response, queryType: QueryType.message, groupRefId: 'design', payloads };
+    await desk.fromPhone({ ...answer, senderId: 'ana-laptop' });
+    await desk.fromPhone({ ...answer, senderId: 'ana-desk' });
+
+    const records = [{ fromLinkId: 'dov', threadId: 'root', conversationRefId: 'design' }, { contentType: 'System Message' }];
+    expect(answers).toMatchObject([{ itemCount: 3, payloads: records }]);
+    const row = updateMessageAfterSyncFromMobile(answers[0].payloads[0]);
+    expect([row.sortingId?.split('_')[0], row.absoluteFilePath]).toEqual(['root', undefined]);
+    expect(updateMessageAfterSyncFromMobile(reply, { ...row, msg: 'Edited since', modifyAt: row.modifyAt + 1 }).msg).toBe(
+      'Edited since',
+    );
+  });
+});
+
+describe('what the phone sends unasked', () => {
+  it('adds a call to its conversation, neither unread nor acknowledged, and nothing else', async () => {
+    const inbox = { messageType: Type.inbox, conversationRefId: 'ben' };
+    await desk.fromPhone({ ...inbox, payloads: [desk.message()] });
+    await desk.fromPhone({ ...inbox, payloads: [desk.message({ contentType: MessageContentType.call })] });
+    expect([await desk.texts('ben'), desk.conversation('ben')?.unreadCount, desk.published]).toEqual([[''], 0, []]);
+  });
+
+  it('deletes conversations, when it comes from the own account', async () => {
+    await desk.receive(desk.message());
+    await desk.fromPhone({ messageType: Type.conversation, senderId: 'ben', deletedConversations: ['ben'] });
+    expect(await desk.texts('ben')).toHaveLength(1);
+    await desk.fromPhone({ messageType: Type.conversation, deletedConversations: ['ben'] });
+    expect([await desk.texts('ben'), desk.conversation('ben')]).toEqual([[], undefined]);
+  });
+
+  it('renames a contact on all devices, and gives the own name back when it leaves the address book', async () => {
+    await desk.receive(desk.message());
+    const names = () => [desk.conversation('ben')?.name, desk.get(DataShareService).getUserFromState('ben-desk')?.fullName];
+    await desk.fromPhone({ messageType: Type.users, payloads: [{ id: 'ben', fullName: 'Benny', hasInContact: 1 }] });
+    expect(names()).toEqual(['Benny', 'Benny']);
+    await desk.fromPhone({ messageType: Type.users, payloads: [{ id: 'ben', fullName: 'Benny', hasInContact: 0 }] });
+    expect(names()).toEqual(['Ben', 'Ben']);
+  });
+});

@@ -1,0 +1,135 @@
+import { HttpTestingController } from '@angular/common/http/testing';
+import { UnreadBadge } from '@core/conversations/unread-badge';
+import { EventType, MessagePayloadType, MessageStatus, RelayMessageType, type RelayJson } from '@core/records';
+import { TestDesktop } from '../incoming/testing/test-desktop';
+
+const { ackDeliver, ackRead } = MessagePayloadType;
+
+let desk: TestDesktop;
+beforeEach(async () => (desk = await TestDesktop.start()));
+
+const stored = async ({ messageId }: RelayJson) => (await desk.db.messageTable.getById(messageId))!;
+const counts = async ({ messageId }: RelayJson) => {
+  await desk.info.hydrateAggregatedCounts(messageId);
+  return [desk.info.getReadCountOfMessage(messageId), desk.info.getDeliveredCountOfMessage(messageId)];
+};
+
+describe('the receipts of an own message', () => {
+  let own: RelayJson;
+  beforeEach(async () => {
+    own = await desk.db.messageTable.save(desk.message({ from: 'ana-desk', groupId: 'design', conversationRefId: 'design' }));
+  });
+
+  it('count each person once, over restarts and devices', async () => {
+    await desk.receipt(ackDeliver, 'ben', own);
+    await desk.receipt(ackDeliver, 'cleo', own);
+    await desk.receipt(ackRead, 'ana', own);
+    await desk.restart();
+    await desk.receipt(ackDeliver, 'ben-desk', own);
+    await desk.receipt(ackRead, 'ben-desk', own);
+    await desk.restart();
+    expect(await counts(own)).toEqual([1, 1]);
+    expect([...desk.info.getReadUsersOfMessage(own.messageId)]).toEqual(['ben']);
+  });
+
+  it('never fall back from sent to pending', async () => {
+    await desk.info.saveOwnMessageStatus(own, MessageStatus.sent);
+    await desk.restart();
+    await desk.info.saveOwnMessageStatus(own, MessageStatus.pending);
+    expect([desk.info.isMessageSent('design', own.messageId), desk.info.isMessagePending('design', own.messageId)]).toEqual([
+      true,
+      false,
+    ]);
+  });
+
+  it("take the back end's counts and keep them", async () => {
+    const asking = desk.info.saveMessageStatusFromService({ message_ids: [own.messageId], group_id: 'design' }, 'design');
+    const request = desk.get(HttpTestingController).expectOne(({ url }) => url.endsWith('/v2/messaging/ack-count'));
+    request.flush({ success: [{ message_id: own.messageId, read: 2, delivered: 5 }] });
+    await asking;
+    await desk.restart();
+    await desk.info.processMessageACK({ message_id: own.messageId, read: 4, delivered: 1 }, 'design');
+    expect(await counts(own)).toEqual([4, 3]);
+  });
+
+  it("come with the phone's history, without the author's own devices", async () => {
+    await desk.info.saveMsgStatusFromMessageResponsePayload([
+      { ...own, readUsers: '["ben-desk","ana"]', deliveredUsers: '["ben","cleo"]' },
+    ]);
+    await desk.restart();
+    expect(await counts(own)).toEqual([1, 1]);
+  });
+});
+
+describe('what is unread', () => {
+  it('survives a restart, and is read at once and for all own devices and the sender', async () => {
+    const [first, second] = [desk.message(), desk.message()];
+    await desk.receive(first, second);
+    await desk.restart();
+    expect(desk.info.getFirstUnreadMessageDividerId('ben')).toEqual({ messageId: first.messageId, sequenceId: 1 });
+    desk.takeTopics();
+
+    const reading = desk.info.publishMessageReadAck(await stored(first));
+    expect(desk.conversation('ben')!.unreadCount).toBe(1);
+    await reading;
+    expect(desk.takeTopics()).toEqual(['ana/read', 'ana-laptop/read', 'ben/read', 'ben-desk/read']);
+
+    await desk.restart();
+    await desk.receive(first);
+    expect(desk.conversation('ben')!.unreadCount).toBe(1);
+  });
+
+  it('leaves out a message that another own device read before it came here', async () => {
+    const message = desk.message();
+    await desk.receipt(ackRead, 'ana-laptop', message);
+    await desk.restart();
+    await desk.receive(message);
+    expect(desk.conversation('ben')!.unreadCount).toBe(0);
+  });
+
+  it.each(['ben-desk', 'ana-laptop'])(
+    'takes back a message of %s that was marked unread elsewhere, until it is read again',
+    async (from) => {
+      const message = desk.message({ from, receivers: ['ben'] });
+      await desk.receive(message);
+      await desk.info.markAsRead('ben');
+      const before = await counts(message);
+
+      const payloads = { messageId: message.messageId, conversationId: 'ben', threadId: 'ben' };
+      await desk.fromPhone({ messageType: RelayMessageType.markAsUnread, senderId: 'ana-laptop', payloads });
+      await desk.receipt(ackRead, 'ana-desk', message);
+      await desk.restart();
+      expect(desk.conversation('ben')!.unreadCount).toBe(1);
+      expect(await counts(message)).toEqual(before);
+
+      await desk.receipt(ackRead, 'ana', message);
+      await desk.restart();
+      expect(desk.conversation('ben')!.unreadCount).toBe(0);
+      expect(await counts(message)).toEqual(before);
+    },
+  );
+
+  it('counts a reply under its thread and its conversation, and on the badge unless the thread is muted', async () => {
+    const root = desk.message();
+    await desk.receive(root, desk.message({ messageThreadId: root.messageId }));
+    const badge = () => desk.get(UnreadBadge).badgeCount();
+    expect([desk.info.getUnreadCount(root.messageId), desk.conversation('ben')!.unreadCount, badge()]).toEqual([1, 2, 2]);
+
+    desk.preferences.set(root.messageId, { muted: true });
+    await desk.event(EventType.userPreferenceUpdate, { target_type: 'thread', target_id: root.messageId });
+    expect(badge()).toBe(1);
+    await desk.restart();
+    await vi.waitFor(() => expect(badge()).toBe(1));
+
+    await desk.info.markThreadAsRead(root.messageId);
+    expect([desk.info.getUnreadCount(root.messageId), desk.conversation('ben')!.unreadCount]).toEqual([0, 1]);
+  });
+
+  it('drops, without a receipt, a message that is not stored', async () => {
+    await desk.info.markAsUnreadMessage('elsewhere', null, { conversationRefId: 'design', threadId: 'design' });
+    expect([...desk.info.getSelfUnreadMessages('design')]).toEqual(['elsewhere']);
+    await desk.info.markAsRead('design');
+    await desk.restart();
+    expect([desk.conversation('design')!.unreadCount, desk.published]).toEqual([0, []]);
+  });
+});

@@ -1,0 +1,73 @@
+import { MessageContentType, MessageLayout, QuoteType, type RelayJson } from '@core/records';
+import { TestDesktop } from '../incoming/testing/test-desktop';
+import { MessageThreadService } from './message-thread.service';
+import { NoteIndex } from './note-index';
+
+let desk: TestDesktop;
+let root: RelayJson;
+beforeEach(async () => {
+  desk = await TestDesktop.start();
+  root = desk.message({ msg: '**Plan** <b>' });
+});
+
+const reply = (fields: Partial<RelayJson> = {}) => desk.message({ messageThreadId: root.messageId, ...fields });
+const thread = async () => {
+  await desk.get(MessageThreadService).whenSaved(root.messageId);
+  return desk.db.threadTable.getThreadByID(root.messageId);
+};
+
+describe('a thread', () => {
+  it('follows its replies in whatever order they come and go', async () => {
+    const threads = desk.get(MessageThreadService);
+    const [first, second] = [reply({ msg: 'First' }), reply({ msg: 'Second' })];
+    const attachment = reply({ msg: 'Attached', layout: MessageLayout.note });
+    await desk.receive(root, second);
+    await threads.getThreadCountOfGivenMessages([root]);
+    await desk.receive(first);
+    expect(await thread()).toMatchObject({
+      name: 'Plan &lt;b&gt;',
+      lastMessage: 'Second',
+      hasReplies: true,
+      threadPreferencesFetched: true,
+    });
+    expect(threads.getThreadTitle(root)).toBe('Plan <b>');
+
+    await desk.receive(attachment);
+    expect([(await thread())?.lastMessage, threads.getThreadFromState(root.messageId).size]).toEqual(['Attached', 2]);
+
+    await desk.receive(...[attachment, second].map((message) => desk.change(message, { quoteType: QuoteType.deleted })));
+    expect([(await thread())?.lastMessage, threads.getThreadFromState(root.messageId).size]).toEqual(['First', 1]);
+    expect(await desk.texts('ben')).toEqual([root.msg]);
+  });
+
+  it('gets its row without the back end and before its root, and keeps nothing of a deleted root', async () => {
+    desk.isBackEndDown = true;
+    await desk.receive(reply());
+    expect(await thread()).toMatchObject({ conversationRefId: 'ben', hasReplies: true, muted: false });
+    await desk.receive(root);
+    expect((await thread())?.threadInfo?.messageId).toBe(root.messageId);
+    await desk.receive(desk.change(root, { quoteType: QuoteType.deleted }));
+    expect(JSON.stringify(await thread())).not.toContain('Plan');
+  });
+});
+
+describe('a note', () => {
+  it('is a thread of its own, and has each label once however its updates overlap', async () => {
+    const note = {
+      ...root,
+      groupId: 'design',
+      contentType: MessageContentType.note,
+      contentJson: '{"title":"Plan","labels":["a","b"]}',
+    };
+    const contentJson = { title: 'New plan', labels: ['b', 'c', 'c'] };
+    await desk.receive(note, desk.change(note, { quoteType: QuoteType.edited }, { from: 'cleo', contentJson }));
+    const stored = (await desk.db.messageTable.getById(note.messageId))!;
+    await Promise.all([desk.get(NoteIndex).update(stored), desk.get(NoteIndex).update(stored)]);
+
+    const labels = await desk.db.conversationLabelTable.getConversationLabelListByMessageId(note.messageId);
+    const searchRows = await desk.db.searchIndexTable.getSearchIndexListByMessageId(note.messageId);
+    expect(labels?.map(({ label }) => label).sort()).toEqual(['b', 'c']);
+    expect(searchRows?.map(({ value }) => value).sort()).toEqual(['New plan', 'b', 'c']);
+    expect(await thread()).toMatchObject({ hasReplies: false, threadInfo: { contentJson } });
+  });
+});
