@@ -1,6 +1,6 @@
 import { EventActionType as Action, type ConversationRecord, EventType, MessagePayloadType } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
-import { TestDesktop } from '../incoming/testing/test-desktop';
+import { eventually, TestDesktop } from '../incoming/testing/test-desktop';
 import { type EventNotice, NotificationSources } from '../notifications/notification-sources';
 
 let desk: TestDesktop;
@@ -94,7 +94,7 @@ describe('other events', () => {
     expect(Object.keys(desk.get(DataShareService).teamListMapById())).toEqual(['studio']);
 
     await desk.event(EventType.teamMemberRemoved, { team_id: 'studio', target_user_id_list: ['ana'] });
-    await vi.waitFor(async () => expect(await desk.db.conversationTable.getAllConversation()).toEqual([]));
+    await eventually(async () => expect(await desk.db.conversationTable.getAllConversation()).toEqual([]));
     expect([await desk.texts('design'), await desk.db.teamTable.getAllTeam(), desk.info.getUnreadCount('design')]).toEqual([
       [],
       [],

@@ -3,7 +3,7 @@ import { UtilityService } from '@core/utility.service';
 import { TestDatabase } from '@db/testing/test-database';
 import { RetryLater } from '../encryption/retry-later';
 import { PayloadProcessorService } from './payload-processor.service';
-import { TestDesktop } from './testing/test-desktop';
+import { eventually, TestDesktop } from './testing/test-desktop';
 
 const EDIT = { quoteType: QuoteType.edited };
 const DELETION = { quoteType: QuoteType.deleted, deleteForMe: false };
@@ -48,7 +48,7 @@ describe('a message that arrives', () => {
     const cutOff = desk.message();
     await desk.db.messageTable.save({ ...cutOff, conversationRefId: 'ben' });
     await desk.receive(cutOff);
-    await vi.waitFor(() => expect(desk.conversation('ben')).toMatchObject({ unreadCount: 1, lastMessageId: cutOff.messageId }));
+    await eventually(() => expect(desk.conversation('ben')).toMatchObject({ unreadCount: 1, lastMessageId: cutOff.messageId }));
   });
 
   it('waits while its sender cannot be looked up, and is believed when the account is gone', async () => {
@@ -195,7 +195,7 @@ describe('a file', () => {
 
     await desk.receive(whole, broken);
 
-    await vi.waitFor(async () =>
+    await eventually(async () =>
       expect(await desk.db.messageTable.getMessagesByConvRefId('ben')).toMatchObject([
         { isContentExists: true, contactName: 'Zoë Öz', contactNumber: '+15550199' },
         { isContentExists: false, errorOccured: true },

@@ -1,5 +1,5 @@
 import { MessageContentType as Kind, MessagePayloadType, QuoteType, type RelayJson } from '@core/records';
-import { TestDesktop } from '../incoming/testing/test-desktop';
+import { eventually, TestDesktop } from '../incoming/testing/test-desktop';
 import { deservesNotification, type NotificationFacts } from './notification-rules';
 import { notificationBody, notificationTitle } from './notification-texts';
 import { type NotificationClickEvent, NotificationService } from './notification.service';
@@ -76,13 +76,13 @@ describe('NotificationService', () => {
     const root = desk.message({ groupId: 'design', msg: '**Hello** @[ana]' });
     const reply = desk.message({ groupId: 'design', msg: 'More', messageThreadId: root.messageId });
     await desk.receive(root, root, desk.change(root, { quoteType: QuoteType.edited }), reply);
-    await vi.waitFor(() => expect(shown.map(({ options }) => options.body)).toEqual(['Ben: Hello @Ana', 'Ben: More']));
+    await eventually(() => expect(shown.map(({ options }) => options.body)).toEqual(['Ben: Hello @Ana', 'Ben: More']));
 
     await desk.receipt(MessagePayloadType.ackRead, 'ana', root);
     expect(shown.map(({ close }) => close.mock.calls.length)).toEqual([1, 0]);
 
     shown[1].onclick!();
     const click = { conversation: { id: 'design' }, thread: { messageId: root.messageId }, targetMessage: { msg: 'More' } };
-    await vi.waitFor(() => expect(clicks).toMatchObject([click]));
+    await eventually(() => expect(clicks).toMatchObject([click]));
   });
 });

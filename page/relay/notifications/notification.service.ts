@@ -105,7 +105,8 @@ export class NotificationService {
   private show(title: string, body: string, conversationId: string, message: RelayJson | null): Notification {
     const isMac = AppUtils.isMacPlatform();
     const logo = AppUtils.getAppName() === 'velmora-agent' ? 'assets/appIcon_agent.png' : 'assets/appIcon.png';
-    const notification = new Notification(title, isMac ? { body } : { body, icon: logo });
+    const options = isMac ? { body } : { body, image: logo, icon: logo };
+    const notification = new Notification(title, options);
     notification.onclick = () => {
       notification.close();
       void this.follow(conversationId, message);

@@ -3,7 +3,7 @@ import { DataShareService } from '@core/state/data-share.service';
 import { AppUtils } from '@core/utils';
 import { PayloadProcessorService } from '../incoming/payload-processor.service';
 import { updateMessageAfterSyncFromMobile } from '../incoming/stored-form';
-import { TestDesktop } from '../incoming/testing/test-desktop';
+import { eventually, TestDesktop } from '../incoming/testing/test-desktop';
 import { ConversationService } from './conversation.service';
 import type { HistoryAnswer } from './phone-payloads';
 
@@ -38,7 +38,7 @@ describe("the phone's list of conversations", () => {
     expect([desk.conversation('ben'), AppUtils.getConversationStoreCompleted()]).toEqual([undefined, false]);
 
     await desk.fromPhone(answer);
-    await vi.waitFor(async () => expect(await desk.db.conversationTable.getById('ben')).toMatchObject({ pinned: true }));
+    await eventually(async () => expect(await desk.db.conversationTable.getById('ben')).toMatchObject({ pinned: true }));
     await desk.restart();
     desk.get(ConversationService).publishConversationQueryToRelay(true);
     expect([desk.conversation('ben')?.lastMessage, desk.conversation('weekend')?.name, queries().length]).toEqual([

@@ -1,7 +1,7 @@
 import { HttpTestingController } from '@angular/common/http/testing';
 import { UnreadBadge } from '@core/conversations/unread-badge';
 import { EventType, MessagePayloadType, MessageStatus, RelayMessageType, type RelayJson } from '@core/records';
-import { TestDesktop } from '../incoming/testing/test-desktop';
+import { eventually, TestDesktop } from '../incoming/testing/test-desktop';
 
 const { ackDeliver, ackRead } = MessagePayloadType;
 
@@ -119,7 +119,7 @@ describe('what is unread', () => {
     await desk.event(EventType.userPreferenceUpdate, { target_type: 'thread', target_id: root.messageId });
     expect(badge()).toBe(1);
     await desk.restart();
-    await vi.waitFor(() => expect(badge()).toBe(1));
+    await eventually(() => expect(badge()).toBe(1));
 
     await desk.info.markThreadAsRead(root.messageId);
     expect([desk.info.getUnreadCount(root.messageId), desk.conversation('ben')!.unreadCount]).toEqual([0, 1]);

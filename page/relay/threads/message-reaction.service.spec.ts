@@ -1,5 +1,5 @@
 import { MessageContentType, QuoteType, type RelayJson } from '@core/records';
-import { TestDesktop } from '../incoming/testing/test-desktop';
+import { eventually, TestDesktop } from '../incoming/testing/test-desktop';
 import { MessageReactionService } from './message-reaction.service';
 import { removalOf } from './reaction-rules';
 
@@ -41,7 +41,7 @@ describe('reactions', () => {
     await toggle(reaction('👍', 'ana-desk'));
     expect(await shown()).toEqual(['👍 ben']);
     const sent = () => desk.published.filter(({ topic }) => topic === 'ben/inbox').map(({ payload }) => payload);
-    await vi.waitFor(() => expect(sent()).toMatchObject(['👍', ''].map((msg) => ({ messageId: first.messageId, msg }))));
+    await eventually(() => expect(sent()).toMatchObject(['👍', ''].map((msg) => ({ messageId: first.messageId, msg }))));
     await desk.restart();
     expect(await shown()).toEqual(['👍 ben']);
     expect(await desk.texts('ben')).toEqual([message.msg]);

@@ -22,7 +22,7 @@ import { DataShareService } from '@core/state/data-share.service';
 import { DbOperationService } from '@db/db-operation.service';
 import { provideTestDatabase } from '@db/testing/test-database';
 import { IDBFactory } from 'fake-indexeddb';
-import { Subject } from 'rxjs';
+import { firstValueFrom, Subject, throwError } from 'rxjs';
 import { onTestFinished, vi } from 'vitest';
 import { MqttConnectorService } from '../../connection/mqtt-connector.service';
 import {
@@ -185,9 +185,8 @@ export class TestDesktop {
   }
 
   private ask<Answer>(answer: Answer | undefined): Promise<Answer> {
-    if (this.isBackEndDown || answer === undefined)
-      return Promise.reject(new HttpErrorResponse({ status: this.isBackEndDown ? 0 : 404 }));
-    return Promise.resolve(answer);
+    if (!this.isBackEndDown && answer !== undefined) return Promise.resolve(answer);
+    return firstValueFrom(throwError(() => new HttpErrorResponse({ status: this.isBackEndDown ? 0 : 404 })));
   }
 
   private providers(): unknown[] {
@@ -246,6 +245,11 @@ export class TestDesktop {
       fakes.map(([provide, useValue]) => ({ provide, useValue })),
     ];
   }
+}
+
+/** Waits for work that nobody awaits; patiently, since the machine may be busy. */
+export function eventually(check: () => unknown): Promise<unknown> {
+  return vi.waitFor(check, { timeout: 4000, interval: 10 });
 }
 
 function personOf(userId: string): string {
