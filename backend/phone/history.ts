@@ -1,0 +1,82 @@
+import { type AckPayload, isThreadReply, MessageContentType, MessagePayloadType, quoteOf, QuoteType, type RelayJson } from '@core/records';
+import type { Store, Table } from '../store';
+
+/** A message with the user ids of those who have acknowledged it. */
+export interface HistoryEntry {
+  message: RelayJson;
+  read: string[];
+  delivered: string[];
+}
+
+/** All messages of one account, as its phone keeps them. */
+export class History {
+  private readonly entries: Table<HistoryEntry>;
+  /** Message ids by conversation. */
+  private readonly conversations = new Map<string, Set<string>>();
+
+  constructor(store: Store, linkId: string) {
+    this.entries = store.table(`history/${linkId}`);
+    for (const { message } of this.entries.values()) this.idsOf(message.conversationRefId).add(message.messageId);
+  }
+
+  get conversationIds(): string[] {
+    return [...this.conversations.keys()];
+  }
+
+  find(messageId: string): RelayJson | undefined {
+    return this.entries.get(messageId)?.message;
+  }
+
+  /** Main line, replies, reactions and system messages, newest first. */
+  of(conversationId: string): HistoryEntry[] {
+    const entries = [...(this.conversations.get(conversationId) ?? [])].map((messageId) => this.entries.get(messageId)!);
+    return entries.reverse().sort(({ message: a }, { message: b }) => b.sequenceId - a.sequenceId || b.createAt - a.createAt);
+  }
+
+  newest(conversationId: string, test: (message: RelayJson) => boolean): RelayJson | undefined {
+    return this.of(conversationId).find(({ message }) => test(message))?.message;
+  }
+
+  lastInMainLine(conversationId: string): RelayJson | undefined {
+    return this.newest(conversationId, (message) => !isThreadReply(message) && message.contentType !== MessageContentType.reaction);
+  }
+
+  /** Takes a message as it travels: new, or an edit or deletion of an older one. */
+  apply(message: RelayJson): void {
+    const { quoteType, deleteChat } = quoteOf(message);
+    const stored = this.find(message.messageId);
+    if (deleteChat) this.empty(message.conversationRefId);
+    else if (quoteType === QuoteType.deleted) this.remove(message.messageId);
+    else if (!stored || stored.modifyAt < message.modifyAt) this.put({ message, read: [], delivered: [] });
+  }
+
+  put(entry: HistoryEntry): void {
+    this.idsOf(entry.message.conversationRefId).add(entry.message.messageId);
+    this.entries.set(entry.message.messageId, entry);
+  }
+
+  note({ messageId, from, type }: AckPayload): void {
+    const entry = this.entries.get(messageId);
+    const list = type === MessagePayloadType.ackRead ? 'read' : 'delivered';
+    if (entry && !entry[list].includes(from)) this.put({ ...entry, [list]: [...entry[list], from] });
+  }
+
+  deleteConversation(conversationId: string): void {
+    this.empty(conversationId);
+    this.conversations.delete(conversationId);
+  }
+
+  private empty(conversationId: string): void {
+    for (const messageId of this.idsOf(conversationId)) this.remove(messageId);
+  }
+
+  private remove(messageId: string): void {
+    this.conversations.get(this.find(messageId)?.conversationRefId ?? '')?.delete(messageId);
+    this.entries.delete(messageId);
+  }
+
+  private idsOf(conversationId: string): Set<string> {
+    if (!this.conversations.has(conversationId)) this.conversations.set(conversationId, new Set());
+    return this.conversations.get(conversationId)!;
+  }
+}

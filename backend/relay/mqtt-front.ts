@@ -1,0 +1,103 @@
+import { Duplex, Readable } from 'node:stream';
+import { Aedes, type AuthenticateError, type Client } from 'aedes';
+import type { WebSocket } from 'ws';
+import type { Letter } from './mailboxes';
+
+/** What the protocol asks of the relay behind it. */
+export interface MqttHandlers {
+  /** The MQTT return code: 0 admits the client. */
+  authenticate(client: Client, username: string, password: string): number;
+  /** The subscriptions that a persistent client left behind. */
+  storedTopics(clientId: string): string[];
+  connected(client: Client): void;
+  disconnected(client: Client): void;
+  /** False refuses the subscription. */
+  subscribe(client: Client, topic: string): boolean;
+  unsubscribe(client: Client, topics: string[]): void;
+  /** False leaves the publication unconfirmed. */
+  publish(client: Client, letter: Letter): boolean;
+  /** The client has confirmed the oldest letter that it had not confirmed yet. */
+  confirmed(client: Client): void;
+}
+
+/**
+ * Speaks MQTT over WebSockets, through Aedes, and leaves routing and queues to the handlers. Aedes' own would confirm a
+ * publication before storing it, keep refused subscriptions, and let new publications overtake a returning client's queue.
+ */
+export class MqttFront {
+  private constructor(private readonly broker: Aedes) {}
+
+  static async open(handlers: MqttHandlers): Promise<MqttFront> {
+    const broker = await Aedes.createBroker({
+      mq: NO_ROUTING,
+      persistence: sessionsOf(handlers),
+      queueLimit: Infinity,
+      authenticate: (client, username = '', password, done) => {
+        const returnCode = handlers.authenticate(client, username, password?.toString() ?? '');
+        done(returnCode ? (Object.assign(new Error('refused'), { returnCode }) as AuthenticateError) : null, !returnCode);
+      },
+      authorizeSubscribe: (client, wanted, done) => done(null, handlers.subscribe(client, wanted.topic) ? wanted : null),
+      authorizePublish: (client, packet, done) => {
+        if (client && !handlers.publish(client, { topic: packet.topic, payload: packet.payload.toString() })) packet.qos = 0;
+        done();
+      },
+    });
+    broker.on('clientReady', (client) => handlers.connected(client));
+    broker.on('clientDisconnect', (client) => handlers.disconnected(client));
+    broker.on('unsubscribe', (topics, client) => handlers.unsubscribe(client, topics));
+    broker.on('ack', (_, client) => handlers.confirmed(client));
+    return new MqttFront(broker);
+  }
+
+  accept(socket: WebSocket): void {
+    this.broker.handle(streamOf(socket));
+  }
+
+  send(client: Client, { topic, payload }: Letter, qos: 0 | 1): void {
+    client.publish({ cmd: 'publish', topic, payload, qos, dup: false, retain: false }, () => undefined);
+  }
+
+  close(): Promise<void> {
+    return new Promise((resolve) => this.broker.close(resolve));
+  }
+}
+
+const NO_ROUTING = {
+  on: (_topic: string, _deliver: unknown, done?: () => void) => done?.(),
+  removeListener: (_topic: string, _deliver: unknown, done?: () => void) => done?.(),
+  emit: (_packet: unknown, done: () => void) => done(),
+  close: (done: () => void) => done(),
+};
+
+function sessionsOf(handlers: MqttHandlers): object {
+  const nothing = async () => {};
+  const none = () => Readable.from([]);
+  return {
+    subscriptionsByClient: ({ id }: Client) => Promise.resolve(handlers.storedTopics(id).map((topic) => ({ topic, qos: 1 }))),
+    subscriptionsByTopic: () => Promise.resolve([]),
+    incomingGetPacket: () => Promise.reject(new Error('not kept')),
+    ...Object.fromEntries(['outgoingStream', 'createRetainedStreamCombi', 'streamWill'].map((name) => [name, none])),
+    ...Object.fromEntries(
+      [
+        ...['setup', 'addSubscriptions', 'removeSubscriptions', 'cleanSubscriptions', 'storeRetained', 'putWill', 'delWill'],
+        ...['outgoingEnqueue', 'outgoingEnqueueCombi', 'outgoingUpdate', 'outgoingClearMessageId'],
+        ...['incomingStorePacket', 'incomingDelPacket'],
+      ].map((name) => [name, nothing]),
+    ),
+  };
+}
+
+/** Unlike the stream that `ws` offers, it sends the many small pieces of a packet as one frame. */
+function streamOf(socket: WebSocket): Duplex {
+  const stream = new Duplex({
+    read: () => undefined,
+    writev: (pieces, done) => socket.send(Buffer.concat(pieces.map(({ chunk }) => chunk as Buffer)), () => done()),
+    destroy: (error, done) => {
+      socket.close();
+      done(error);
+    },
+  });
+  socket.on('message', (data: Buffer) => stream.push(data));
+  socket.on('close', () => stream.push(null));
+  return stream;
+}
