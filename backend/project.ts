@@ -2,7 +2,9 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 /** The project's folder: one step up from this file, two from the bundle in dist/backend. */
-const ROOT = ['..', '../..'].map((up) => join(import.meta.dirname, up)).find((folder) => existsSync(join(folder, 'backend/samples')))!;
+const ROOT = ['..', '../..']
+  .map((up) => join(import.meta.dirname, up))
+  .find((folder) => existsSync(join(folder, 'backend/samples')))!;
 
 export function projectPath(path: string): string {
   return join(ROOT, path);

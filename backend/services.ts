@@ -69,6 +69,11 @@ export function createServices(store: Store, origin: string, storageOrigin: stri
     machineIds: new MachineIds(store),
     push: new Push(),
     calls: new CallRooms(accounts, groups, relay),
-    storage: new ObjectStorage(store, { origin: storageOrigin, folder: folder && join(folder, 'files'), addressLife }, switches, log),
+    storage: new ObjectStorage(
+      store,
+      { origin: storageOrigin, folder: folder && join(folder, 'files'), addressLife },
+      switches,
+      log,
+    ),
   };
 }

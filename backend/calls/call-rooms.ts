@@ -110,7 +110,11 @@ export class CallRooms {
     return this.rooms.get(id) ?? refuse(404, 'no such call');
   }
 
-  private connect(id: string, name: string, who: Pick<CallParticipant, 'user_id' | 'link_id' | 'user_role'> & Partial<CallParticipant>) {
+  private connect(
+    id: string,
+    name: string,
+    who: Pick<CallParticipant, 'user_id' | 'link_id' | 'user_role'> & Partial<CallParticipant>,
+  ) {
     const room = this.get(id);
     const others = room.participants.filter((participant) => participant.user_id !== who.user_id);
     return this.announce(room, [...others, { user_name: name, serverName: name, avatar: '', status: 'CONNECTED', ...who }]);

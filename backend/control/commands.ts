@@ -93,7 +93,12 @@ export class Commands {
   desktops(): DesktopStatus[] {
     const { accounts, relay } = this.#services;
     return accounts.realDesktops().map((device) => {
-      return { userId: device.userId, linkId: device.linkId, isOnline: relay.isOnline(device), queueLength: relay.queueLength(device) };
+      return {
+        userId: device.userId,
+        linkId: device.linkId,
+        isOnline: relay.isOnline(device),
+        queueLength: relay.queueLength(device),
+      };
     });
   }
 
@@ -103,7 +108,10 @@ export class Commands {
     const thread = threadId ? inThreadOf(await this.#messageOf({ person: from, messageId: threadId })) : {};
     const file = attach && (await attachment(device.rest, to, attach));
     const texts = count === undefined ? [text] : Array.from({ length: count }, (_, index) => `${text} ${index + 1}`);
-    return device.send(to, texts.map((msg) => ({ msg, ...thread, ...file, ...fields })));
+    return device.send(
+      to,
+      texts.map((msg) => ({ msg, ...thread, ...file, ...fields })),
+    );
   }
 
   edit(order: OnMessage & { text: string }): Promise<RelayJson> {
@@ -203,7 +211,11 @@ export class Commands {
   /** Like the switch of that name, and gives the records that were sent. */
   hostile({ act }: { act: HostileAct }): Promise<RelayJson[]> {
     const victims = this.desktops().filter(({ linkId }) => linkId === seeded.ana);
-    return attack(this.#cast, act, victims.map(({ userId }) => userId));
+    return attack(
+      this.#cast,
+      act,
+      victims.map(({ userId }) => userId),
+    );
   }
 
   /** Like the switch "many", and gives the new ids. */

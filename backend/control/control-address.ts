@@ -4,7 +4,11 @@ import type { Services } from '../services';
 import { Commands } from './commands';
 
 /** Answers the control address: the remote configuration for the program, the log and the commands for tests. */
-export async function handleControl(exchange: Exchange, { machineIds, log, switches }: Services, commands: Commands): Promise<void> {
+export async function handleControl(
+  exchange: Exchange,
+  { machineIds, log, switches }: Services,
+  commands: Commands,
+): Promise<void> {
   const { request, response, method, url } = exchange;
   const name = url.pathname.slice(PATHS.control.length + 1);
   if (name === 'remote-config') {
@@ -16,6 +20,6 @@ export async function handleControl(exchange: Exchange, { machineIds, log, switc
   if (request.headers.origin) refuse(403, 'no page gives orders');
   if (method === 'GET' && name === 'log') return sendJson(response, 200, log.entries);
   if (method !== 'POST' || name === 'constructor' || !Object.hasOwn(Commands.prototype, name)) refuse(501, 'no such command');
-  const command = commands[name as keyof Commands] as (order: object) => unknown;
+  const command = Reflect.get(commands, name) as (order: object) => unknown;
   sendJson(response, 200, await command.call(commands, await readJson(request)));
 }

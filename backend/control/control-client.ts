@@ -41,7 +41,8 @@ export function connectControl(controlUrl: string): Control {
   return new Proxy(own as Control, {
     get(target, name) {
       // Whoever awaits or prints the client asks for these; they are no commands.
-      if (typeof name === 'symbol' || name in target || name === 'then' || name === 'toJSON') return target[name as keyof Control];
+      if (typeof name === 'symbol' || name in target || name === 'then' || name === 'toJSON')
+        return Reflect.get(target, name) as unknown;
       return (order: object = {}) => call(name, order);
     },
   });

@@ -12,7 +12,7 @@ interface Attachment {
   hasThumbnail?: boolean;
 }
 
-const CARD = ['BEGIN:VCARD', 'VERSION:3.0', 'FN:Harbour Boat Hire', 'TEL;TYPE=CELL:+15550177', 'END:VCARD', ''].join('\r\n');
+const CARD = ['BEGIN:VCARD', 'VERSION:3.0', 'FN:Harbour Boat Hire', 'TEL;TYPE=CELL:+12025550177', 'END:VCARD', ''].join('\r\n');
 const sized = (width: number, height: number) => ({ width, height, aspectRatio: width / height });
 const file = (contentType: MessageContentType, name: string, type: string, more: MessageContent = {}): Attachment => ({
   contentType,
@@ -48,7 +48,10 @@ export async function webLink(rest: RestClient, conversationId: string, { url, t
   const picture = { ...sized(480, 320), thumbWidth: 480, thumbHeight: 320, thumbUrl: '' };
   const page = { url, baseUrl: new URL(url).hostname, name: title, description, hasVideo: false };
   const details = { ...page, ...picture, uploadAsyncStatus: '', uploadPercentage: 0 };
-  return { ...(await upload(rest, conversationId, { contentType: MessageContentType.webLink, details, hasThumbnail: true })), msg: url };
+  return {
+    ...(await upload(rest, conversationId, { contentType: MessageContentType.webLink, details, hasThumbnail: true })),
+    msg: url,
+  };
 }
 
 async function upload(rest: RestClient, conversationId: string, given: Attachment): Promise<Draft> {
@@ -57,7 +60,11 @@ async function upload(rest: RestClient, conversationId: string, given: Attachmen
   async function store(plain: Buffer | undefined): Promise<{ ids: string[]; urls: string[] }> {
     if (!plain) return { ids: [], urls: [] };
     const wish = { file_id: given.details.name, file_type: 'upload', target_id: conversationId, target_type: 'user' };
-    const place = await rest.request<{ url: string; filePath: string; readUrl: string }>('POST', '/helpers/file-upload-url/public', wish);
+    const place = await rest.request<{ url: string; filePath: string; readUrl: string }>(
+      'POST',
+      '/helpers/file-upload-url/public',
+      wish,
+    );
     const cipher = createCipheriv('aes-256-gcm', key, iv);
     const body = Buffer.concat([cipher.update(plain), cipher.final(), cipher.getAuthTag()]);
     const response = await fetch(place.url, { method: 'PUT', body, headers: SCRIPTED_AGENT });
@@ -66,8 +73,19 @@ async function upload(rest: RestClient, conversationId: string, given: Attachmen
   }
 
   const plain = given.content?.();
-  const [content, thumbnail] = await Promise.all([store(plain), store(given.hasThumbnail ? sample('lake-small.jpg') : undefined)]);
-  const usual = { size: plain?.length ?? 0, duration: 0, width: 0, height: 0, aspectRatio: 0, uploadAsyncStatus: 1, uploadFrom: '' };
+  const [content, thumbnail] = await Promise.all([
+    store(plain),
+    store(given.hasThumbnail ? sample('lake-small.jpg') : undefined),
+  ]);
+  const usual = {
+    size: plain?.length ?? 0,
+    duration: 0,
+    width: 0,
+    height: 0,
+    aspectRatio: 0,
+    uploadAsyncStatus: 1,
+    uploadFrom: '',
+  };
   return {
     contentType: given.contentType,
     contentJson: { ...usual, ...given.details },

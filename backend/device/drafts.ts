@@ -96,7 +96,12 @@ export function editOf(message: RelayJson, changes: Draft): Draft {
 }
 
 export function deletionOf(message: RelayJson): Draft {
-  return { ...inPlaceOf(message), quoteJson: { quoteType: QuoteType.deleted, deleteForMe: false }, ...DELETION_HEADER, nopush: true };
+  return {
+    ...inPlaceOf(message),
+    quoteJson: { quoteType: QuoteType.deleted, deleteForMe: false },
+    ...DELETION_HEADER,
+    nopush: true,
+  };
 }
 
 export function chatDeletion(lastMessage: RelayJson): Draft {
@@ -118,8 +123,17 @@ export function forwardOf(source: RelayJson): Draft {
   return { msg: source.msg, quoteJson };
 }
 
-export function note(content: Pick<NoteContentJson, 'title' | 'details'> & Partial<NoteContentJson>, follower: Omit<Author, 'userId'>): Draft {
-  const usual = { labels: [], followers: [follower.linkId], noteType: 'Note', taskStatus: 0, priority: 'NONE' } satisfies Partial<NoteContentJson>;
+export function note(
+  content: Pick<NoteContentJson, 'title' | 'details'> & Partial<NoteContentJson>,
+  follower: Omit<Author, 'userId'>,
+): Draft {
+  const usual = {
+    labels: [],
+    followers: [follower.linkId],
+    noteType: 'Note',
+    taskStatus: 0,
+    priority: 'NONE',
+  } satisfies Partial<NoteContentJson>;
   return { ...mention('', follower), contentType: MessageContentType.note, contentJson: { ...usual, ...content } };
 }
 

@@ -4,7 +4,6 @@ import { SCRIPTED_AGENT } from '../addresses';
 
 export type TakePublication = (topic: string, payload: object) => Promise<void>;
 
-
 /** A device's two MQTT connections. Each topic goes over the one that is meant for it. */
 export class RelayLink {
   private readonly persistent: MqttClient;
@@ -17,7 +16,18 @@ export class RelayLink {
   constructor({ protocol, host, port, path }: Deployment['mqtt'], credentials: RegisterInfoResponse, take: TakePublication) {
     const open = (clientId: string, clean: boolean) => {
       const login = { clientId, username: credentials.mqtt_username, password: credentials.mqtt_password };
-      const client = connect({ protocol, host, port, path, ...login, clean, keepalive: 0, reconnectPeriod: 0, resubscribe: false, wsOptions: { headers: SCRIPTED_AGENT } });
+      const client = connect({
+        protocol,
+        host,
+        port,
+        path,
+        ...login,
+        clean,
+        keepalive: 0,
+        reconnectPeriod: 0,
+        resubscribe: false,
+        wsOptions: { headers: SCRIPTED_AGENT },
+      });
       client.handleMessage = ({ topic, payload }, done) => {
         const { value } = tryParse(payload.toString());
         if (isJson(value)) void take(topic, value).finally(done);
@@ -30,20 +40,26 @@ export class RelayLink {
     this.closed = new Promise((_, reject) => this.persistent.once('close', () => reject(new Error('the line was closed'))));
     this.closed.catch(() => undefined);
     this.ready = Promise.all(
-      [this.persistent, this.live].map((client) => new Promise((resolve, reject) => client.once('connect', resolve).on('error', reject))),
+      [this.persistent, this.live].map(
+        (client) => new Promise((resolve, reject) => client.once('connect', resolve).on('error', reject)),
+      ),
     );
   }
 
   async subscribe(topics: string[]): Promise<void> {
+    const live = topics.filter(isLiveTopic);
+    const persistent = topics.filter((topic) => !isLiveTopic(topic));
     await Promise.all([
-      topics.some(isLiveTopic) && this.live.subscribeAsync(topics.filter(isLiveTopic), { qos: 0 }),
-      !topics.every(isLiveTopic) && this.persistent.subscribeAsync(topics.filter((topic) => !isLiveTopic(topic)), { qos: 1 }),
+      live.length > 0 && this.live.subscribeAsync(live, { qos: 0 }),
+      persistent.length > 0 && this.persistent.subscribeAsync(persistent, { qos: 1 }),
     ]);
   }
 
   /** For a persistent topic it is done when the broker has confirmed it. */
   async publish(topic: string, payload: object): Promise<void> {
-    await (isLiveTopic(topic) ? this.live : this.persistent).publishAsync(topic, JSON.stringify(payload), { qos: isLiveTopic(topic) ? 0 : 1 });
+    await (isLiveTopic(topic) ? this.live : this.persistent).publishAsync(topic, JSON.stringify(payload), {
+      qos: isLiveTopic(topic) ? 0 : 1,
+    });
   }
 
   async close(): Promise<void> {

@@ -86,7 +86,9 @@ export class ScriptedDevice extends EventEmitter<DeviceEvents> {
     const { userId } = this.author;
     const credentials = this.credentials.get(userId) ?? (await this.register());
     await this.addressBook.loadGroups();
-    const link = new RelayLink(this.stage.deployment.mqtt, credentials, (topic, payload) => this.stage.play(this.take(topic, payload)));
+    const link = new RelayLink(this.stage.deployment.mqtt, credentials, (topic, payload) =>
+      this.stage.play(this.take(topic, payload)),
+    );
     this.link = link;
     await link.ready;
     const own: AnyTopicSuffix[] = ['inbox', 'read', 'delivered', 'events'];
@@ -122,7 +124,9 @@ export class ScriptedDevice extends EventEmitter<DeviceEvents> {
 
   complete(draft: Draft, conversationId: string, isGroup: boolean): RelayJson {
     const sequenceId = draft.sequenceId ?? this.stage.nextSequenceId();
-    return updatepayloadBeforePublishing(completed(draft, this.author, { conversationId, isGroup, sequenceId, time: Date.now() }));
+    return updatepayloadBeforePublishing(
+      completed(draft, this.author, { conversationId, isGroup, sequenceId, time: Date.now() }),
+    );
   }
 
   /** Sends the records as they are to those devices. */
@@ -246,7 +250,8 @@ export class ScriptedDevice extends EventEmitter<DeviceEvents> {
     const { userId, linkId } = this.author;
     if (payload.from === userId) return; // a large group's topic gives the sender its own messages back
     const sender = payload.fromLinkId ?? '';
-    if (!payload.groupId && !this.addressBook.knownDevicesOf(sender).includes(payload.from)) await this.addressBook.fetchContacts();
+    if (!payload.groupId && !this.addressBook.knownDevicesOf(sender).includes(payload.from))
+      await this.addressBook.fetchContacts();
     const record = isEnvelope(payload) ? this.open(payload) : payload;
     if (!record) return;
     const message = { ...record, conversationRefId: record.groupId || (sender === linkId ? record.receivers![0] : sender) };

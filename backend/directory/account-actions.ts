@@ -22,7 +22,11 @@ export class AccountActions {
   ) {}
 
   /** The inbox is opened before anybody can learn of the device, so that no early message is lost. */
-  register(before: Device, given: Pick<Registration, 'signalDeviceId' | 'bundle' | 'pushToken'>, preKeys: string[]): Registration {
+  register(
+    before: Device,
+    given: Pick<Registration, 'signalDeviceId' | 'bundle' | 'pushToken'>,
+    preKeys: string[],
+  ): Registration {
     const registration = {
       ...given,
       preKeysTaken: 0,
@@ -45,11 +49,13 @@ export class AccountActions {
     this.announceDevice(this.accounts.setRegistration(userId, registration && { ...registration, bundle }));
   }
 
-  signOut({ userId, linkId, registration }: Device): void {
+  signOut(device: Device): void {
+    const { userId, linkId, registration } = device;
     this.tokens.revokeAllOf(userId);
     if (!registration) return;
     this.accounts.setRegistration(userId, undefined);
     this.groups.refreshRostersOf(linkId);
+    this.announceDevice(device);
     // Two steps later, so that an event which tells the device of it still gets through.
     this.events.later(() => this.events.later(() => this.relay.endSession(registration)));
   }

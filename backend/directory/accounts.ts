@@ -110,7 +110,12 @@ export class Accounts {
 
   /** The user ids of the gone devices among the person's own and those of the contacts. */
   goneDevicesKnownTo(linkId: string): string[] {
-    const people = [linkId, ...this.contacts(linkId).entries().map(([contactId]) => contactId)];
+    const people = [
+      linkId,
+      ...this.contacts(linkId)
+        .entries()
+        .map(([contactId]) => contactId),
+    ];
     const devices = people.flatMap((person) => this.everDevicesOf(person));
     return devices.filter((device) => device.version > 0 && this.isGone(device)).map(({ userId }) => userId);
   }

@@ -16,7 +16,8 @@ const ONE_LINERS = {
 
 /** Invitations, the video player, and the pages that only have to be there. */
 export function addPlainPages({ router }: Site, { groups }: Services): void {
-  for (const [path, [title, line]] of Object.entries(ONE_LINERS)) router.add('GET', path, () => page(title, html`<p>${line}</p>`));
+  for (const [path, [title, line]] of Object.entries(ONE_LINERS))
+    router.add('GET', path, () => page(title, html`<p>${line}</p>`));
 
   router.add('GET', '/world', ({ fields }) => page('Metaverse', html`<p>You are in ${fields['world_id'] ?? 'the lobby'}.</p>`));
 

@@ -18,7 +18,9 @@ export function addPreviewPages({ router }: Site): void {
   const pages: Record<string, PageHandler> = {
     article: ({ url }) => article(url, ['lake.jpg']),
     'no-picture': ({ url }) => article(url, []),
-    'no-title': () => html`<!doctype html><p>A page without a title.</p>`,
+    'no-title': () =>
+      html`<!doctype html>
+        <p>A page without a title.</p>`,
     'no-head': ({ method, url }) => (method === 'HEAD' ? refuse(405, 'no HEAD here') : article(url, ['lake.jpg'])),
     'second-picture': ({ url }) => article(url, ['broken.jpg', 'lake.jpg']),
     redirect: ({ url }) => new URL(ARTICLE.path, url),

@@ -9,7 +9,8 @@ const ROLES: TeamRole[] = ['member', 'guest', 'admin'];
 
 /** The teams' admin panel. Its forms post to its own address, which carries the token. */
 export function addTeamPanel({ router }: Site, { accounts, teams, tokens }: Services): void {
-  const visitorOf = ({ fields }: Visit) => tokens.find('admin', fields['token'] ?? '')?.linkId ?? refuse(401, 'the link has expired');
+  const visitorOf = ({ fields }: Visit) =>
+    tokens.find('admin', fields['token'] ?? '')?.linkId ?? refuse(401, 'the link has expired');
 
   function section(team: Team): Html {
     const form = (action: string, content: Html, person = '') =>
@@ -32,7 +33,12 @@ export function addTeamPanel({ router }: Site, { accounts, teams, tokens }: Serv
       <ul>
         ${members}
       </ul>
-      ${form('role', html`<select name="person" aria-label="Person">${options}</select>${roleChoice('member')}<button>Add</button>`)}`;
+      ${form(
+        'role',
+        html`<select name="person" aria-label="Person">
+            ${options}</select
+          >${roleChoice('member')}<button>Add</button>`,
+      )}`;
   }
 
   router.add('GET', PATH, (visit) => {
@@ -64,5 +70,7 @@ export function addTeamPanel({ router }: Site, { accounts, teams, tokens }: Serv
 
 function roleChoice(current: TeamRole): Html {
   const options = [current, ...ROLES.filter((role) => role !== current)].map((role) => html`<option>${role}</option>`);
-  return html`<select name="role" aria-label="Role">${options}</select>`;
+  return html`<select name="role" aria-label="Role">
+    ${options}
+  </select>`;
 }

@@ -22,7 +22,11 @@ export interface CastSettings {
   typingTime?: number;
 }
 
-const GREETINGS = ['Hi! I see you are on a new computer.', 'Are we still on for Saturday?', 'Write "help" to any of us to see what we can do.'];
+const GREETINGS = [
+  'Hi! I see you are on a new computer.',
+  'Are we still on for Saturday?',
+  'Write "help" to any of us to see what we can do.',
+];
 
 /** The scripted people. A person's devices are switched on when first needed, so that a crowd costs nothing. */
 export class Cast implements Company {
@@ -65,8 +69,15 @@ export class Cast implements Company {
   async greetNewDesktops(greeterId: string, linkId: string): Promise<void> {
     const { device } = await this.person(greeterId);
     device.on('event', ({ type, data: { user_id: userId = '' } }) => {
-      const isNewDesktop = type === EventType.userUpdate && userId !== linkId && device.addressBook.knownDevicesOf(linkId).includes(userId);
-      if (isNewDesktop && !this.isAtScreen(greeterId)) void this.stage.play(device.send(linkId, GREETINGS.map((msg) => ({ msg }))));
+      const isNewDesktop =
+        type === EventType.userUpdate && userId !== linkId && device.addressBook.knownDevicesOf(linkId).includes(userId);
+      if (isNewDesktop && !this.isAtScreen(greeterId))
+        void this.stage.play(
+          device.send(
+            linkId,
+            GREETINGS.map((msg) => ({ msg })),
+          ),
+        );
     });
   }
 
@@ -87,7 +98,9 @@ export class Cast implements Company {
   }
 
   private async wake(linkId: string): Promise<Person> {
-    const phone = new Phone(this.deviceFor(linkId, linkId), this.stage, (fault) => this.backstage.isPhoneFaultOrdered(linkId, fault));
+    const phone = new Phone(this.deviceFor(linkId, linkId), this.stage, (fault) =>
+      this.backstage.isPhoneFaultOrdered(linkId, fault),
+    );
     const person = new Person(phone, this.stage, this, this.manner);
     const desktopIds = this.roll.get(linkId) ?? this.roll.set(linkId, []);
     this.people.set(linkId, person);

@@ -11,7 +11,11 @@ const MARKUP = '<img src=x onerror="window.hacked=true"><script>window.hacked=tr
 export async function attack(cast: Cast, act: HostileAct, desktopIds: string[]): Promise<RelayJson[]> {
   const { history } = (await cast.person(seeded.ana)).phone;
   const anasLast = () =>
-    history.newest(seeded.ben, ({ fromLinkId, contentType, threadId }) => fromLinkId === seeded.ana && contentType === MessageContentType.text && !threadId)!;
+    history.newest(
+      seeded.ben,
+      ({ fromLinkId, contentType, threadId }) =>
+        fromLinkId === seeded.ana && contentType === MessageContentType.text && !threadId,
+    )!;
 
   async function send(senderId: string, conversationId: string, ...drafts: Draft[]): Promise<RelayJson[]> {
     const { device } = await cast.person(senderId);
@@ -26,7 +30,12 @@ export async function attack(cast: Cast, act: HostileAct, desktopIds: string[]):
       const file = await attachment(rest, seeded.ana, 'file');
       const contentJson = { ...(file.contentJson as object), name: `../../${MARKUP}.pdf` };
       await rest.request('POST', '/user/update-profile', { full_name: `Ben ${MARKUP}` });
-      return send(seeded.ben, seeded.ana, { ...file, contentJson }, { msg: `${MARKUP} [here](javascript:alert(1))`, senderName: MARKUP });
+      return send(
+        seeded.ben,
+        seeded.ana,
+        { ...file, contentJson },
+        { msg: `${MARKUP} [here](javascript:alert(1))`, senderName: MARKUP },
+      );
     }
     case 'edit':
       return send(seeded.ben, seeded.ana, editOf(anasLast(), { msg: 'Words that Ana never wrote' }));

@@ -81,7 +81,10 @@ const WORDS: Record<string, Word> = {
   edit: (cue) => thinkAgain(cue, 'See you at seven.', (sent) => drafts.editOf(sent, { msg: 'See you at eight.' })),
   delete: (cue) => thinkAgain(cue, 'This was meant for somebody else.', drafts.deletionOf),
   ...Object.fromEntries(
-    FILE_WORDS.map((kind) => [kind, async (cue: Cue) => cue.say(await attachment(cue.person.device.rest, cue.conversationId, kind))]),
+    FILE_WORDS.map((kind) => [
+      kind,
+      async (cue: Cue) => cue.say(await attachment(cue.person.device.rest, cue.conversationId, kind)),
+    ]),
   ),
   link: async ({ say, person, conversationId }) =>
     say(await webLink(person.device.rest, conversationId, articleAt(person.stage.deployment.apiBaseUrl))),
@@ -117,7 +120,9 @@ const WORDS: Record<string, Word> = {
     const { group_id } = await createGroup(cue);
     await cue.request('POST', `/v2/group/add-group-member/${group_id}`, { members: [cue.writer.linkId] });
     await cue.person.stage.pause(1000);
-    await cue.person.device.send(group_id, [{ msg: 'Welcome! Here you can try "rename", "promote", "demote", "leave" and "kick".' }]);
+    await cue.person.device.send(group_id, [
+      { msg: 'Welcome! Here you can try "rename", "promote", "demote", "leave" and "kick".' },
+    ]);
   },
   rename: inGroup(({ request }, { group_id, group_name }) => {
     const next = GROUP_NAMES[(GROUP_NAMES.indexOf(group_name) + 1) % GROUP_NAMES.length];
@@ -126,7 +131,8 @@ const WORDS: Record<string, Word> = {
   promote: inGroup((cue) => changeRole(cue, 'admin')),
   demote: inGroup((cue) => changeRole(cue, 'member')),
   leave: inGroup(async ({ request, person, writer }, { group_id, owner }) => {
-    if (owner === person.linkId) await request('POST', '/v2/group/transfer-ownership', { group_id, target_user_id: writer.linkId });
+    if (owner === person.linkId)
+      await request('POST', '/v2/group/transfer-ownership', { group_id, target_user_id: writer.linkId });
     await request('POST', `/v2/group/remove-group-member/${group_id}`, { members: [person.linkId] });
   }),
   kick: inGroup(({ request, writer }, { group_id }) =>
@@ -144,7 +150,9 @@ const WORDS: Record<string, Word> = {
   'hang up': async ({ request, message, person }) => {
     type Room = { room_id: string; group_id: string; participants: { link_id: string }[] };
     const { rooms } = await request<{ rooms: Room[] }>('GET', '/voip/in-progress-rooms');
-    const own = rooms.filter((room) => room.group_id === (message.groupId ?? '') && room.participants[0]?.link_id === person.linkId);
+    const own = rooms.filter(
+      (room) => room.group_id === (message.groupId ?? '') && room.participants[0]?.link_id === person.linkId,
+    );
     for (const { room_id } of own) await request('DELETE', `/voip/rooms/${room_id}`);
   },
 
@@ -162,7 +170,10 @@ async function thinkAgain({ say, person }: Cue, text: string, change: (sent: Rel
 }
 
 function ownNewest({ person, conversationId }: Cue, contentType: MessageContentType): RelayJson | undefined {
-  return person.phone.history.newest(conversationId, (one) => one.fromLinkId === person.linkId && one.contentType === contentType);
+  return person.phone.history.newest(
+    conversationId,
+    (one) => one.fromLinkId === person.linkId && one.contentType === contentType,
+  );
 }
 
 async function createGroup({ request, person }: Cue): Promise<RestGroup> {

@@ -1,4 +1,12 @@
-import { type AckPayload, isThreadReply, MessageContentType, MessagePayloadType, quoteOf, QuoteType, type RelayJson } from '@core/records';
+import {
+  type AckPayload,
+  isThreadReply,
+  MessageContentType,
+  MessagePayloadType,
+  quoteOf,
+  QuoteType,
+  type RelayJson,
+} from '@core/records';
 import type { Store, Table } from '../store';
 
 /** A message with the user ids of those who have acknowledged it. */
@@ -38,7 +46,10 @@ export class History {
   }
 
   lastInMainLine(conversationId: string): RelayJson | undefined {
-    return this.newest(conversationId, (message) => !isThreadReply(message) && message.contentType !== MessageContentType.reaction);
+    return this.newest(
+      conversationId,
+      (message) => !isThreadReply(message) && message.contentType !== MessageContentType.reaction,
+    );
   }
 
   /** Takes a message as it travels: new, or an edit or deletion of an older one. */

@@ -60,7 +60,10 @@ export class Phone {
     const own = [this.linkId, ...this.device.addressBook.knownDevicesOf(this.linkId)];
     const unread = this.history
       .of(conversationId)
-      .filter(({ message, read }) => message.fromLinkId !== this.linkId && takesReceipts(message) && !read.some((id) => own.includes(id)));
+      .filter(
+        ({ message, read }) =>
+          message.fromLinkId !== this.linkId && takesReceipts(message) && !read.some((id) => own.includes(id)),
+      );
     await Promise.all(unread.reverse().map(({ message }) => this.device.acknowledge(message, MessagePayloadType.ackRead)));
   }
 
@@ -78,7 +81,12 @@ export class Phone {
     const message = this.history.find(messageId);
     if (!message) throw new Error('no such message');
     const { conversationRefId: conversationId, threadId } = message;
-    const payloads: MarkAsUnreadPayload = { messageId, conversationId, threadId: threadId || conversationId, linkId: this.linkId };
+    const payloads: MarkAsUnreadPayload = {
+      messageId,
+      conversationId,
+      threadId: threadId || conversationId,
+      linkId: this.linkId,
+    };
     await this.tell({ messageType: RelayMessageType.markAsUnread, messageId, payloads });
   }
 
@@ -123,12 +131,23 @@ export class Phone {
     const list = [...new Set([...this.history.conversationIds, ...groupIds])].map((id): PhoneConversation => {
       const lastMessageObj = this.history.lastInMainLine(id);
       const type = groupIds.includes(id) || lastMessageObj?.groupId ? 'group' : 'oneToOne';
-      return { id, type, lastMessageObj, lastMsgUpdateTime: lastMessageObj?.createAt ?? 0, modifyAt: lastMessageObj?.modifyAt ?? 0 };
+      return {
+        id,
+        type,
+        lastMessageObj,
+        lastMsgUpdateTime: lastMessageObj?.createAt ?? 0,
+        modifyAt: lastMessageObj?.modifyAt ?? 0,
+      };
     });
     return list.sort((a, b) => b.lastMsgUpdateTime! - a.lastMsgUpdateTime!);
   }
 
-  private async pageFor({ groupRefId, conversationRefId, lastMessageId, senderId }: RelayPayload): Promise<Partial<RelayPayload>> {
+  private async pageFor({
+    groupRefId,
+    conversationRefId,
+    lastMessageId,
+    senderId,
+  }: RelayPayload): Promise<Partial<RelayPayload>> {
     const entries = this.history.of(groupRefId || conversationRefId || '');
     const start = entries.findIndex(({ message }) => message.messageId === lastMessageId) + 1;
     const page = lastMessageId && start === 0 ? [] : entries.slice(start, start + PAGE_SIZE).map(historyRecord);

@@ -13,7 +13,8 @@ export class Mailboxes {
 
   constructor(private readonly store: Store) {
     this.topicLists = store.table('subscriptions');
-    for (const [clientId, topics] of this.topicLists.entries()) topics.forEach((topic) => this.subscribersOf(topic).add(clientId));
+    for (const [clientId, topics] of this.topicLists.entries())
+      topics.forEach((topic) => this.subscribersOf(topic).add(clientId));
   }
 
   topicsOf(clientId: string): string[] {

@@ -1,5 +1,5 @@
 import { Duplex, Readable } from 'node:stream';
-import { Aedes, type AuthenticateError, type Client } from 'aedes';
+import { Aedes, type Client } from 'aedes';
 import type { WebSocket } from 'ws';
 import type { Letter } from './mailboxes';
 
@@ -34,7 +34,7 @@ export class MqttFront {
       queueLimit: Infinity,
       authenticate: (client, username = '', password, done) => {
         const returnCode = handlers.authenticate(client, username, password?.toString() ?? '');
-        done(returnCode ? (Object.assign(new Error('refused'), { returnCode }) as AuthenticateError) : null, !returnCode);
+        done(returnCode ? Object.assign(new Error('refused'), { returnCode }) : null, !returnCode);
       },
       authorizeSubscribe: (client, wanted, done) => done(null, handlers.subscribe(client, wanted.topic) ? wanted : null),
       authorizePublish: (client, packet, done) => {

@@ -35,9 +35,13 @@ export function addUserRoutes(api: Api, services: Services, wakePhone: (linkId: 
 
   api.route('GET', '/v2/user/contacts', ({ linkId, query, device: asker }): Success<ContactsPage> => {
     const asked = Number(query.get('contact_version')) || 0;
-    const newer = accounts.contactDevicesOf(linkId).filter(({ device, version }) => version > asked && device.userId !== asker.userId);
+    const newer = accounts
+      .contactDevicesOf(linkId)
+      .filter(({ device, version }) => version > asked && device.userId !== asker.userId);
     const contacts = newer.map(({ device }) => userRecord(device, linkId));
-    return { success: { contacts, current_contact_version: newer.reduce((last, { version }) => Math.max(last, version), asked) } };
+    return {
+      success: { contacts, current_contact_version: newer.reduce((last, { version }) => Math.max(last, version), asked) },
+    };
   });
 
   api.route('GET', '/v2/user/deleted-connections', ({ linkId }) => ({ success: { users: accounts.goneDevicesKnownTo(linkId) } }));

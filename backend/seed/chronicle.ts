@@ -39,7 +39,8 @@ export class Chronicle {
       const read = takesReceipts(message) ? people.filter((linkId) => linkId !== message.fromLinkId) : [];
       if (read.length > 0) this.services.counts.set(message.messageId, { read, delivered: [] });
       for (const { history, device } of phones.filter((phone) => people.includes(phone.device.author.linkId))) {
-        const conversationRefId = message.groupId || message.fromLinkId === device.author.linkId ? message.conversationRefId : message.fromLinkId!;
+        const conversationRefId =
+          message.groupId || message.fromLinkId === device.author.linkId ? message.conversationRefId : message.fromLinkId!;
         history.put({ message: { ...message, conversationRefId }, read, delivered: read });
       }
     }

@@ -19,7 +19,7 @@ type Sitting = (conversationId: string, daysAgo: number, hour: number) => Say;
 const { ana, ben, cleo, dov } = seeded;
 const ANA = MAIN_PEOPLE[0];
 const BETWEEN_LINES = 70_000;
-const WITHOUT_ACCOUNT = { id: 'ed1e0000-0000-4000-8000-000000000006', fullName: 'Edie Ruiz', phone: '15550199' };
+const WITHOUT_ACCOUNT = { id: 'ed1e0000-0000-4000-8000-000000000006', fullName: 'Edie Ruiz', phone: '12025550199' };
 const KINDS: AttachmentKind[] = ['picture', 'video', 'gif', 'voice', 'audio', 'file', 'contact'];
 
 /** Fills the phones of the main people: address books, and conversations in which every kind of message occurs. */
@@ -40,7 +40,8 @@ export async function seedConversations(services: Services, stage: Stage, cast: 
   const chronicle = new Chronicle(services, stage);
   const sitting: Sitting = (conversationId, daysAgo, hour) => {
     let time = new Date(Date.now() - daysAgo * DAY).setHours(hour, 4, 0, 0);
-    return (linkId, draft) => chronicle.write(linkId, linkId === conversationId ? ana : conversationId, (time += BETWEEN_LINES), draft);
+    return (linkId, draft) =>
+      chronicle.write(linkId, linkId === conversationId ? ana : conversationId, (time += BETWEEN_LINES), draft);
   };
   for (const { id, owner } of services.groups.of(ben)) {
     chronicle.note(id, Date.now() - GROUP_AGE, `${services.accounts.nameOf(owner)} created the group`);
@@ -81,7 +82,11 @@ function writeAnaAndBen(sitting: Sitting, files: Files): void {
   const question = say(ana, 'Which name do you prefer for the setting: **Quiet hours** or **Do not disturb**?');
   say(ben, { ...inThreadOf(question), msg: 'Quiet hours. It says that they end.' });
   say(ana, { ...inThreadOf(question), msg: 'That was my feeling too.' });
-  say(ben, { msg: 'The review is at half past three, in the large room.', quoteJson: { quoteType: QuoteType.edited }, ...EDIT_HEADER });
+  say(ben, {
+    msg: 'The review is at half past three, in the large room.',
+    quoteJson: { quoteType: QuoteType.edited },
+    ...EDIT_HEADER,
+  });
   const command = say(ben, 'To try it yourself:\n\n```\nnpm start\n```');
   say(ana, quoting(command, 'That is all? Lovely.'));
   say(ben, reactionTo(question, '🤔'));

@@ -25,10 +25,16 @@ export const seeded = {
 
 /** The accounts that the sign-in page offers. */
 export const MAIN_PEOPLE = [
-  { linkId: seeded.ana, fullName: 'Ana Ruiz', phone: '15550101', email: 'ana@example.org' },
-  { linkId: seeded.ben, fullName: 'Ben Ode', phone: '15550102', email: 'ben@example.org', announcement: 'Out on the water on Fridays' },
-  { linkId: seeded.cleo, fullName: 'Cleo Marsh', phone: '15550103', email: 'cleo@example.org' },
-  { linkId: seeded.dov, fullName: 'Dov Lindqvist', phone: '15550104', email: 'dov@example.org' },
+  { linkId: seeded.ana, fullName: 'Ana Ruiz', phone: '12025550101', email: 'ana@example.org' },
+  {
+    linkId: seeded.ben,
+    fullName: 'Ben Ode',
+    phone: '12025550102',
+    email: 'ben@example.org',
+    announcement: 'Out on the water on Fridays',
+  },
+  { linkId: seeded.cleo, fullName: 'Cleo Marsh', phone: '12025550103', email: 'cleo@example.org' },
+  { linkId: seeded.dov, fullName: 'Dov Lindqvist', phone: '12025550104', email: 'dov@example.org' },
 ];
 
 /** Who has whom in the address book. */

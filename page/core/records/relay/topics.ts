@@ -44,6 +44,11 @@ export function splitMqttTopic(topic: string): { id: string; suffix: AnyTopicSuf
   return { id: topic.slice(0, slash), suffix: topic.slice(slash + 1) as AnyTopicSuffix };
 }
 
+/** Whether the topic belongs to the connection that keeps nothing while the device is away. */
+export function isLiveTopic(topic: string): boolean {
+  return Object.values<string>(NonPersistentTopic).includes(splitMqttTopic(topic).suffix);
+}
+
 /** Which of its topics each group needs, and which it does not. */
 export function generateGroupTopicList(groups: Pick<ConversationRecord, 'id' | 'groupCategory' | 'ackEnabled'>[]): TopicLists {
   const lists: TopicLists = { topicList: [], unsubscribeTopicList: [] };
