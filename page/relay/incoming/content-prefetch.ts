@@ -1,12 +1,14 @@
 import { inject, Injectable } from '@angular/core';
 import { downloadAndDecryptMedia } from '@core/files/attachment-cipher';
 import { contactInfoParser } from '@core/files/contact-card';
+import { convertHeicToJpeg, isHeic } from '@core/files/heic';
 import { LoggerService } from '@core/logging/logger.service';
 import { type LocalMessageFields, MediaType, MessageContentType, type RelayJson } from '@core/records';
 import { AppUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
 
 const SIDE_BY_SIDE = 3;
+const JPEG_QUALITY = 0.5;
 /** A download that hangs must not keep its place for ever. */
 const TIMEOUT_MS = 10 * 60_000;
 
@@ -55,8 +57,9 @@ export class ContentPrefetch {
   private async fetchContent(message: RelayJson): Promise<LocalMessageFields | undefined> {
     const url = message.contentUrls![0];
     const bytes = await downloadAndDecryptMedia(message, url, AbortSignal.timeout(TIMEOUT_MS));
+    const content = isHeic(bytes) ? await convertHeicToJpeg(bytes, JPEG_QUALITY) : new Blob([bytes]);
     if ((await this.db.messageTable.getById(message.messageId))?.contentUrls?.[0] !== url) return undefined;
-    await this.db.mediaTable.save(message, new Blob([bytes]), MediaType.content);
+    await this.db.mediaTable.save(message, content, MediaType.content);
     if (message.contentType !== MessageContentType.contact) return { isContentExists: true };
     const { name, phone } = contactInfoParser(new TextDecoder().decode(bytes));
     return { isContentExists: true, contactName: name, contactNumber: phone };
