@@ -40,19 +40,65 @@ export interface DbRequest {
   payload?: unknown;
 }
 
-/** Serves requests strictly one after another, so that each sees what all earlier ones did. */
-export function createDbServer(db: AppDatabase): (request: DbRequest) => Promise<unknown> {
-  let previous: Promise<unknown> = Promise.resolve();
-  return (request) => {
-    const answer = previous.then(() => run(db, request));
-    previous = answer.catch(() => undefined);
-    return answer;
-  };
+interface Waiting {
+  request: DbRequest;
+  resolve(result: unknown): void;
+  reject(error: unknown): void;
 }
 
-async function run(db: AppDatabase, request: DbRequest): Promise<unknown> {
-  const handler = createOperations(db, request.dbName)[request.operationType] as ((request: DbRequest) => unknown) | undefined;
-  if (!handler) throw new Error(`Unknown database operation ${request.operationType}`);
-  await db.ensureOpen();
-  return handler(request);
+/** The small operations that come in floods and touch only their own store. Most of what each costs is its transaction. */
+const SHARED_MODES: Partial<Record<DbOperationType, 'r' | 'rw'>> = {
+  get: 'r',
+  getMsgStatusListByMsgId: 'r',
+  saveMessage: 'rw',
+  put: 'rw',
+  bulkPut: 'rw',
+  bulkDelete: 'rw',
+};
+const MOST_SHARING = 64;
+
+/**
+ * Serves requests strictly in their order, so that each sees what all earlier ones did. Small ones of one kind that have
+ * piled up share a transaction.
+ */
+export function createDbServer(db: AppDatabase): (request: DbRequest) => Promise<unknown> {
+  const queue: Waiting[] = [];
+  let isServing = false;
+
+  async function serveAll(): Promise<void> {
+    isServing = true;
+    while (queue.length > 0) await serve(db, queue.splice(0, countSharing(queue)));
+    isServing = false;
+  }
+
+  return (request) =>
+    new Promise((resolve, reject) => {
+      queue.push({ request, resolve, reject });
+      if (!isServing) void serveAll();
+    });
+}
+
+function countSharing(queue: Waiting[]): number {
+  const { operationType, dbName } = queue[0].request;
+  if (!SHARED_MODES[operationType]) return 1;
+  const isAlike = (next?: Waiting) => next?.request.operationType === operationType && next.request.dbName === dbName;
+  let count = 1;
+  while (count < MOST_SHARING && isAlike(queue[count])) count++;
+  return count;
+}
+
+async function serve(db: AppDatabase, group: Waiting[]): Promise<void> {
+  const { operationType, dbName } = group[0].request;
+  try {
+    const handler = createOperations(db, dbName)[operationType] as ((request: DbRequest) => unknown) | undefined;
+    if (!handler) throw new Error(`Unknown database operation ${operationType}`);
+    await db.ensureOpen();
+    const runAll = () => Promise.all(group.map(({ request }) => handler(request)));
+    const results = await (group.length > 1 ? db.transaction(SHARED_MODES[operationType]!, dbName, runAll) : runAll());
+    group.forEach((waiting, place) => waiting.resolve(results[place]));
+  } catch (error) {
+    if (group.length === 1) return group[0].reject(error);
+    // Nothing of the group was kept. One by one, only the request at fault fails.
+    for (const waiting of group) await serve(db, [waiting]);
+  }
 }

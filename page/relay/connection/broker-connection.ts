@@ -1,4 +1,4 @@
-import type { IClientOptions, MqttClient } from 'mqtt';
+import type { IClientOptions, IPublishPacket, MqttClient } from 'mqtt';
 
 export type MqttConnect = (options: IClientOptions) => MqttClient;
 
@@ -22,6 +22,14 @@ interface Publication {
   losses: number;
 }
 
+/** The client has no public member for a late confirmation. */
+interface PacketWriter {
+  _sendPacket(packet: { cmd: 'puback'; messageId?: number }): void;
+}
+
+const NOT_CONFIRMED_YET = new Error('Not confirmed yet');
+/** Publications that may be read ahead of their write. More would make the write a long task. */
+const LONGEST_BACKLOG = 100;
 const FIRST_PAUSE_MS = 500;
 const LONGEST_PAUSE_MS = 5000;
 /** A broker may answer a forbidden publication by closing the connection. Repeated for ever, it would block all others. */
@@ -35,6 +43,7 @@ export class BrokerConnection {
   private client?: MqttClient;
   private isConnected = false;
   private isClosed = false;
+  private backlog = 0;
   private pauseMs = FIRST_PAUSE_MS;
   private pauseTimer?: ReturnType<typeof setTimeout>;
 
@@ -103,20 +112,32 @@ export class BrokerConnection {
 
   private adopt(client: MqttClient): void {
     this.client = client;
-    // The client confirms a publication when this calls back, and reads nothing more until then.
-    client.handleMessage = ({ topic, payload }, confirm) => {
-      if (client !== this.client) return;
-      Promise.resolve(this.settings.receive(topic, payload.toString())).then(
-        () => confirm(),
-        (error: unknown) => {
-          this.settings.onError(error);
-          this.onLost(client);
-        },
-      );
-    };
+    client.handleMessage = (packet, readOn) => void this.receive(client, packet, readOn);
     client.on('connect', () => client === this.client && this.onConnected());
     client.on('close', () => this.onLost(client));
     client.on('error', (error) => this.settings.onError(error));
+  }
+
+  /**
+   * The client would confirm a publication when `readOn` is called, and read nothing more until then: one write to the disk
+   * for each. Given an error it reads on without confirming, so that many share a write and are confirmed here, in order.
+   */
+  private async receive(client: MqttClient, packet: IPublishPacket, readOn: (error?: Error) => void): Promise<void> {
+    if (client !== this.client) return;
+    const isBacklogFull = ++this.backlog > LONGEST_BACKLOG;
+    try {
+      const received = this.settings.receive(packet.topic, packet.payload.toString());
+      if (!isBacklogFull) readOn(NOT_CONFIRMED_YET);
+      await received;
+      if (client !== this.client) return;
+      if (packet.qos === 1) (client as unknown as PacketWriter)._sendPacket({ cmd: 'puback', messageId: packet.messageId });
+      if (isBacklogFull) readOn(NOT_CONFIRMED_YET);
+    } catch (error) {
+      this.settings.onError(error);
+      this.onLost(client);
+    } finally {
+      this.backlog--;
+    }
   }
 
   private onConnected(): void {

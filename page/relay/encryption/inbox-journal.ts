@@ -12,6 +12,8 @@ export interface JournalEntry {
 
 const PREFIX = 'inbox_';
 const NUMBER_WIDTH = 16;
+/** A write waits for the disk, so a long queue shares them. At worst this many entries are worked off twice. */
+const REMOVALS_PER_WRITE = 64;
 
 /**
  * What the relay has handed over and the program has not finished with. It lies in the Signal table, so that an entry goes in
@@ -24,6 +26,7 @@ export class InboxJournal {
   readonly appended$ = new Subject<JournalEntry>();
 
   private lastNumber?: number;
+  private unwrittenRemovals = 0;
 
   /** Resolves once the publication is durable: only then may the relay be told that it has arrived. */
   async append(topic: string, text: string): Promise<void> {
@@ -50,9 +53,14 @@ export class InboxJournal {
     return this.rows.get(id) !== undefined;
   }
 
-  /** Is written together with every change of the sessions made before it. */
+  /** Becomes durable with the next write, together with every change of the sessions made before it. */
   remove({ id }: Pick<JournalEntry, 'id'>): void {
     this.rows.remove(id);
+    if (++this.unwrittenRemovals >= REMOVALS_PER_WRITE) this.writeRemovals();
+  }
+
+  writeRemovals(): void {
+    this.unwrittenRemovals = 0;
     void this.rows.flush();
   }
 

@@ -24,10 +24,13 @@ describe('InboxQueue', () => {
   }
 
   function start(beforeHandling: (text: string) => unknown = () => undefined): void {
-    device.get(InboxQueue).start(async ({ payload, plaintext }) => {
-      const text = plaintext ?? (payload as { id: string }).id;
-      await beforeHandling(text);
-      handled.push(text);
+    device.get(InboxQueue).start({
+      handle: async ({ payload, plaintext }) => {
+        const text = plaintext ?? (payload as { id: string }).id;
+        await beforeHandling(text);
+        handled.push(text);
+      },
+      independentIdOf: ({ plaintext }) => (plaintext?.startsWith('plain') ? plaintext : undefined),
     });
   }
 
@@ -80,6 +83,18 @@ describe('InboxQueue', () => {
     await waitUntilWorkedOff();
     expect(handled).toEqual(['second', 'fourth', 'first']);
     expect(localStorage.getItem('unprocessed_messages')).toBeNull();
+  });
+
+  it('handles independent messages side by side, but lets nothing else overtake them, and no repeat in', async () => {
+    const [first, second, third] = ['plain 1', 'plain 2', 'plain 3'].map((text) => envelope(ben, text));
+    for (const payload of [first, second, first, envelope(ben, 'edit'), third]) await arrive(payload);
+    start((text) => text === 'plain 1' && vi.waitUntil(() => handled.includes('plain 2')));
+    await waitUntilWorkedOff();
+    expect(handled).toEqual(['plain 2', 'plain 1', 'edit', 'plain 3']);
+
+    await arrive(second);
+    await waitUntilWorkedOff();
+    expect(handled).toHaveLength(4);
   });
 
   it('counts the messages that fail for good, and is stopped by none', async () => {

@@ -17,18 +17,35 @@ export interface IncomingPayload {
   readonly plaintext?: string;
 }
 
-/** Resolves when all that the payload asks for is durable. The last payloads before the program ended may come again. */
-export type PayloadHandler = (incoming: IncomingPayload) => Promise<void>;
+export interface PayloadHandler {
+  /** Resolves when all that the payload asks for is durable. The last payloads before the program ended may come again. */
+  handle(incoming: IncomingPayload): Promise<void>;
+  /**
+   * The id of a message that neither depends on other payloads nor changes them. A run of such messages is handled side by
+   * side, so that their reads and writes can share transactions.
+   */
+  independentIdOf?(incoming: IncomingPayload): string | undefined;
+}
 
 type Payload = Record<string, unknown>;
 
+/** An entry that has been parsed and, as far as that worked, decrypted. Nothing has changed yet. */
+interface Opened {
+  readonly entry: JournalEntry;
+  readonly incoming: IncomingPayload & { payload: Payload };
+  readonly sender: string;
+  readonly reading?: Reading;
+  readonly failure?: { error: unknown };
+}
+
+const MOST_SIDE_BY_SIDE = 32;
 const FIRST_PAUSE_MS = 1000;
 const LONGEST_PAUSE_MS = 30_000;
 const UNPROCESSED_KEY = 'unprocessed_messages';
 const UNDECRYPTED_KEY = 'encrypted_messages';
 
 /**
- * Works off the journal, one entry after another in the order of arrival: decrypts it on a copy of the session, waits for the
+ * Works off the journal in the order of arrival: decrypts an entry on a copy of the session, waits for the
  * handler, and only then lets the session move on and the entry go. Ending the program at any moment loses nothing.
  */
 @Injectable({ providedIn: 'root' })
@@ -67,7 +84,7 @@ export class InboxQueue {
     this.resume();
   }
 
-  /** The entry in hand is finished; all others stay in the journal. */
+  /** The entries in hand are finished; all others stay in the journal. */
   stop(): void {
     this.handler = undefined;
     this.waiting = [];
@@ -86,10 +103,10 @@ export class InboxQueue {
     try {
       while (this.handler) {
         if (this.mustRereadJournal) await this.rereadJournal();
-        const entry = this.waiting.shift();
-        if (!entry) break;
-        if (this.handler && this.journal.has(entry)) await this.takeIn(entry, this.handler);
+        if (!this.handler || this.waiting.length === 0) break;
+        await this.takeInNext(this.handler);
       }
+      this.journal.writeRemovals();
       if (this.pausedSenders.size === 0) this.pauseMs = FIRST_PAUSE_MS;
     } catch (error) {
       this.logger.error('InboxQueue: the journal cannot be read', error);
@@ -107,32 +124,65 @@ export class InboxQueue {
     localStorage.setItem(UNDECRYPTED_KEY, String(this.unreadableCount));
   }
 
-  private async takeIn(entry: JournalEntry, handler: PayloadHandler): Promise<void> {
+  private async takeInNext(handler: PayloadHandler): Promise<void> {
+    const run = await this.openNextRun(handler);
+    const failures = await Promise.all(
+      run.map(async ({ incoming, failure }) => failure ?? handler.handle(incoming).catch((error: unknown) => ({ error }))),
+    );
+    for (const [place, opened] of run.entries()) await this.settle(opened, failures[place] ?? undefined);
+  }
+
+  /** The next entry alone, or all independent messages that follow each other. */
+  private async openNextRun(handler: PayloadHandler): Promise<Opened[]> {
+    const { waiting } = this;
+    const run = new Map<string, Opened>();
+    while (waiting.length > 0 && run.size < MOST_SIDE_BY_SIDE) {
+      const opened = await this.open(waiting[0]);
+      const id = opened && !opened.failure ? handler.independentIdOf?.(opened.incoming) : undefined;
+      if (opened && run.size > 0 && (!id || run.has(id))) break;
+      waiting.shift();
+      if (opened && !id) return [opened];
+      if (opened && id) run.set(id, opened);
+    }
+    return [...run.values()];
+  }
+
+  /** Nothing for an entry that is done with or has to wait. */
+  private async open(entry: JournalEntry): Promise<Opened | undefined> {
+    if (!this.journal.has(entry)) return undefined;
     const { topic } = entry;
     const payload = await this.slices.run(() => tryParse(entry.text).value);
     if (!isJson(payload)) {
       this.logger.warn(`InboxQueue: dropped a publication on ${topic} that is no record`);
-      return this.journal.remove(entry);
+      this.journal.remove(entry);
+      return undefined;
     }
     const sender = `${topic} ${idOf(payload['fromLinkId'] ?? payload['from'])}`;
-    if (this.pausedSenders.has(sender)) return;
-
-    let reading: Reading | undefined;
+    if (this.pausedSenders.has(sender)) return undefined;
     try {
-      if (this.isOwnEnvelope(topic, payload)) reading = await this.read(payload);
-      await handler({ topic, payload, plaintext: reading?.plaintext });
+      const reading = this.isOwnEnvelope(topic, payload) ? await this.read(payload) : undefined;
+      return { entry, sender, reading, incoming: { topic, payload, plaintext: reading?.plaintext } };
     } catch (error) {
-      if (error instanceof RetryLater) {
-        this.logger.warn(`InboxQueue: ${idOf(payload['messageId'])} on ${topic} has to wait`, error.message);
-        this.pausedSenders.add(sender);
-        return this.pause();
-      }
-      if (!(await this.isRepeat(payload, error))) this.reportFailure(topic, payload, error);
+      return { entry, sender, failure: { error }, incoming: { topic, payload } };
     }
-    // The journal is emptied at logout, and nothing may be written after that.
-    if (!this.journal.has(entry)) return;
-    reading?.keep();
-    this.journal.remove(entry);
+  }
+
+  private async settle(
+    { entry, sender, reading, incoming: { topic, payload } }: Opened,
+    failure: Opened['failure'],
+  ): Promise<void> {
+    if (failure?.error instanceof RetryLater) {
+      this.logger.warn(`InboxQueue: ${idOf(payload['messageId'])} on ${topic} has to wait`, failure.error.message);
+      this.pausedSenders.add(sender);
+      return this.pause();
+    }
+    if (failure && !(await this.isRepeat(payload, failure.error))) this.reportFailure(topic, payload, failure.error);
+    await this.slices.run(() => {
+      // The journal is emptied at logout, and nothing may be written after that.
+      if (!this.journal.has(entry)) return;
+      reading?.keep();
+      this.journal.remove(entry);
+    });
   }
 
   private isOwnEnvelope(topic: string, payload: Payload): boolean {

@@ -94,7 +94,7 @@ export class SignalManagerService {
       plaintext: first.plaintext,
       keep: () => {
         try {
-          // Whatever was encrypted for the sender meanwhile has moved the session, and must not be undone.
+          // Whatever was encrypted or read meanwhile has moved the session, and must not be undone.
           (first.isCurrent() ? first : this.decrypt(userId, deviceId, message)).keep();
         } catch (error) {
           this.logger.warn(`SignalManagerService:: the session with ${userId} was replaced while a message was read`, error);

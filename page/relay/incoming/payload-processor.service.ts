@@ -6,7 +6,10 @@ import {
   type EventPayload,
   GroupCategory,
   isJson,
+  MessageContentType,
   type PresencePayload,
+  quoteOf,
+  QuoteType,
   type RelayPayload,
   splitMqttTopic,
   type TypingPayload,
@@ -21,10 +24,11 @@ import { MessageInfoService } from '../receipts/message-info.service';
 import { isAckPayload } from '../receipts/receipt-rules';
 import { Admission } from './admission';
 import { InboxProcessor } from './inbox-processor';
+import { readRecord } from './rules/record-shape';
 
 /**
  * Where every payload of the relay enters the page. Its topic alone decides what it is. What the broker keeps for the
- * device comes through the inbox queue, one after another; live traffic comes straight from the connector.
+ * device comes through the inbox queue, in order; live traffic comes straight from the connector.
  */
 @Injectable({ providedIn: 'root' })
 export class PayloadProcessorService {
@@ -54,7 +58,10 @@ export class PayloadProcessorService {
 
   init(): void {
     this.destroy();
-    this.inboxQueue.start((incoming) => this.dispatch(incoming));
+    this.inboxQueue.start({
+      handle: (incoming) => this.dispatch(incoming),
+      independentIdOf: (incoming) => this.independentIdOf(incoming),
+    });
     this.liveTraffic = this.mqttConnectorService.mqttPayload$.subscribe((incoming) => {
       this.dispatch(incoming).catch((error: unknown) =>
         this.loggerService.error(`PayloadProcessorService: could not process a payload on ${incoming.topic}`, error),
@@ -65,6 +72,18 @@ export class PayloadProcessorService {
   destroy(): void {
     this.inboxQueue.stop();
     this.liveTraffic?.unsubscribe();
+  }
+
+  /** A new message that refers to no other, from a known sender into a listed conversation. */
+  private independentIdOf({ topic, payload, plaintext }: IncomingPayload): string | undefined {
+    const record = topic.endsWith('inbox') ? readRecord(plaintext ?? payload) : undefined;
+    if (!record?.sequenceId || record.threadId || record.contentType === MessageContentType.reaction) return undefined;
+    const { quoteType, deleteChat } = quoteOf(record);
+    if (deleteChat || quoteType === QuoteType.edited || quoteType === QuoteType.deleted) return undefined;
+
+    const linkId = this.dataShareService.getUserFromState(record.from)?.linkId;
+    const peerId = linkId === this.dataShareService.getCurrentUserLinkId() ? record.receivers?.[0] : linkId;
+    return linkId && this.conversations.getConversationById(record.groupId || peerId) ? record.messageId : undefined;
   }
 
   private async dispatch({ topic, payload, plaintext }: IncomingPayload): Promise<void> {

@@ -44,15 +44,23 @@ export class TestClient {
   readonly topics = new Set<string>();
   readonly droppedTopics: string[] = [];
   readonly published: { topic: string; payload: Record<string, unknown>; confirm: () => void }[] = [];
-  handleMessage?: (packet: { topic: string; payload: string }, confirm: Callback) => void;
+  handleMessage?: (packet: { topic: string; payload: string; qos: 1; messageId: number }, readOn: Callback) => void;
 
+  private readonly confirmations: (() => void)[] = [];
   private readonly listeners = new Map<string, () => void>();
 
   constructor(private readonly onEnd: () => void) {}
 
   /** Resolves when the program has confirmed the publication. */
   deliver(topic: string, payload: unknown): Promise<void> {
-    return new Promise((resolve) => this.handleMessage?.({ topic, payload: JSON.stringify(payload) }, () => resolve()));
+    return new Promise((resolve) => {
+      const messageId = this.confirmations.push(resolve);
+      this.handleMessage?.({ topic, payload: JSON.stringify(payload), qos: 1, messageId }, (error) => error || resolve());
+    });
+  }
+
+  _sendPacket({ messageId }: { messageId: number }): void {
+    this.confirmations[messageId - 1]();
   }
 
   cut(): void {
