@@ -1,7 +1,7 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
 import type { ShellMessages } from '@core/records';
+import { temporaryFolder } from '../../shell/testing/fixtures';
 import { type Program, type ProgramOptions, startProgram } from '../support/program';
 
 declare global {
@@ -17,8 +17,7 @@ const PAGE = `<!doctype html><title>Bare</title>
 const CHANNELS: (keyof ShellMessages)[] = [
   ...(['share-url', 'app-closing', 'browser-window', 'current-platform', 'app-version', 'update-browser-theme'] as const),
   ...(['download complete', 'download-progress', 'download-aborted', 'compression:complete', 'compression:error'] as const),
-  ...(['file-read-complete', 'file-read-error', 'message-payload-response', 'ack-payload-response'] as const),
-  ...(['push:started', 'push:token-updated', 'push:received'] as const),
+  ...(['file-read-complete', 'file-read-error', 'message-payload-response'] as const),
 ];
 
 const SCRIPT = `const heard = [];
@@ -55,9 +54,9 @@ export async function nextOn<Channel extends keyof ShellMessages>({ page }: Prog
   return data as ShellMessages[Channel];
 }
 
-/** Goes when the test has finished. */
-export function temporaryFolder(): string {
-  const folder = mkdtempSync(join(tmpdir(), 'velmora-'));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
-  return folder;
+/** Puts one of the scripts in programs/ at the place of a native program. */
+export function installProgram(script: string, path: string): string {
+  mkdirSync(dirname(path), { recursive: true });
+  writeFileSync(path, `#!/bin/sh\nexec '${process.execPath}' '${resolve('e2e/shell/programs', script)}' "$@"\n`, { mode: 0o755 });
+  return path;
 }

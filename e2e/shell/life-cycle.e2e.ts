@@ -1,5 +1,5 @@
 import { readFileSync, statSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { commandLineOf, processesMentioning } from '../support/processes';
 import type { Program } from '../support/program';
 import { heardOn, nextOn, startBareShell } from './bare-shell';
@@ -98,6 +98,20 @@ describe('the life of the program', () => {
 
     await program.secondStart('qvr-chat://open?share_url_id=7');
     await expect.poll(() => heardOn(program, 'share-url')).toEqual([{ data: 'qvr-chat://open?share_url_id=7' }]);
+  });
+
+  it('has no tray on macOS, hides at the close button, takes links from the system, and ends when that asks', async () => {
+    const program = await startBareShell({ env: { NODE_OPTIONS: `--require ${resolve('e2e/shell/programs/as-macos.cjs')}` } });
+    const closed = await program.closeWindow();
+    expect([closed.tray, closed.window?.isVisible]).toEqual([undefined, false]);
+    expect((await program.act({ kind: 'app-event', name: 'activate', values: [] })).window?.isVisible).toBe(true);
+    await program.act({ kind: 'app-event', name: 'open-url', values: ['qvr-chat://open?share_url_id=7'] });
+    expect(await nextOn(program, 'share-url')).toEqual({ data: 'qvr-chat://open?share_url_id=7' });
+    expect(await program.secondStart()).toBe(0);
+
+    await program.act({ kind: 'app-event', name: 'before-quit', values: [] });
+    await program.ended();
+    expect(program.logs()).toContain('inside force quit');
   });
 
   it('is the agent edition under that name, and another desktop on another data folder', async () => {

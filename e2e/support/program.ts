@@ -91,7 +91,7 @@ export class Program {
       return state?.pid !== this.pid && state?.window?.isLoaded && state.debuggingPort ? state : undefined;
     }, PATIENCE);
     this.pid = pid;
-    this.browser = await chromium.connectOverCDP(`http://127.0.0.1:${debuggingPort}`);
+    this.browser = await chromium.connectOverCDP(`http://127.0.0.1:${debuggingPort}`, { isLocal: true });
     const [context] = this.browser.contexts();
     context.setDefaultTimeout(ACTION_TIME_MS);
     context.on('dialog', () => undefined); // the question before a page is left is the shell's to answer

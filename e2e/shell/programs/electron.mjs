@@ -1,0 +1,15 @@
+// Takes the place of Electron's binary for the launcher. FAKE_ELECTRON says whether it "shows" a window, "hangs" or "fails".
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+
+const { FAKE_ELECTRON: behaviour, VELMORA_DATA: dataFolder } = process.env;
+writeFileSync(
+  join(dataFolder, 'electron-start.json'),
+  JSON.stringify({ pid: process.pid, at: Date.now(), options: process.argv.slice(2) }),
+);
+if (behaviour === 'fails') process.exit(1);
+
+const state = behaviour === 'shows' ? 'shown' : 'starting';
+writeFileSync(join(dataFolder, 'running.json'), JSON.stringify({ pid: process.pid, state }));
+process.on('SIGTERM', () => process.exit(0));
+setTimeout(() => undefined, 90_000);
