@@ -3,10 +3,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 const { FAKE_ELECTRON: behaviour, VELMORA_DATA: dataFolder } = process.env;
-writeFileSync(
-  join(dataFolder, 'electron-start.json'),
-  JSON.stringify({ pid: process.pid, at: Date.now(), options: process.argv.slice(2) }),
-);
+writeFileSync(join(dataFolder, 'electron-start.json'), JSON.stringify({ pid: process.pid, options: process.argv.slice(2) }));
 if (behaviour === 'fails') process.exit(1);
 
 const state = behaviour === 'shows' ? 'shown' : 'starting';
