@@ -1,0 +1,35 @@
+import { TestBed } from '@angular/core/testing';
+import { RelayMessageType } from '@core/records';
+import { AppUtils } from '@core/utils';
+import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
+import { PayloadProcessorService } from '@relay/incoming/payload-processor.service';
+import { setUpDirectory } from '../testing/test-directory';
+import { PhoneQueries } from './phone-queries.service';
+
+afterEach(() => vi.useRealTimers());
+
+it('pings a silent phone every 15 s, asks again at its first pong, and leaves it alone once it has told everything', () => {
+  vi.useFakeTimers();
+  setUpDirectory();
+  const publish = vi.spyOn(TestBed.inject(MqttConnectorService), 'publishToRelayUpstream').mockReturnValue();
+  const sentSinceLastLook = () => publish.mock.calls.splice(0).map(([type, query]) => query || type);
+  const pong = () => TestBed.inject(PayloadProcessorService).pongPayload$.next({ messageType: RelayMessageType.pong });
+
+  TestBed.inject(PhoneQueries).start();
+  vi.advanceTimersByTime(30_000);
+  expect(sentSinceLastLook()).toEqual(['CONTACT', 'PING', 'PING', 'PING']);
+
+  pong();
+  pong();
+  expect(sentSinceLastLook()).toEqual(['CONTACT', 'PING']);
+
+  AppUtils.setContactStoreCompleted(true);
+  vi.advanceTimersByTime(15_000);
+  pong();
+  expect(sentSinceLastLook()).toEqual(['PING', 'CONVERSATION', 'PING']);
+
+  AppUtils.setConversationStoreCompleted(true);
+  vi.advanceTimersByTime(60_000);
+  pong();
+  expect(sentSinceLastLook()).toEqual([]);
+});
