@@ -1,5 +1,5 @@
 import { PATHS } from '../addresses';
-import { allowOtherOrigins, type Exchange, readJson, refuse, sendJson } from '../http/exchange';
+import { allowOtherOrigins, type Exchange, hangUp, readJson, refuse, sendJson } from '../http/exchange';
 import type { Services } from '../services';
 import { Commands } from './commands';
 
@@ -13,7 +13,7 @@ export async function handleControl(
   const name = url.pathname.slice(PATHS.control.length + 1);
   if (name === 'remote-config') {
     const status = switches.isOffline('rest') ? 0 : (switches.take('status', '/remote-config') ?? 200);
-    if (status === 0) return void response.destroy();
+    if (status === 0) return hangUp(response);
     if (!allowOtherOrigins(exchange)) sendJson(response, status, status === 200 ? machineIds.remoteConfig : {});
     return;
   }

@@ -34,6 +34,11 @@ export function sendJson(response: ServerResponse, status: number, body: unknown
   send(response, status, 'application/json', JSON.stringify(body ?? null));
 }
 
+/** Gives no answer. The stray byte keeps a browser from repeating the request unseen, as it does when a kept line just ends. */
+export function hangUp(response: ServerResponse): void {
+  response.socket?.end('-');
+}
+
 /** Lets a page of any origin read the answer. True when the request was a preflight, which is answered by this. */
 export function allowOtherOrigins({ method, response }: Exchange): boolean {
   response.setHeader('access-control-allow-origin', '*');

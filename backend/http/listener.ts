@@ -1,10 +1,12 @@
 import { once } from 'node:events';
 import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo, Socket } from 'node:net';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { type Exchange, Refusal, sendJson } from './exchange';
 
 const LOOPBACK = '127.0.0.1';
+const CLOSING_TIME = 300;
 /** Any other name was pointed at this machine by a foreign site. */
 const OWN_HOST = /^(127\.0\.0\.1|([\w-]+\.)*localhost)(:\d+)?$/;
 
@@ -20,6 +22,7 @@ export class Listener {
   handle: (exchange: Exchange) => Promise<void> | void = ({ response }) => void response.destroy();
 
   private readonly server = createServer({ keepAliveTimeout: 0 });
+  private readonly sockets = new Set<Socket>();
   private readonly webSockets = new WebSocketServer({ noServer: true });
 
   /** Takes the wanted port when it is free, else any. */
@@ -31,6 +34,9 @@ export class Listener {
   }
 
   private constructor() {
+    this.server.on('connection', (socket: Socket) => {
+      this.sockets.add(socket.on('close', () => this.sockets.delete(socket)));
+    });
     this.server.on('request', (request, response) => {
       const url = urlOf(request);
       if (url) void this.answer({ request, response, method: request.method!, url });
@@ -57,6 +63,9 @@ export class Listener {
 
   async close(): Promise<void> {
     for (const socket of this.webSockets.clients) socket.terminate();
+    // A client of this same process must see its lines end, or it would take one of them for the next back end on this port.
+    const ended = [...this.sockets].map((socket) => once(socket.end(), 'close'));
+    await Promise.race([Promise.allSettled(ended), sleep(CLOSING_TIME, undefined, { ref: false })]);
     await new Promise((resolve) => this.server.close(resolve).closeAllConnections());
   }
 

@@ -3,6 +3,7 @@ import { beside, type Draft } from '../device/drafts';
 import { type ScriptedDevice, takesReceipts } from '../device/scripted-device';
 import type { Stage } from '../device/stage';
 import type { Phone } from '../phone/phone';
+import type { Table } from '../store';
 import { smallTalk } from './small-talk';
 import { obey } from './words';
 
@@ -26,7 +27,7 @@ const PRESENCE_INTERVAL = 30_000;
 export class Person {
   readonly desktops: ScriptedDevice[] = [];
   /** The link ids of the people whose messages get neither receipt nor answer. */
-  readonly blocked = new Set<string>();
+  readonly blocked: Table<true>;
   /** Conversations that are read only when the person is told to. */
   readonly putOff = new Set<string>();
 
@@ -36,6 +37,7 @@ export class Person {
     private readonly company: Company,
     public manner: Manner,
   ) {
+    this.blocked = stage.store.table(`blocked/${this.linkId}`);
     this.device.acknowledges = (message) => !this.isBlocked(message);
     this.device.on('message', (message) => void stage.play(this.react(message)));
   }
@@ -104,7 +106,7 @@ export class Person {
   }
 
   private isBlocked(message: RelayJson): boolean {
-    return !message.groupId && this.blocked.has(message.fromLinkId ?? '');
+    return !message.groupId && !!this.blocked.get(message.fromLinkId ?? '');
   }
 
   private async stayPresent(): Promise<never> {

@@ -194,6 +194,7 @@ function changeRole({ request, conversationId, writer }: Cue, role: string): Pro
 }
 
 async function setBlocked({ request, person, writer }: Cue, blocked: boolean): Promise<void> {
-  person.blocked[blocked ? 'add' : 'delete'](writer.linkId);
+  if (blocked) person.blocked.set(writer.linkId, true);
+  else person.blocked.delete(writer.linkId);
   await request('POST', `/v2/userpref/user/${writer.linkId}`, { prefs: { blocked } });
 }

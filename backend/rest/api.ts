@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { PATHS } from '../addresses';
 import type { Device } from '../directory/accounts';
-import { allowOtherOrigins, type Body, type Exchange, readJson, Refusal, refuse, send } from '../http/exchange';
+import { allowOtherOrigins, type Body, type Exchange, hangUp, readJson, Refusal, refuse, send } from '../http/exchange';
 import { type Method, type Params, Router } from '../http/router';
 import type { Services } from '../services';
 
@@ -50,7 +50,7 @@ export class Api {
     const path = url.pathname.replace(new RegExp(`^(${PATHS.api}|${PATHS.handlerApi})`), '') + url.search;
     const finish = (status: number, answer?: unknown) => {
       log.add({ kind: 'request', method, path, status, userId, scripted });
-      if (status === 0) response.destroy();
+      if (status === 0) hangUp(response);
       else send(response, status, 'application/json', answer === null ? '' : JSON.stringify(answer ?? DONE));
     };
 

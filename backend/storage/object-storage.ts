@@ -6,7 +6,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { isScripted } from '../addresses';
 import type { Switches } from '../control/switches';
 import type { TrafficLog } from '../control/traffic-log';
-import { allowOtherOrigins, type Exchange, refuse, send } from '../http/exchange';
+import { allowOtherOrigins, type Exchange, hangUp, refuse, send } from '../http/exchange';
 import { isSameSecret, randomSecret } from '../secrets';
 import type { Store } from '../store';
 
@@ -70,7 +70,7 @@ export class ObjectStorage {
   async handle(exchange: Exchange): Promise<void> {
     const { method, url, response } = exchange;
     const isStruck = !isScripted(exchange.request);
-    if (isStruck && this.switches.isOffline('storage')) return void response.destroy();
+    if (isStruck && this.switches.isOffline('storage')) return hangUp(response);
     if (allowOtherOrigins(exchange)) return;
     const fileId = url.pathname.slice(1);
     if (!FILE_ID.test(fileId)) refuse(404, 'no such file');

@@ -1,0 +1,14 @@
+#!/usr/bin/env node
+/** To be linked to where the shell looks for the calls program. It inherits the shell's VELMORA_ENVIRONMENT. */
+import { readFileSync } from 'node:fs';
+import { createEnvironment, type Deployment } from '@core/records';
+import { RestClient } from '../device/rest-client';
+import { startCallsStub } from './calls-stub';
+
+const environment = createEnvironment(JSON.parse(process.env['VELMORA_ENVIRONMENT'] ?? '{}') as Deployment);
+const launchFile = process.argv[process.argv.indexOf('--path') + 1];
+const { accessToken } = JSON.parse(readFileSync(launchFile, 'utf8')) as { accessToken: string };
+
+const outcome = await startCallsStub(new RestClient(environment, accessToken), Number(environment.velmoraCallPort));
+if (typeof outcome === 'number') process.exit(outcome);
+if (outcome === 'deaf') process.stdin.resume(); // stays alive for as long as the shell does
