@@ -3,12 +3,14 @@ import { FocusOnShow } from '@ui/focus-on-show';
 import { Icon } from '@ui/icon';
 import { OverlayHandle } from '@ui/overlays';
 import { checkmarkOutline, closeOutline } from 'ionicons/icons';
-import { ImageCropperComponent } from 'ngx-image-cropper';
+import { ImageCropperComponent, type LoadedImage } from 'ngx-image-cropper';
 
 export interface CroppedImage {
   picture: Blob;
   format: 'jpeg';
 }
+
+const MIN_SIDE_PX = 400;
 
 /** Cuts a square out of a picture. Closes with a `CroppedImage`, or without data when it is given up. */
 @Component({
@@ -26,6 +28,7 @@ export interface CroppedImage {
     }
     image-cropper {
       max-height: min(380px, 100vh - 140px);
+      padding: 0;
       --cropper-outline-color: var(--vm-scrim);
     }
     .stage > * {
@@ -42,7 +45,13 @@ export class ImageCropperModalComponent {
   protected readonly icons = { close: closeOutline, done: checkmarkOutline };
   protected readonly isImageCropperLoaded = signal(false);
   protected readonly invalidImage = signal(false);
+  protected readonly minSide = signal(0);
   private readonly cropper = viewChild.required(ImageCropperComponent);
+
+  /** Asked for more than a small picture has, the cropper would give up the square. */
+  protected fitMinSide({ original: { size } }: LoadedImage): void {
+    this.minSide.set(Math.min(MIN_SIDE_PX, size.width, size.height));
+  }
 
   protected async done(): Promise<void> {
     const picture = (await this.cropper().crop('blob'))?.blob;
