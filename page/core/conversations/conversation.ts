@@ -217,6 +217,7 @@ export class Conversation extends ConversationBase {
     if (!message.messageId) return false;
     if (message.contentType === MessageContentType.reaction && quoteOf(message).quoteType === QuoteType.deleted) return false;
     if ((message.createAt ?? 0) > (last.createAt ?? 0)) return true;
+    if (message.createAt === last.createAt && (message.sequenceId ?? 0) > (last.sequenceId ?? 0)) return true;
     return message.messageId === last.messageId && (message.modifyAt ?? 0) >= (last.modifyAt ?? 0);
   }
 

@@ -116,7 +116,7 @@ export class ColumnScroll {
     return new Promise((resolve) => afterNextRender(() => resolve(), { injector: this.injector }));
   }
 
-  /** Makes up for whatever moved the rows since the last call. The list calls it after drawing other rows. */
+  /** Makes up for whatever moved the rows since the last call. The list calls it around drawing other rows. */
   keepPlace(): void {
     const { scroller, place } = this;
     if (!scroller?.clientHeight) return;

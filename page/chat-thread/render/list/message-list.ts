@@ -55,10 +55,7 @@ import { PagingSentinel } from './paging-sentinel';
       padding-bottom: var(--vm-4);
     }
     p.load-message {
-      height: auto;
-      min-height: 30px;
       margin: 0;
-      text-align: center;
     }
   `,
 })
@@ -75,10 +72,13 @@ export class MessageList {
     const scroll = inject(ColumnScroll);
     const host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
     effect((onCleanup) => onCleanup(scroll.attach(host, this.content().nativeElement)));
-    afterRenderEffect(() => {
+    const keepPlaceAtNewRows = () => {
       this.window.chats();
       untracked(() => scroll.keepPlace());
-    });
+    };
+    // Before the drawing too: a scroll whose event is still to come would be lost if the list gets shorter.
+    effect(keepPlaceAtNewRows);
+    afterRenderEffect(keepPlaceAtNewRows);
   }
 
   protected copyAsPlainText(event: ClipboardEvent): void {

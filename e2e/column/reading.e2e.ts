@@ -1,0 +1,112 @@
+import { MessagePayloadType } from '@core/records';
+import { Column } from '../support/column';
+import { seeded, shareSignedIn } from '../support/signed-in';
+
+const shared = shareSignedIn({ backend: { manner: 'receives' } });
+const { ana, ben, cleo, dov, design, weekend, allHands } = seeded;
+
+const numbered = (text: string, count: number) => Array.from({ length: count }, (_, index) => `${text} ${index + 1}`);
+
+async function write(from: string, to: string, text: string, count?: number): Promise<string[]> {
+  return (await shared.backend.control.write({ from, to, text, count })).map(({ messageId }) => messageId);
+}
+
+/** The receipts of that kind which the person's phone has got from Ana's desktop. */
+async function acknowledged(person: string, type: MessagePayloadType): Promise<string[]> {
+  const receipts = await shared.backend.control.receipts({ person });
+  const fromDesktop = receipts.filter((receipt) => receipt.fromLinkId === ana && receipt.from !== ana && receipt.type === type);
+  return [...new Set(fromDesktop.map(({ messageId }) => messageId))].sort();
+}
+
+test('"read" goes out only for what was on a focused screen', async () => {
+  const { page, desktop } = shared;
+  const readByAna = () => acknowledged(cleo, MessagePayloadType.ackRead);
+  const unreadBadge = page.locator(`[id="unread_${cleo}"]`).first();
+  const ids = await write(cleo, ana, 'Waiting', 60);
+  await expect.poll(() => unreadBadge.textContent()).toBe('60');
+  expect(await readByAna()).toEqual([]);
+
+  const column = await Column.open(page, cleo);
+  await column.row('Waiting 1').getByText('New Messages').waitFor();
+  await expect.poll(async () => (await column.idsOnScreen()).sort().join() === (await readByAna()).join()).toBe(true);
+  const seenAtOpening = await readByAna();
+  expect(seenAtOpening).toEqual(ids.slice(0, seenAtOpening.length).sort());
+  await expect.poll(() => unreadBadge.textContent()).toBe(String(60 - seenAtOpening.length));
+  expect(await column.latestButton.textContent()).toBe('9+ New messages');
+
+  // A receipt for a later message proves that none is still on its way for an earlier one.
+  async function expectNothingMoreRead() {
+    const [probe] = await write(cleo, design, 'Probe');
+    await expect.poll(() => acknowledged(cleo, MessagePayloadType.ackDeliver)).toContain(probe);
+    expect(await readByAna()).toEqual(seenAtOpening);
+  }
+
+  await desktop.blur();
+  await page.waitForFunction(() => localStorage.getItem('browser_window') === 'blur');
+  await expect.poll(() => column.scrollTo('bottom').then(column.idsOnScreen)).toContain(ids.at(-1));
+  await expectNothingMoreRead();
+
+  await page.keyboard.press('Escape');
+  await page.locator('.disabled-ct').waitFor();
+  await desktop.focus();
+  await expectNothingMoreRead();
+
+  await Column.open(page, cleo);
+  await expect.poll(readByAna).toContain(ids.at(-1));
+  expect(await readByAna()).not.toContain(ids[30]);
+
+  const [live] = await write(cleo, ana, 'While she looks');
+  await expect.poll(readByAna).toContain(live);
+  expect(await column.idsOnScreen()).toContain(live);
+});
+
+test.each([
+  ['side by side', true],
+  ['in one column', false],
+])('six conversations clicked through fast %s, while someone writes in one, each show their own', async (name, isSplitView) => {
+  const { desktop } = shared;
+  if (!isSplitView) {
+    await desktop.page.evaluate(() =>
+      localStorage.setItem('velmora:preferences', JSON.stringify({ isActivateMultipleThread: false })),
+    );
+    await desktop.page.reload();
+  }
+  const { page } = desktop;
+  const quiet = [ana, dov, weekend, allHands, seeded.launch];
+  for (const id of quiet) await write(id === dov ? dov : ana, id === dov ? ana : id, `${id} ${name}`, 3);
+  await page.locator(`[id="convo_${dov}"]`).first().waitFor();
+  await Column.open(page, ben);
+
+  const writing = (async () => {
+    for (const text of numbered(name, 20)) await write(ben, ana, text);
+  })();
+  const strays = await page.evaluate(
+    async (ids) => {
+      const strays = new Set<string>();
+      for (let click = 0; click < 48; click++) {
+        document.getElementById(`convo_${ids[click % ids.length]}`)!.click();
+        for (let frame = click % 5; frame > 0; frame--) {
+          await new Promise(requestAnimationFrame);
+          for (const bubble of document.querySelectorAll('.vm-bubble p')) {
+            const owner = ids.find((id) => bubble.textContent.includes(id));
+            if (owner && !bubble.closest(`[data-conversation-id="${owner}"]`)) strays.add(bubble.textContent);
+          }
+        }
+      }
+      return [...strays];
+    },
+    [...quiet, ben],
+  );
+  await writing;
+  expect(strays).toEqual([]);
+
+  const written = await new Column(page, ben).landed();
+  await expect
+    .poll(() => written.scrollTo('bottom').then(async () => (await written.texts()).slice(-20)))
+    .toEqual(numbered(name, 20));
+  for (const id of quiet) {
+    const column = await Column.open(page, id);
+    await expect.poll(async () => (await column.texts()).slice(-3)).toEqual(numbered(`${id} ${name}`, 3));
+  }
+  expect(await desktop.pageErrors()).toEqual([]);
+});
