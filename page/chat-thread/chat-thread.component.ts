@@ -12,6 +12,7 @@ import { HeaderItems } from './column-header/header-items';
 import { UnreadThreadsChip } from './column-header/unread-threads-chip';
 import { ColumnKeys } from './column-keys';
 import { ColumnLifecycle } from './column-lifecycle';
+import { Composer } from './composer';
 import { ChatThreadState, ColumnOutputs, type ThreadShell } from './core';
 import { ColumnPreferences, OpeningScroll } from './navigation';
 import { LatestButton, MessageList } from './render';
@@ -20,7 +21,7 @@ import { LatestButton, MessageList } from './render';
 @Component({
   selector: 'chat-thread',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [AnnouncementStrip, ColumnHeader, ColumnStrip, LatestButton, MessageList, UnreadThreadsChip, Wallpaper],
+  imports: [AnnouncementStrip, ColumnHeader, ColumnStrip, Composer, LatestButton, MessageList, UnreadThreadsChip, Wallpaper],
   providers: [COLUMN_FEATURES, ColumnLifecycle, ColumnKeys],
   host: { '[attr.data-conversation-id]': 'state.conversationId()' },
   templateUrl: './chat-thread.component.html',

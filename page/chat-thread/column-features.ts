@@ -1,4 +1,5 @@
 import { HeaderItems } from './column-header/header-items';
+import { ComposerDrafts, ComposerEditor, ComposerState, MessageSender } from './composer';
 import {
   ChangeQueue,
   ChatThreadState,
@@ -33,6 +34,11 @@ export const COLUMN_FEATURES = [
   PhoneHistory,
   LatestMessages,
   ChangeQueue,
+
+  ComposerState,
+  ComposerEditor,
+  ComposerDrafts,
+  MessageSender,
 
   ColumnPreferences,
   MessageJump,

@@ -6,6 +6,7 @@ import type { RelayJson } from '@core/records';
 import { AppUtils } from '@core/utils';
 import { MessageInfoService } from '@relay/receipts/message-info.service';
 import { COLUMN_FEATURES } from './column-features';
+import { ComposerDrafts } from './composer';
 import {
   ChangeQueue,
   ChatThreadState,
@@ -37,6 +38,7 @@ export class ColumnLifecycle {
   private readonly phoneHistory = inject(PhoneHistory);
   private readonly latest = inject(LatestMessages);
   private readonly queue = inject(ChangeQueue);
+  private readonly drafts = inject(ComposerDrafts);
   private readonly opening = inject(OpeningScroll);
   private readonly fetchAndScroll = inject(FetchAndScroll);
   private readonly columns = inject(ChatThreadInfoList);
@@ -61,6 +63,7 @@ export class ColumnLifecycle {
 
     const isCurrent = state.sameSwitch();
     this.reset();
+    this.drafts.restore();
     this.becomeActive();
     this.conversation.enter().catch((error) => this.loggerService.error('ChatThread: entering the conversation failed', error));
 
@@ -80,6 +83,7 @@ export class ColumnLifecycle {
   /** Ends what the column shows, while the state still names it. All that is under way for it is void from here on. */
   private leave(): void {
     this.state.switchToken.update((token) => token + 1);
+    this.drafts.save();
     this.queue.hold();
     this.paging.reset();
   }

@@ -1,0 +1,62 @@
+import { DestroyRef, effect, inject, Injectable, untracked } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { Drafts } from '@core/state/drafts';
+import { ChatThreadState, Presence } from '../core';
+import { ComposerEditor } from './composer-editor';
+import { ComposerState } from './composer-state';
+
+const TYPING_PAUSE_MS = 300;
+
+/** Keeps what was written and not sent, and tells the other side that the user is typing. */
+@Injectable()
+export class ComposerDrafts {
+  private readonly state = inject(ChatThreadState);
+  private readonly composer = inject(ComposerState);
+  private readonly editor = inject(ComposerEditor);
+  private readonly presence = inject(Presence);
+  private readonly drafts = inject(Drafts);
+  private readonly destroyRef = inject(DestroyRef);
+
+  private pauseTimer?: ReturnType<typeof setTimeout>;
+
+  constructor() {
+    this.editor.changed$.pipe(takeUntilDestroyed()).subscribe(() => {
+      clearTimeout(this.pauseTimer);
+      this.pauseTimer = setTimeout(() => this.onTypingPause(), TYPING_PAUSE_MS);
+    });
+    effect(() => {
+      if (this.state.getThreadId() && this.composer.isShutOut()) untracked(() => this.clear());
+    });
+  }
+
+  /** Under the key that the column has now: call it before a switch. */
+  save(): void {
+    clearTimeout(this.pauseTimer);
+    const key = this.state.getThreadId();
+    const msg = this.editor.getMarkdownFromHtml();
+    if (key && msg !== this.drafts.getMsgDraftFromMap(key).msg) this.drafts.setDraft(key, { msg });
+  }
+
+  /** Call it in the same turn as the switch, so that no key can fall between the two. */
+  restore(): void {
+    this.editor.setComposerMarkdownValue(this.drafts.getMsgDraftFromMap(this.state.getThreadId() ?? '').msg);
+  }
+
+  clear(): void {
+    this.editor.setComposerMarkdownValue('');
+    this.save();
+  }
+
+  /** Puts a text that could not be sent before whatever was written since, also when the column has moved on. */
+  giveBack(key: string, text: string): void {
+    const isShown = key === this.state.getThreadId() && !this.destroyRef.destroyed;
+    if (isShown) this.save();
+    this.drafts.setDraft(key, { msg: `${text}\n${this.drafts.getMsgDraftFromMap(key).msg}`.trimEnd() });
+    if (isShown) this.restore();
+  }
+
+  private onTypingPause(): void {
+    this.save();
+    if (this.editor.getMarkdownFromHtml() && !this.state.isSelfChat()) this.presence.publishTypingStatus();
+  }
+}

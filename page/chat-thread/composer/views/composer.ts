@@ -1,0 +1,44 @@
+import { ChangeDetectionStrategy, Component, computed, effect, type ElementRef, inject, viewChild } from '@angular/core';
+import { MentionList } from '@ui/editor/mention-list';
+import { Icon } from '@ui/icon';
+import { Tooltip } from '@ui/tooltip';
+import { send } from 'ionicons/icons';
+import { ChatThreadState, elementId, Presence } from '../../core';
+import { ComposerEditor } from '../composer-editor';
+import { ComposerState } from '../composer-state';
+import { MessageSender } from '../message-sender';
+import { ComposerNotices } from './composer-notices';
+import { EmojiButton } from './emoji-button';
+import { FormatBar } from './format-bar';
+
+/** The foot of a column: who is typing, and the place to write or the reason why there is none. */
+@Component({
+  selector: 'app-composer',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [ComposerNotices, EmojiButton, FormatBar, Icon, MentionList, Tooltip],
+  host: { class: 'vm-composer', '[id]': 'idOf("footer-wrapper")' },
+  templateUrl: './composer.html',
+  styleUrl: './composer.css',
+})
+export class Composer {
+  private readonly state = inject(ChatThreadState);
+  private readonly presence = inject(Presence);
+  private readonly editor = inject(ComposerEditor);
+  protected readonly composer = inject(ComposerState);
+  protected readonly sender = inject(MessageSender);
+
+  private readonly mount = viewChild.required<ElementRef<HTMLElement>>('mount');
+  protected readonly sendIcon = send;
+  protected readonly typingName = computed(() => {
+    if (!this.presence.typingName() || this.state.isBlocked() || this.state.hasLeftGroup()) return '';
+    return this.state.isGroup() ? this.presence.typingName() : this.state.currentSelectedConversation().fullName;
+  });
+
+  constructor() {
+    effect(() => this.mount().nativeElement.append(this.editor.element));
+  }
+
+  protected idOf(prefix: string): string {
+    return elementId(prefix, this.state.chatType());
+  }
+}

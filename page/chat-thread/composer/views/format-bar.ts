@@ -1,0 +1,102 @@
+import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
+import type { TextFormat } from '@ui/editor/editor-host';
+import { Icon } from '@ui/icon';
+import { Tooltip } from '@ui/tooltip';
+import { codeOutline, codeSlashOutline, listOutline } from 'ionicons/icons';
+import { ComposerEditor } from '../composer-editor';
+import { ComposerState } from '../composer-state';
+
+interface FormatButton {
+  format: TextFormat;
+  label: string;
+  sign?: string;
+  icon?: string;
+}
+
+const GROUPS: FormatButton[][] = [
+  [
+    { format: 'bold', label: 'Bold', sign: 'B' },
+    { format: 'italic', label: 'Italic', sign: 'I' },
+    { format: 'strike', label: 'Strikethrough', sign: 'S' },
+  ],
+  [
+    { format: 'orderedList', label: 'Numbered list', sign: '1.' },
+    { format: 'bulletList', label: 'Bulleted list', icon: listOutline },
+    { format: 'blockquote', label: 'Quote', sign: '”' },
+  ],
+  [
+    { format: 'code', label: 'Code', icon: codeOutline },
+    { format: 'codeBlock', label: 'Code block', icon: codeSlashOutline },
+  ],
+];
+
+/** The buttons that format the selection, pressed for the formats at the caret. */
+@Component({
+  selector: 'app-format-bar',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [Icon, Tooltip],
+  host: { role: 'group', 'aria-label': 'Formatting' },
+  styles: `
+    :host {
+      display: flex;
+      flex: 1;
+      align-items: center;
+      gap: 1px;
+      min-width: 0;
+      height: 100%;
+      margin-inline-start: -3px;
+      padding-inline-start: 3px;
+      overflow: auto hidden;
+      scrollbar-width: none;
+    }
+    i {
+      flex: none;
+      width: 1px;
+      height: 16px;
+      margin: 0 4px;
+      background: var(--vm-line-strong);
+    }
+    .italic {
+      font-style: italic;
+      font-weight: 400;
+    }
+    .strike {
+      font-weight: 400;
+      text-decoration: line-through;
+    }
+    .blockquote {
+      padding-top: 7px;
+      font-size: 20px;
+    }
+  `,
+  template: `
+    @for (group of groups; track group) {
+      @if (!$first) {
+        <i></i>
+      }
+      @for (button of group; track button.format) {
+        @let isActive = composer.activeFormats().includes(button.format);
+        <button
+          type="button"
+          class="vm-icon-button vm-icon-button--tiny"
+          [class.is-active]="isActive"
+          [attr.aria-pressed]="isActive"
+          [attr.aria-label]="button.label"
+          [appTooltip]="button.label"
+          (click)="editor.toggleFormat(button.format)"
+        >
+          @if (button.icon) {
+            <app-icon [icon]="button.icon" />
+          } @else {
+            <span [class]="button.format">{{ button.sign }}</span>
+          }
+        </button>
+      }
+    }
+  `,
+})
+export class FormatBar {
+  protected readonly composer = inject(ComposerState);
+  protected readonly editor = inject(ComposerEditor);
+  protected readonly groups = GROUPS;
+}

@@ -1,0 +1,34 @@
+import type { NameOf } from '../markdown/message-syntax';
+
+export type TextFormat = 'bold' | 'italic' | 'strike' | 'orderedList' | 'bulletList' | 'blockquote' | 'code' | 'codeBlock';
+
+export interface Mentionable {
+  id: string;
+  name: string;
+  photo?: string | null;
+}
+
+/** The people on offer after "@". */
+export interface MentionSuggestions {
+  people: readonly Mentionable[];
+  /** The index of the one that Enter would take. */
+  active: number;
+  pick(person: Mentionable): void;
+}
+
+/** What an editor needs of the view that it works for, and what it tells it. */
+export interface EditorHost {
+  placeholder: string;
+  /** Who can be mentioned, given what was typed after "@". */
+  getFeedItems(query: string): Mentionable[];
+  nameOf: NameOf;
+  /** Enter without Shift. */
+  onSubmit(): void;
+  /** The person changed the text. */
+  onChange(): void;
+  onFocus(): void;
+  /** The formats at the caret, after every step. */
+  onFormats(formats: TextFormat[]): void;
+  /** Null closes the list. */
+  onSuggestions(suggestions: MentionSuggestions | null): void;
+}

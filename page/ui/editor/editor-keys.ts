@@ -1,0 +1,109 @@
+import type { Editor } from '@tiptap/core';
+import { emoticonAtEnd, getEmoji } from '../markdown/emoticons';
+import type { EditorHost } from './editor-host';
+import type { EditorMentions } from './editor-mentions';
+
+/** Stands for a mention or a line break in the text before the caret. */
+const OBJECT = '\ufffc';
+
+/**
+ * Enter sends, wherever the caret is, so Shift+Enter does what Enter does elsewhere: a new line, a new item, and when
+ * it is repeated the way out of a list, a quote or a code block.
+ */
+export class EditorKeys {
+  private shiftEnterPressCount = 0;
+
+  constructor(
+    private readonly getEditor: () => Editor,
+    private readonly host: EditorHost,
+    private readonly mentions: EditorMentions,
+  ) {}
+
+  /** Keeps from the editor an Escape that it has no use for: it would mark it as handled, and the page would never see it. */
+  belongsToPage({ key, isComposing }: KeyboardEvent): boolean {
+    return key === 'Escape' && !isComposing && !this.mentions.isOpen;
+  }
+
+  endShiftEnterRun(): void {
+    this.shiftEnterPressCount = 0;
+  }
+
+  /** Answers whether it took the key; the editor's own keys come after it. */
+  handleKeyDown(event: KeyboardEvent): boolean {
+    if (event.isComposing || event.key === 'Shift') return false;
+    if (this.mentions.handleKeyDown(event)) return true;
+    if (event.key === 'Enter' && event.shiftKey) return this.breakLine();
+
+    this.endShiftEnterRun();
+    if (event.key === 'Enter' || event.key === ' ') this.handleShorthandEmoji();
+    if (event.key === 'Backspace') return this.leaveBlockBackwards();
+    if (event.key === 'Enter') this.host.onSubmit();
+    return event.key === 'Enter';
+  }
+
+  private breakLine(): true {
+    const editor = this.getEditor();
+    const { $from } = editor.state.selection;
+    const block = $from.parent.type.name === 'codeBlock' ? 'codeBlock' : $from.node(-1)?.type.name;
+    if (block === 'listItem') this.breakItem();
+    else if (block === 'codeBlock' || block === 'blockquote') this.breakWithin(block);
+    else if (!this.openCodeBlock()) editor.commands.splitBlock();
+    editor.commands.scrollIntoView();
+    return true;
+  }
+
+  private breakItem(): void {
+    const editor = this.getEditor();
+    const isEmpty = editor.state.selection.$from.parent.content.size === 0;
+    if (isEmpty) editor.commands.liftListItem('listItem');
+    else editor.commands.splitListItem('listItem');
+  }
+
+  /** The third press in a row takes back the two line breaks and goes on below the block. */
+  private breakWithin(block: 'codeBlock' | 'blockquote'): void {
+    const editor = this.getEditor();
+    if (++this.shiftEnterPressCount < 3) {
+      if (block === 'codeBlock') editor.view.dispatch(editor.state.tr.insertText('\n'));
+      else editor.commands.setHardBreak();
+      return;
+    }
+    this.endShiftEnterRun();
+    const { $from } = editor.state.selection;
+    const after = $from.after(block === 'codeBlock' ? $from.depth : $from.depth - 1) - 2;
+    editor
+      .chain()
+      .deleteRange({ from: $from.pos - 2, to: $from.pos })
+      .insertContentAt(after, { type: 'paragraph' })
+      .setTextSelection(after + 1)
+      .run();
+  }
+
+  /** A line of three backticks opens a code block, as it does in Markdown. */
+  private openCodeBlock(): boolean {
+    const editor = this.getEditor();
+    const { $from } = editor.state.selection;
+    if (!/^```[a-z]*$/.test($from.parent.textContent)) return false;
+    return editor.chain().deleteRange({ from: $from.start(), to: $from.end() }).setCodeBlock().run();
+  }
+
+  private leaveBlockBackwards(): boolean {
+    const editor = this.getEditor();
+    const { $from, empty } = editor.state.selection;
+    if (!empty || $from.parentOffset > 0) return false;
+    const around = $from.node(-1).type.name;
+    if (around === 'listItem' && $from.parent.content.size === 0) return editor.commands.liftListItem('listItem');
+    return around === 'blockquote' && editor.commands.lift('blockquote');
+  }
+
+  /** Never in code, not even in code whose closing backtick is still to come. */
+  private handleShorthandEmoji(): void {
+    const editor = this.getEditor();
+    const { $from, empty } = editor.state.selection;
+    if (!empty || $from.parent.type.spec.code || editor.schema.marks['code'].isInSet($from.nodeBefore?.marks ?? [])) return;
+    const before = $from.parent.textBetween(0, $from.parentOffset, undefined, OBJECT);
+    const emoticon = emoticonAtEnd(before);
+    const isInOpenCode = before.split('`').length % 2 === 0;
+    if (!emoticon || isInOpenCode) return;
+    editor.view.dispatch(editor.state.tr.insertText(getEmoji(emoticon) ?? emoticon, $from.pos - emoticon.length, $from.pos));
+  }
+}

@@ -1,0 +1,48 @@
+import Mention from '@tiptap/extension-mention';
+import type { SuggestionProps } from '@tiptap/suggestion';
+import type { EditorHost, Mentionable } from './editor-host';
+
+/** The list of people after "@": who is on it and which keys move through it. The host draws it. */
+export class EditorMentions {
+  private offer: SuggestionProps<Mentionable> | null = null;
+  private active = 0;
+
+  readonly extension = Mention.configure({
+    HTMLAttributes: { class: 'mention' },
+    deleteTriggerWithBackspace: true,
+    suggestion: {
+      items: ({ query, editor }) => (editor.isActive('code') ? [] : this.host.getFeedItems(query)),
+      render: () => ({
+        onStart: (offer) => this.show(offer),
+        onUpdate: (offer) => this.show(offer),
+        onExit: () => this.show(null),
+      }),
+    },
+  });
+
+  constructor(private readonly host: EditorHost) {}
+
+  get isOpen(): boolean {
+    return !!this.offer?.items.length;
+  }
+
+  /** Answers whether it took the key. */
+  handleKeyDown({ key, shiftKey }: KeyboardEvent): boolean {
+    const people = this.offer?.items ?? [];
+    if (people.length === 0 || shiftKey) return false;
+    if (key === 'Enter' || key === 'Tab') this.pick(people[this.active]);
+    else if (key === 'ArrowDown') this.show(this.offer, (this.active + 1) % people.length);
+    else if (key === 'ArrowUp') this.show(this.offer, (this.active || people.length) - 1);
+    else return false;
+    return true;
+  }
+
+  private show(offer: SuggestionProps<Mentionable> | null, active = 0): void {
+    [this.offer, this.active] = [offer, active];
+    this.host.onSuggestions(offer?.items.length ? { people: offer.items, active, pick: (person) => this.pick(person) } : null);
+  }
+
+  private pick({ id, name }: Mentionable): void {
+    this.offer?.command({ id, label: name });
+  }
+}

@@ -1,0 +1,118 @@
+import { type ChainedCommands, createDocument, Editor } from '@tiptap/core';
+import { Placeholder } from '@tiptap/extensions';
+import { EditorState, Selection } from '@tiptap/pm/state';
+import StarterKit from '@tiptap/starter-kit';
+import { toEditorHtml } from '../markdown/editor-html';
+import { toMarkdown } from '../markdown/to-markdown';
+import { clipboardText, pastePlainText, spaceParagraphs } from './editor-clipboard';
+import type { EditorHost, TextFormat } from './editor-host';
+import { EditorKeys } from './editor-keys';
+import { EditorMentions } from './editor-mentions';
+import { TypedMarks } from './typed-marks';
+
+const TOGGLES: Record<TextFormat, (chain: ChainedCommands) => ChainedCommands> = {
+  bold: (chain) => chain.toggleBold(),
+  italic: (chain) => chain.toggleItalic(),
+  strike: (chain) => chain.toggleStrike(),
+  orderedList: (chain) => chain.toggleOrderedList(),
+  bulletList: (chain) => chain.toggleBulletList(),
+  blockquote: (chain) => chain.toggleBlockquote(),
+  code: (chain) => chain.toggleCode(),
+  codeBlock: (chain) => chain.toggleCodeBlock(),
+};
+const FORMATS = Object.keys(TOGGLES) as TextFormat[];
+
+/** A rich-text field whose value is a message's Markdown. It is heavy: load this file with `import()`. */
+export class RichEditor {
+  private readonly editor: Editor;
+
+  /** The editor lives inside `element`, and keeps text, caret and undo history wherever that is moved. */
+  constructor(
+    element: HTMLElement,
+    private readonly host: EditorHost,
+  ) {
+    const mentions = new EditorMentions(host);
+    const keys = new EditorKeys(() => this.editor, host, mentions);
+    this.editor = new Editor({
+      element,
+      injectCSS: false,
+      enablePasteRules: false,
+      enableInputRules: [TypedMarks.name, 'code', 'codeBlock', 'blockquote', 'bulletList', 'orderedList', 'heading'],
+      extensions: [
+        StarterKit.configure({
+          link: false,
+          underline: false,
+          trailingNode: false,
+          horizontalRule: false,
+          dropcursor: false,
+          gapcursor: false,
+        }),
+        Placeholder.configure({ placeholder: host.placeholder }),
+        TypedMarks,
+        mentions.extension,
+      ],
+      editorProps: {
+        attributes: {
+          class: 'vm-text vm-editor',
+          role: 'textbox',
+          'aria-multiline': 'true',
+          'aria-label': host.placeholder,
+          dir: 'auto',
+        },
+        handleKeyDown: (_view, event) => keys.handleKeyDown(event),
+        handleDOMEvents: {
+          keydown: (_view, event) => keys.belongsToPage(event),
+          mousedown: () => keys.endShiftEnterRun(),
+        },
+        handlePaste: (view, event) => pastePlainText(view, event, host.nameOf),
+        transformPastedHTML: spaceParagraphs,
+        clipboardTextSerializer: clipboardText,
+      },
+      onUpdate: () => host.onChange(),
+      onFocus: () => host.onFocus(),
+      onTransaction: () => this.reportFormats(),
+    });
+  }
+
+  /** Empty when nothing but white space and empty blocks was written. */
+  getMarkdown(): string {
+    return toMarkdown(this.editor.getHTML());
+  }
+
+  /** Starts anew with this text, the caret at its end. Undo can't reach what was there before, and the host hears no change. */
+  setMarkdown(markdown: string): void {
+    const { view, schema, state } = this.editor;
+    const doc = createDocument(toEditorHtml(markdown, this.host.nameOf) || '<p></p>', schema, { preserveWhitespace: true });
+    view.updateState(EditorState.create({ doc, plugins: state.plugins, selection: Selection.atEnd(doc) }));
+    this.host.onSuggestions(null);
+    this.reportFormats();
+  }
+
+  toggle(format: TextFormat): void {
+    TOGGLES[format](this.editor.chain()).run();
+    this.focus();
+  }
+
+  /** In place of the selection. */
+  insertText(text: string): void {
+    this.editor.view.dispatch(this.editor.state.tr.insertText(text).scrollIntoView());
+  }
+
+  /** At once, so that the very next key arrives here. */
+  focus(): void {
+    this.editor.view.focus();
+    this.editor.commands.scrollIntoView();
+  }
+
+  blur(): void {
+    this.editor.view.dom.blur();
+  }
+
+  destroy(): void {
+    this.editor.destroy();
+  }
+
+  private reportFormats(): void {
+    this.host.onFormats(FORMATS.filter((format) => this.editor.isActive(format)));
+  }
+}

@@ -1,0 +1,24 @@
+import type { Tokens } from 'marked';
+import { escapeHtml, HtmlWriter } from './html-writer';
+import { lexMessage, type NameOf } from './message-syntax';
+
+/** Markdown as the editor takes it. What the editor has no form for (links, tables, formulas) stays as it is written. */
+export function toEditorHtml(markdown: string, nameOf: NameOf): string {
+  return new EditorWriter(nameOf).blocks(lexMessage(markdown, { tables: false }));
+}
+
+class EditorWriter extends HtmlWriter {
+  protected readonly emptyLine = '<p></p>';
+
+  protected mention(id: string, name: string): string {
+    return `<span class="mention" data-type="mention" data-id="${id}" data-label="${name}">@${name}</span>`;
+  }
+
+  protected link({ raw }: Tokens.Link | Tokens.Image): string {
+    return escapeHtml(raw);
+  }
+
+  protected formula(source: string): string {
+    return escapeHtml(source).replaceAll('\n', '</p><p>');
+  }
+}
