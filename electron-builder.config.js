@@ -1,7 +1,7 @@
 /**
  * Installers for the system on which this runs: `npm run package`, or `VELMORA_EDITION=agent npm run package`.
  * From the project's folder it takes `deployment.json`, the addresses and keys of the back end, and
- * `extraResources/<linux|mac|win>/`, the native programs that ship: ffmpeg, ffprobe, the calls and the metaverse program.
+ * `extraResources/`, this system's native programs: ffmpeg, ffprobe, the calls and the metaverse program.
  */
 import { existsSync, readFileSync } from 'node:fs';
 
@@ -19,12 +19,6 @@ const EDITIONS = {
 const { name, appId, title, scheme, icon } = EDITIONS[process.env.VELMORA_EDITION ?? 'main'];
 if (!existsSync('deployment.json')) throw new Error('deployment.json is missing: the program would know no back end.');
 
-const forSystem = (system, settings) => ({
-  icon: `dist/shell/assets/${icon}`,
-  extraResources: [{ from: `extraResources/${system}`, to: 'extraResources' }],
-  ...settings,
-});
-
 export default {
   appId,
   productName: title,
@@ -32,6 +26,8 @@ export default {
   extraMetadata: { name }, // the shell tells the editions apart by it
   directories: { app: 'dist/shell', output: `release/${name}` },
   files: ['**/*', { from: '../..', filter: 'deployment.json' }],
+  icon: `dist/shell/assets/${icon}`,
+  extraResources: ['extraResources/**'],
   asarUnpack: ['node_modules/sharp/**', 'node_modules/@img/**'],
   protocols: { name: title, schemes: [scheme] },
   electronFuses: {
@@ -42,7 +38,7 @@ export default {
     onlyLoadAppFromAsar: true,
     grantFileProtocolExtraPrivileges: false,
   },
-  linux: forSystem('linux', { target: 'AppImage', category: 'Network;InstantMessaging', executableName: name }),
-  mac: forSystem('mac', { target: 'dmg', category: 'public.app-category.social-networking' }),
-  win: forSystem('win', { target: 'nsis' }),
+  linux: { target: 'AppImage', category: 'Network;InstantMessaging', executableName: name },
+  mac: { target: 'dmg', category: 'public.app-category.social-networking' },
+  win: { target: 'nsis' },
 };

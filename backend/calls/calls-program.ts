@@ -1,5 +1,5 @@
 #!/usr/bin/env node
-/** To be linked to where the shell looks for the calls program. It inherits the shell's VELMORA_ENVIRONMENT. */
+/** The launcher puts it where the shell looks for the calls program. It inherits the shell's VELMORA_ENVIRONMENT. */
 import { readFileSync } from 'node:fs';
 import { createEnvironment, type Deployment } from '@core/records';
 import { RestClient } from '../device/rest-client';

@@ -1,3 +1,3 @@
 #!/usr/bin/env node
-/** To be linked to where the shell looks for the metaverse program. */
+/** The launcher puts it where the shell looks for the metaverse program. */
 console.log(process.argv.slice(2).join(' '));

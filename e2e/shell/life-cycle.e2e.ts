@@ -1,6 +1,5 @@
 import { readFileSync, statSync } from 'node:fs';
 import { join, resolve } from 'node:path';
-import { commandLineOf, processesMentioning } from '../support/processes';
 import type { Program } from '../support/program';
 import { heardOn, nextOn, startBareShell } from './bare-shell';
 
@@ -27,8 +26,6 @@ describe('the life of the program', () => {
     await expect
       .poll(program.state)
       .toMatchObject({ badge: 5, tray: { image: expect.stringMatching(/_badge\.png$/) as string } });
-    const notify = () => new Promise((resolve) => (new Notification('Ben').onshow = () => resolve('shown')));
-    expect(await page.evaluate(notify)).toBe('shown');
 
     expect(await program.secondStart('qvr-chat://open?token=second-secret')).toBe(0);
     expect(await nextOn(program, 'share-url')).toEqual({ data: 'qvr-chat://open?token=second-secret' });
@@ -63,9 +60,7 @@ describe('the life of the program', () => {
     const before = await appInfoOf(program);
     expect(statSync(join(program.dataFolder, 'browser/protected-storage')).mode & 0o077).toBe(0);
 
-    const renderers = processesMentioning(program.dataFolder).filter((pid) => commandLineOf(pid).includes('--type=renderer'));
-    for (const pid of renderers) process.kill(pid, 'SIGKILL');
-    const page = await program.attach();
+    const page = await program.killPage();
 
     expect(await page.evaluate(() => [bridge.protectedStorage?.read(), localStorage.getItem('draft')])).toEqual([
       { token: 'kept' },

@@ -8,7 +8,7 @@ import { json } from 'node:stream/consumers';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import type { Deployment, ShellGlobals } from '@core/records';
 import type { TestAction, TestState } from '../../electron-stand-in/test-access';
-import { isAlive, processesMentioning } from './processes';
+import { commandLineOf, isAlive, processesMentioning } from './processes';
 
 declare global {
   /** Inside `page.evaluate`. */
@@ -110,6 +110,12 @@ export class Program {
     const pids = [this.pid, ...processesMentioning(this.dataFolder)];
     for (const pid of pids) if (pid) killIfThere(pid);
     await this.ended();
+  }
+
+  /** Kills the page's process alone, and attaches to the program that comes back by itself. */
+  async killPage(): Promise<Page> {
+    for (const pid of processesMentioning(this.dataFolder)) if (commandLineOf(pid).includes('--type=renderer')) killIfThere(pid);
+    return this.attach();
   }
 
   async restart(): Promise<Page> {

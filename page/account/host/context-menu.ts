@@ -24,5 +24,7 @@ export function contextMenuRequestFor(target: Element, spellChecker: SpellChecke
     return { value: 'web-link', message: link.getAttribute('href') ?? link.textContent };
   }
 
-  return target instanceof HTMLSpanElement ? { value: 'chat', isTextSelected: !!selection?.toString() } : { value: 'other' };
+  // A message's text is paragraphs, lists and code as well as spans.
+  const isText = !!target.closest('span, [data-message-id]');
+  return isText ? { value: 'chat', isTextSelected: !!selection?.toString() } : { value: 'other' };
 }

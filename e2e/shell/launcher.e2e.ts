@@ -1,0 +1,129 @@
+import { spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { ShellGlobals } from '@core/records';
+import { temporaryFolder } from '../../shell/testing/fixtures';
+import { isAlive } from '../support/processes';
+import { Program } from '../support/program';
+import { confirmProfile } from '../support/signed-in';
+import { inWebBrowser } from '../support/web-browser';
+import { installProgram } from './bare-shell';
+
+const readJson = <Content>(...path: string[]) => JSON.parse(readFileSync(join(...path), 'utf8')) as Content;
+
+function newDesktop(): Program {
+  const desktop = new Program();
+  onTestFinished(() => desktop.dispose());
+  return desktop;
+}
+
+/** What `npm start` runs. It must not build, since other tests are running from the same files. */
+function launch(desktop: Program, env: Record<string, string>, ...options: string[]) {
+  const launcher = spawn(process.execPath, ['tools/start.mjs', ...options], {
+    env: { ...desktop.env, VELMORA_BUILD: 'never', ...env },
+  });
+  for (const stream of [launcher.stdout, launcher.stderr])
+    stream.on('data', (text: Buffer) => (desktop.output += text.toString()));
+  const exitCode = once(launcher, 'exit').then(([code]) => code as number);
+  const interrupt = () => (launcher.kill('SIGINT'), exitCode);
+  onTestFinished(async () => void (await interrupt()));
+  return { exitCode, interrupt };
+}
+
+describe('the choice between Electron and the stand-in', () => {
+  const withElectronThat = (behaviour: string) => ({
+    VELMORA_ELECTRON: installProgram('electron.mjs', join(temporaryFolder(), 'electron')),
+    VELMORA_ENVIRONMENT: '{}',
+    FAKE_ELECTRON: behaviour,
+  });
+  const hostOf = ({ dataFolder }: Program) => vi.waitFor(() => readFileSync(join(dataFolder, 'host'), 'utf8'), 30_000);
+  const electronStart = ({ dataFolder }: Program) =>
+    readJson<{ pid: number; options: string[] }>(dataFolder, 'electron-start.json');
+
+  it('falls on Electron when that shows its window, and then never leaves the data that it keeps', async () => {
+    const desktop = newDesktop();
+    const launcher = launch(desktop, withElectronThat('shows'), 'qvr-chat://open');
+    expect(await hostOf(desktop)).toBe('electron');
+    const { options } = electronStart(desktop);
+    expect([options[0].endsWith('dist/shell'), options.at(-1)]).toEqual([true, 'qvr-chat://open']);
+    expect(await launcher.interrupt()).toBe(0);
+
+    expect(await launch(desktop, { ...withElectronThat('shows'), VELMORA_ELECTRON: '/gone' }).exitCode).toBe(1);
+    await expect.poll(() => desktop.output).toContain('VELMORA_HOST=stand-in npm start');
+  });
+
+  it('falls on the stand-in when Electron fails, and stays there', async () => {
+    const desktop = newDesktop();
+    const launcher = launch(desktop, withElectronThat('fails'));
+    await desktop.attach();
+    expect(await launcher.interrupt()).toBe(0);
+    await desktop.ended();
+
+    rmSync(join(desktop.dataFolder, 'electron-start.json'));
+    launch(desktop, withElectronThat('shows'));
+    await desktop.attach();
+    expect([await hostOf(desktop), existsSync(join(desktop.dataFolder, 'electron-start.json'))]).toEqual(['stand-in', false]);
+  });
+
+  it('gives Electron 20 s for its window, then ends it', async () => {
+    const desktop = newDesktop();
+    const launchedAt = Date.now();
+    launch(desktop, withElectronThat('hangs'));
+    await desktop.attach();
+    expect(Date.now() - launchedAt).toBeGreaterThan(20_000);
+    expect([await hostOf(desktop), isAlive(electronStart(desktop).pid)]).toEqual(['stand-in', false]);
+  });
+});
+
+describe('the local back end', () => {
+  it('serves two desktops, hands the sign-in link to the one that asked, and ends with the last', async () => {
+    const env = { VELMORA_BACKEND_DATA: temporaryFolder(), VELMORA_HOST: 'stand-in' };
+    const [asking, other] = [newDesktop(), newDesktop()];
+    const launchers = [launch(asking, env), launch(other, env)];
+    await Promise.all([asking.attach(), other.attach()]);
+    const backend = readJson<{ pid: number }>(env.VELMORA_BACKEND_DATA, 'backend.json');
+
+    await asking.page.getByRole('button', { name: 'Agree and Continue' }).click();
+    await inWebBrowser(await asking.opened(/register/), async (page) => {
+      await page.getByRole('button', { name: 'Continue' }).first().click();
+      await page.locator('#link').waitFor();
+    });
+    await confirmProfile(asking.page);
+    expect(other.logs()).not.toContain('Welcome Back');
+
+    const port = await asking.page.evaluate(() => (window as unknown as ShellGlobals).environment.velmoraCallPort);
+    const reachCallsProgram = async () => {
+      await asking.page.evaluate((port) => bridge.send('open-halyard-settings', { port }), port);
+      return asking.logs();
+    };
+    await expect.poll(reachCallsProgram).toContain('halyard TCP connection established');
+
+    expect(await launchers[0].interrupt()).toBe(0);
+    await other.page.evaluate(() => bridge.send('restart-app'));
+    await other.attach();
+    expect(isAlive(backend.pid)).toBe(true);
+
+    await other.chooseInTray('Quit Velmora');
+    expect(await launchers[1].exitCode).toBe(0);
+    expect(isAlive(backend.pid)).toBe(false);
+  });
+});
+
+describe('a machine without browser and ffmpeg', () => {
+  const INSTALL = `import('./tools/install.mjs').then(({ installPrograms }) => installPrograms('chromium', 'ffmpeg'))`;
+
+  it('is told the command where they cannot be installed, and gets them where they can', () => {
+    const PATH = temporaryFolder();
+    const install = () => spawnSync(process.execPath, ['--eval', INSTALL], { env: { PATH }, encoding: 'utf8' });
+    const refused = install();
+    expect(refused.status).toBe(1);
+    expect(refused.stderr).toMatch(/sudo apt-get update && sudo apt-get install .*chromium .*ffmpeg/);
+
+    const script = (name: string, text: string) => writeFileSync(join(PATH, name), `#!/bin/sh\n${text}\n`, { mode: 0o755 });
+    symlinkSync('/usr/bin/env', join(PATH, 'env'));
+    script('sudo', '[ "$1" = --non-interactive ] || exec "$@"');
+    script('apt-get', 'for name in "$@" ffprobe; do case $name in chromium|ff*) : > "$PATH/$name";; esac; done');
+    expect(install().status).toBe(0);
+  });
+});

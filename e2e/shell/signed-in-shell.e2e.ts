@@ -1,0 +1,31 @@
+import { badge, bubble, clickLastNotification, notifications, open, watchNotifications } from '../incoming/screen';
+import { seeded, startSignedIn } from '../support/signed-in';
+
+it('takes messages behind a closed window, copies from them, survives the death of its page, and quits in order', async () => {
+  const { backend, desktop } = await startSignedIn({ backend: { manner: 'receives' } });
+  const write = async (text: string) => (await backend.control.write({ from: seeded.ben, to: seeded.ana, text }))[0].messageId;
+  await watchNotifications(desktop);
+
+  await desktop.closeWindow();
+  const whileHidden = await write('Are you there?');
+  await expect.poll(() => notifications(desktop)).toEqual(['Ben Ode | Are you there?']);
+  await expect.poll(() => badge(desktop)).toBe(1);
+  expect((await desktop.state()).window?.isVisible).toBe(false);
+  await clickLastNotification(desktop);
+  await expect.poll(desktop.state).toMatchObject({ window: { isVisible: true, isFocused: true } });
+
+  const words = bubble(desktop, whileHidden).getByText('Are you there?');
+  await words.selectText();
+  await words.click({ button: 'right', position: { x: 10, y: 8 } });
+  await desktop.contextMenu().getByText('Copy').click();
+  await expect.poll(() => desktop.page.evaluate(() => navigator.clipboard.readText())).toContain('Are you there?');
+
+  await desktop.killPage();
+  const afterwards = await write('Still there?');
+  await open(desktop, seeded.ben);
+  for (const messageId of [whileHidden, afterwards]) await bubble(desktop, messageId).waitFor();
+  expect(await desktop.pageErrors()).toEqual([]);
+
+  await desktop.chooseInTray('Quit Velmora');
+  await desktop.ended();
+});
