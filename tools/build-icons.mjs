@@ -15,7 +15,7 @@ export async function buildIcons(folder) {
   await mkdir(folder, { recursive: true });
   for (const [suffix, hue] of Object.entries({ '': 0, _agent: -110 })) {
     const logo = (size) =>
-      sharp(LOGO, { density: 72 * Math.ceil(size / 32) })
+      sharp(LOGO, { density: 72 * Math.ceil(size / 96) })
         .resize(size, size)
         .modulate({ hue });
     const tray = await logo(TRAY_SIZE).png().toBuffer();

@@ -41,6 +41,8 @@ export class Api {
   }
 
   async handle(exchange: Exchange): Promise<void> {
+    // Some answers hold tokens, which have no place in a browser's files.
+    exchange.response.setHeader('cache-control', 'no-store');
     const { request, response, method, url } = exchange;
     const { accounts, tokens, switches, log } = this.services;
     const token = request.headers.authorization?.replace(/^Bearer /, '') ?? '';

@@ -4,6 +4,7 @@ import type { TopicLists } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { AppUtils } from '@core/utils';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
+import { filter, take } from 'rxjs';
 import { GroupMemberSyncService } from './group-member-sync.service';
 import { GroupService } from './group.service';
 import { TeamService } from './team.service';
@@ -18,17 +19,18 @@ export class DirectoryLists {
   private readonly mqttConnector = inject(MqttConnectorService);
   private readonly logger = inject(LoggerService);
 
-  /** A failure is logged, and leaves the list to the next call. */
+  /** After a failure it is tried again when the relay next connects. */
   async fetchGroupList(): Promise<void> {
     if (this.dataShare.isGroupFetchingCompleted()) return;
     try {
       this.followGroups(await this.loadGroups());
     } catch (error) {
       this.logger.error('DirectoryLists: error occurred while getting the group list', error);
+      this.onNextConnection(() => this.fetchGroupList());
     }
   }
 
-  /** A failure is logged, and leaves the list to the next call. */
+  /** After a failure it is tried again when the relay next connects. */
   async fetchTeamList(): Promise<void> {
     if (this.dataShare.isTeamFetchingCompleted()) return;
     try {
@@ -39,6 +41,7 @@ export class DirectoryLists {
       else this.dataShare.teamTopicSubscriptionObserver$.next(true);
     } catch (error) {
       this.logger.error('DirectoryLists: error occurred while getting the team list', error);
+      this.onNextConnection(() => this.fetchTeamList());
     }
   }
 
@@ -58,5 +61,9 @@ export class DirectoryLists {
     if (topicList.length > 0) this.mqttConnector.subscribeToPersistentClient(topicList, true);
     else this.dataShare.groupTopicSubscriptionObserver$.next(true);
     this.memberSync.startSync();
+  }
+
+  private onNextConnection(fetchList: () => Promise<void>): void {
+    this.dataShare.mqttConnectionStatus$.pipe(filter(Boolean), take(1)).subscribe(() => void fetchList());
   }
 }

@@ -27,6 +27,7 @@ const REDIRECT_DELAY_MS = 200;
 export class DataSyncPage {
   private readonly startUp = inject(StartUpRun);
   private readonly callsLauncher = inject(CallsLauncher);
+  private readonly compatibility = inject(CompatibilityDialogs);
   private readonly overlays = inject(Overlays);
   private readonly router = inject(Router);
   private readonly destroyRef = inject(DestroyRef);
@@ -45,19 +46,22 @@ export class DataSyncPage {
   private async init(): Promise<void> {
     if (!(await this.startUp.run())) return;
     await pause(REDIRECT_DELAY_MS);
-    if (this.redirectedFromOtpPage && !this.destroyRef.destroyed) {
-      this.hideDataSyncComponent.set(true);
-      await this.overlays.open(ProfilePage, { id: 'profile-modal' }).didDismiss;
-    }
+    if (this.redirectedFromOtpPage) await this.openProfileModal();
     if (this.destroyRef.destroyed) return;
     if (await this.router.navigateByUrl('/velmora', { replaceUrl: true })) void this.callsLauncher.launch();
   }
 
+  private async openProfileModal(): Promise<void> {
+    await this.compatibility.versionDialogClosed();
+    if (this.destroyRef.destroyed) return;
+    this.hideDataSyncComponent.set(true);
+    await this.overlays.open(ProfilePage, { id: 'profile-modal' }).didDismiss;
+  }
+
   /** Until the chat page takes the watch over. */
   private watchPhoneVersion(): void {
-    const dialogs = inject(CompatibilityDialogs);
     this.dataShare.versionIncompatible$
       .pipe(takeUntilDestroyed())
-      .subscribe(({ queryType }) => void dialogs.presentVersionIncompatibilityModal(queryType));
+      .subscribe(({ queryType }) => void this.compatibility.presentVersionIncompatibilityModal(queryType));
   }
 }

@@ -6,6 +6,7 @@ import { PhoneQueries } from '../sync/phone-queries.service';
 import { OsCompatibilityComponent } from './os-compatibility.component';
 import { VersionCompatibilityComponent } from './version-compatibility.component';
 
+const VERSION_DIALOG = 'version-compatibility';
 const RETRY_REASON = 'resumed-ping-on-version-incompatible-modal-close';
 
 /** Tells the user that the phone and this program do not fit. Each dialog is open at most once. */
@@ -17,12 +18,17 @@ export class CompatibilityDialogs {
 
   /** "Retry" repeats the refused query and pings; a phone that is still too old brings the dialog back. */
   async presentVersionIncompatibilityModal(queryType?: QueryType): Promise<void> {
-    const id = 'version-compatibility';
+    const id = VERSION_DIALOG;
     if (this.overlays.isModalOpen(id)) return;
     const dialog = this.overlays.open(VersionCompatibilityComponent, { id, inputs: { queryType }, backdropDismiss: false });
     if ((await dialog.didDismiss).role !== 'continue') return;
     this.phoneQueries.askForWhatIsMissing();
     this.pingPong.sendPing(RETRY_REASON);
+  }
+
+  /** Settles once no version dialog is open. */
+  async versionDialogClosed(): Promise<void> {
+    await this.overlays.stack().find(({ id }) => id === VERSION_DIALOG)?.didDismiss;
   }
 
   async presentPlatformIncompatibilityModal(): Promise<void> {

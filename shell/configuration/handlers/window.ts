@@ -58,6 +58,8 @@ async function reloadForLogout(shellApp: ShellApp): Promise<void> {
   try {
     // A database that the page has deleted would leave its texts in the browser's files for a while.
     await window.webContents.session.clearStorageData({ storages: ['indexdb'] });
+    // The back end's answers and people's photos would stay readable there.
+    await window.webContents.session.clearCache();
   } finally {
     window.reload();
   }

@@ -1,0 +1,68 @@
+import { randomUUID } from 'node:crypto';
+import type { Backend } from '../backend/server';
+import type { Program } from '../e2e/support/program';
+import { seeded, startSignedIn } from '../e2e/support/signed-in';
+import { report } from './support/figures';
+import { median } from './support/timing';
+
+interface StartTimes {
+  fromLaunch: number;
+  fromPage: number;
+}
+
+const LARGE = { contacts: 2000, chats: 200, groups: 300, teams: 5 };
+const MEMBERS_PER_GROUP = 8;
+const ROUNDS = 5;
+const USABLE_WITHIN_MS = 3000;
+
+test('a large account is usable within three seconds of its second start', async () => {
+  const large = await startSignedIn({ prepare: enlarge });
+  const small = await startSignedIn();
+  await Promise.all([large.desktop.stop(), small.desktop.stop()]);
+
+  const rounds: Record<'large' | 'small', StartTimes>[] = [];
+  for (let round = 0; round < ROUNDS; round++)
+    rounds.push({ large: await start(large.desktop), small: await start(small.desktop) });
+
+  const figure = (moment: keyof StartTimes) => ({
+    cost: median(rounds.map(({ large }) => large[moment])),
+    bare: median(rounds.map(({ small }) => small[moment])),
+  });
+  report('2,000 contacts, 300 groups, 5 teams (bare: none of them)', [
+    { name: 'start to usable list', ...figure('fromLaunch'), goals: [{ atMost: USABLE_WITHIN_MS }] },
+    { name: 'of that, in the page', ...figure('fromPage') },
+  ]);
+});
+
+async function enlarge({ control }: Backend): Promise<void> {
+  const { conversationIds: people } = await control.fill({
+    conversations: LARGE.contacts,
+    messages: LARGE.chats,
+    teams: LARGE.teams,
+  });
+  const post = (path: string, body: object) => control.request({ person: seeded.ana, method: 'POST', path, body });
+  for (let number = 0; number < LARGE.groups; number++) {
+    const id = randomUUID();
+    await post('/v2/group/', {
+      group_id: id,
+      group_admin: seeded.ana,
+      group_name: `Group ${number}`,
+      photo: '',
+      group_category: 'small',
+    });
+    await post(`/v2/group/add-group-member/${id}`, { members: people.slice(number, number + MEMBERS_PER_GROUP) });
+  }
+}
+
+/** Until the list has rows and the page's thread has been free to draw them. */
+async function start(desktop: Program): Promise<StartTimes> {
+  const launchedAt = Date.now();
+  const page = await desktop.start();
+  await page.waitForFunction(() => !!document.querySelector('app-convo-row'));
+  const [usableAt, fromPage] = await page.evaluate(async () => {
+    await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+    return [Date.now(), performance.now()];
+  });
+  await desktop.stop();
+  return { fromLaunch: usableAt - launchedAt, fromPage };
+}

@@ -1,0 +1,65 @@
+import { conversationsArrived, seeded, signIn, startSignedIn } from '../support/signed-in';
+import { logOut, readableOnDisk, row, secretsOf, welcomeShown } from './screens';
+
+const MESSAGE = 'Meet me at the lighthouse';
+
+test('logging out of all devices ends both desktops, and leaves nothing of the account on their disks', async () => {
+  const { backend, desktop: first } = await startSignedIn();
+  const { desktop: second } = await startSignedIn({ backend });
+  const desktops = [first, second];
+  await backend.control.write({ from: seeded.ben, to: seeded.ana, text: MESSAGE });
+  for (const { page } of desktops) await row(page, 'Ben Ode').getByText(MESSAGE).waitFor();
+  const traces = [MESSAGE, 'Ben Ode', 'Ana Ruiz', 'All hands', ...(await secretsOf(first)), ...(await secretsOf(second))];
+  await expect.poll(() => readableOnDisk(first, ['Ben Ode'])).not.toEqual([]);
+
+  await logOut(first.page, 'All Devices');
+  for (const desktop of desktops) {
+    await welcomeShown(desktop.page);
+    expect(await secretsOf(desktop)).toEqual([]);
+    await desktop.stop();
+    expect(readableOnDisk(desktop, traces)).toEqual([]);
+  }
+});
+
+test('someone else signs in after a logout and sees nothing of the first account; the server can end that session too', async () => {
+  const { backend, desktop, page } = await startSignedIn();
+  await backend.control.write({ from: seeded.ben, to: seeded.ana, text: MESSAGE });
+  for (const text of [MESSAGE, 'Studio']) await page.getByText(text).first().waitFor();
+
+  await logOut(page, 'This Device');
+  await signIn(desktop, seeded.dov);
+  await conversationsArrived(page);
+  await row(page, 'Book club').waitFor();
+  expect(await page.locator('app-velmora').innerText()).not.toMatch(new RegExp(`${MESSAGE}|Studio|Design|Launch`));
+
+  await backend.control.switch('end-session', 'event');
+  await welcomeShown(page);
+});
+
+test('an expired token is renewed once for all requests; a refused renewal ends the session', async () => {
+  const { backend, desktop, page } = await startSignedIn();
+  const { control } = backend;
+  const statuses = async (path: string) => (await control.requests(path)).map(({ status }) => status);
+  await expect.poll(() => statuses('/auth/api-access-key')).toEqual([200]);
+
+  // A start renews the token, and then asks for these side by side.
+  const paths = ['/user/linked', '/sequence'];
+  await control.clearLog();
+  for (const match of paths) await control.switch('status', 401, { match, times: 1 });
+  await control.switch('delay', 1000, { match: '/auth/refresh' });
+  await page.reload();
+  await row(page, 'Ben Ode').waitFor();
+  for (const path of paths) await expect.poll(() => statuses(path)).toEqual([401, 200]);
+  expect(await statuses('/auth/refresh')).toEqual([200, 200]);
+  expect(await page.getByRole('dialog').count()).toBe(0);
+
+  await control.reset();
+  await control.switch('token-life', 0);
+  await control.switch('refuse-refresh', true);
+  // Coming back to the window sends a request.
+  await desktop.blur().then(desktop.focus);
+  await welcomeShown(page);
+  expect(await secretsOf(desktop)).toEqual([]);
+  await desktop.stop();
+  expect(readableOnDisk(desktop, ['Ben Ode'])).toEqual([]);
+});

@@ -1,0 +1,101 @@
+import type { Page } from 'playwright-core';
+import { chatPageOpen, confirmProfile, shareSignedIn, signInLink, startDesktop, startTestBackend } from '../support/signed-in';
+import { button, row, welcomeShown } from './screens';
+
+const noConnection = (page: Page) => page.getByText('Computer not connected');
+
+test('a first start outlasts a back end that is down, a network lost midway and a phone that comes late', async () => {
+  const backend = await startTestBackend();
+  const { control } = backend;
+  await control.switch('phone', 'silent');
+  await control.switch('status', 0, { match: 'group-list' });
+  const desktop = await startDesktop(backend);
+  const { page } = desktop;
+  await desktop.secondStart(await signInLink(desktop));
+
+  // The very same dialog stands through failed tries and the loss of the network.
+  const dialog = await noConnection(page).elementHandle();
+  const triesSoFar = (await control.requests('group-list')).length;
+  await expect.poll(async () => (await control.requests('group-list')).length).toBeGreaterThan(triesSoFar);
+  await page.context().setOffline(true);
+  await page.waitForFunction(() => !navigator.onLine);
+  await control.reset('status');
+  expect([await noConnection(page).count(), await dialog?.isVisible()]).toEqual([1, true]);
+  await page.context().setOffline(false);
+  await confirmProfile(page);
+  expect(await noConnection(page).count()).toBe(0);
+
+  await row(page, 'Design').waitFor();
+  expect(await row(page, 'Ben Ode').count()).toBe(0);
+  await control.reset('phone');
+  await row(page, 'Ben Ode').waitFor();
+
+  await control.switch('offline', 'all');
+  await noConnection(await desktop.restart()).waitFor();
+  await control.reset();
+  await row(desktop.page, 'Ben Ode').waitFor();
+  expect(await noConnection(desktop.page).count()).toBe(0);
+});
+
+describe('a signed-in start', () => {
+  const shared = shareSignedIn();
+  afterEach(() => shared.backend.control.reset());
+
+  test('offers "Retry" after an error of the server', async () => {
+    const { backend, page } = shared;
+    await backend.control.switch('status', 500, { match: '/auth/refresh', times: 1 });
+    await page.reload();
+    await page.getByText('Could not connect to server. Try again.').waitFor();
+    await button(page, 'Retry').click();
+    await row(page, 'Ben Ode').waitFor();
+  });
+
+  test('offers a newer version, which can be skipped, and a mandatory one, which cannot', async () => {
+    const { backend, desktop, page } = shared;
+    await backend.control.switch('update', 'newer');
+    await page.reload();
+    await page.getByText('Velmora needs an update').waitFor();
+    await button(page, 'SKIP').click();
+    await chatPageOpen(page);
+
+    await backend.control.switch('update', {
+      version_name: '9.0.0',
+      minversion_code: '9.0.0',
+      store: 'https://download.test/new',
+    });
+    await page.reload();
+    await button(page, 'DOWNLOAD').click();
+    await desktop.opened(/download\.test\/new/);
+    expect([await button(page, 'SKIP').count(), await button(page, 'DOWNLOAD').count()]).toEqual([0, 1]);
+    await page.mouse.click(5, 5);
+    await chatPageOpen(page);
+  });
+});
+
+test('a phone that is too old is named; "Retry" goes on once it is updated, and "Log out" leads to the welcome screen', async () => {
+  const backend = await startTestBackend();
+  const desktop = await startDesktop(backend);
+  const { page } = desktop;
+  const dialog = page.locator('app-version-compatibility');
+
+  await backend.control.switch('phone', 'no-version');
+  await desktop.secondStart(await signInLink(desktop));
+  await expect.poll(() => dialog.innerText()).toMatch(/app versions\s+android: [\d.]+\s+iOS: [\d.]+\s+Please update/);
+  await backend.control.reset('phone');
+  await backend.control.switch('phone', 'old-version');
+  await button(page, 'Retry').click();
+  await expect
+    .poll(() => dialog.innerText())
+    .toMatch(/Velmora android app version [\d.]+\s+You are currently on version [\d.]+,/);
+  await button(page, 'Log out').click();
+  await button(page, 'Yes').click();
+  await welcomeShown(page);
+
+  await desktop.secondStart(await signInLink(desktop));
+  await dialog.waitFor();
+  await backend.control.reset('phone');
+  await button(page, 'Retry').click();
+  await confirmProfile(page);
+  await row(page, 'Ben Ode').waitFor();
+  expect(await dialog.count()).toBe(0);
+});

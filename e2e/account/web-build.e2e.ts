@@ -1,0 +1,67 @@
+import { MAIN_PEOPLE } from '../../backend/seed/ids';
+import { confirmProfile, seeded, startTestBackend } from '../support/signed-in';
+import { inWebBrowser } from '../support/web-browser';
+import { button, logOut, row, welcomeShown } from './screens';
+
+test('in a plain browser the user signs in by phone number, in one tab only', async () => {
+  const { webUrl, control } = await startTestBackend();
+  const [{ phone }] = MAIN_PEOPLE;
+
+  await inWebBrowser(webUrl, async (page) => {
+    await page.clock.install();
+    await button(page, 'Agree and Continue').click();
+
+    const number = page.getByPlaceholder('Phone number');
+    await number.fill('12');
+    await number.blur();
+    await page.getByText('You must input a valid phone number.').waitFor();
+    expect(await button(page, 'Next').isDisabled()).toBe(true);
+    await number.fill('212 555-0199');
+    await number.press('Enter');
+    await button(page, 'Ok').click();
+    await page.getByText('This number is not registered').waitFor();
+    await button(page, 'ok').click();
+    await number.fill(` ${phone.slice(1, 4)} ${phone.slice(4, 7)}-${phone.slice(7)}`);
+    await number.press('Enter');
+    await page.getByText(`+${phone}`).waitFor();
+    await button(page, 'Ok').click();
+
+    await page.getByText(/Try again in 00:5\d/).waitFor();
+    expect(await button(page, 'Text me').count()).toBe(0);
+    await page.clock.runFor(59_000);
+    await button(page, 'Text me').waitFor();
+    await button(page, 'Call me').click();
+    await page.getByText(/Try again in 00:5\d/).waitFor();
+
+    await page.getByLabel('Verification code').pressSequentially('65x4321');
+    await page.getByText('Incorrect OTP').waitFor();
+    await page.keyboard.press('Enter');
+    await expect.poll(() => page.locator('input:focus').inputValue()).toBe('654321');
+    await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+    await page.evaluate(() => navigator.clipboard.writeText('123456'));
+    await page.keyboard.press('Control+V');
+    await confirmProfile(page);
+    await row(page, 'Ben Ode').waitFor();
+    expect((await control.requests('verify-sms')).map(({ status }) => status)).toEqual([400, 200]);
+
+    const cookies = await page.context().cookies();
+    expect(cookies.find(({ name }) => name === 'refresh_token')).toMatchObject({ secure: true, sameSite: 'Strict', path: '/' });
+
+    const [secondTab] = await Promise.all([
+      page.waitForEvent('popup'),
+      page.evaluate((url) => void open(url), `${webUrl}auth/welcome`),
+    ]);
+    await secondTab.getByText('Velmora is already open in another tab').waitFor();
+    await secondTab.close();
+
+    await page.goto(`${webUrl}velmora/g/${seeded.design}`);
+    await page.locator('chat-thread').getByText('Design', { exact: true }).first().waitFor();
+    await page.reload();
+    await row(page, 'Ben Ode').waitFor();
+    expect(page.url()).toBe(`${webUrl}velmora`);
+
+    await logOut(page, 'This Device');
+    await welcomeShown(page);
+    expect(await page.context().cookies()).toEqual([]);
+  });
+});
