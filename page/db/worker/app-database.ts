@@ -1,5 +1,5 @@
 import { Dexie, type DexieOptions, type Table } from 'dexie';
-import { DATABASE_NAME, type Rows, type TableName } from '../stores';
+import { DATABASE_NAME, type Rows, TableName } from '../stores';
 import { UPDATE_HOOKS } from './update-hooks';
 
 /** What each version adds or indexes anew; the primary key stands first. An upgrade never changes rows. */
@@ -48,6 +48,14 @@ export class AppDatabase extends Dexie {
     for (const [version, stores] of Object.entries(SCHEMA_VERSIONS)) this.version(Number(version)).stores(stores);
     // Nobody uses live queries, for whose sake every write would be broadcast to all other workers.
     this.unuse({ stack: 'dbcore', name: 'Observability' });
+    this.use({
+      stack: 'dbcore',
+      name: 'OneWriter',
+      create: (core) => ({
+        transaction: (stores, mode, options) =>
+          core.transaction(mode === 'readwrite' ? writeScope(stores) : stores, mode, options),
+      }),
+    });
   }
 
   /** Opens the connection at its first use, and again after the database was deleted or could not be opened. */
@@ -90,6 +98,14 @@ export class AppDatabase extends Dexie {
       return { before, after };
     });
   }
+}
+
+/**
+ * The stores to name for a write. Every write names one small store in common, so that no two are ever open together:
+ * when Chromium is killed with two open, it takes the database for corrupt at its next start and deletes all of it.
+ */
+export function writeScope(stores: readonly string[]): string[] {
+  return [...new Set([...stores, TableName.versionDB])];
 }
 
 export interface RowUpdate<Row> {

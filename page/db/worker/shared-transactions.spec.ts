@@ -1,5 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import type { RelayJson } from '@core/records';
+import { IDBDatabase } from 'fake-indexeddb';
 import { DbOperationService } from '../db-operation.service';
 import { testMessage } from '../testing/rows';
 import { provideTestDatabase } from '../testing/test-database';
@@ -25,5 +26,22 @@ describe('requests that share a transaction', () => {
       'Text 4',
       'Text 6',
     ]);
+  });
+});
+
+describe('writes', () => {
+  it('all lock one store in common, whichever way they reach the database', async () => {
+    TestBed.configureTestingModule({ providers: [provideTestDatabase()] });
+    const db = TestBed.inject(DbOperationService);
+    const transaction = vi.spyOn(IDBDatabase.prototype, 'transaction');
+    onTestFinished(() => transaction.mockRestore());
+
+    await db.messageTable.save(testMessage(1));
+    await db.signalTable.commit([{ id: 'key', value: 1 }]);
+    await db.pendingTaskTable.deletePendingTask('task');
+    await db.deleteChatHistory('chat');
+
+    const scopes = transaction.mock.calls.filter(([, mode]) => mode === 'readwrite').map(([stores]) => [...stores]);
+    expect(scopes.map((stores) => stores.includes('versions'))).toEqual([true, true, true, true]);
   });
 });

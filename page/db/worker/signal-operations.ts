@@ -1,6 +1,6 @@
 import type { SignalStoreRecord } from '@core/records';
 import { TableName } from '../stores';
-import type { AppDatabase } from './app-database';
+import { type AppDatabase, writeScope } from './app-database';
 
 export function signalOperations(db: AppDatabase) {
   return {
@@ -10,7 +10,9 @@ export function signalOperations(db: AppDatabase) {
      */
     commitSignalData: ({ query, payload }: { query: { idList: string[] }; payload: SignalStoreRecord[] }) =>
       new Promise<void>((resolve, reject) => {
-        const transaction = db.backendDB().transaction(TableName.signalStoreDB, 'readwrite', { durability: 'strict' });
+        const transaction = db
+          .backendDB()
+          .transaction(writeScope([TableName.signalStoreDB]), 'readwrite', { durability: 'strict' });
         transaction.oncomplete = () => resolve();
         transaction.onabort = () => reject(transaction.error ?? new Error('The transaction was aborted.'));
         try {
