@@ -2,6 +2,7 @@
 import type { Locator } from 'playwright-core';
 import type { AckPayload } from '@core/records';
 import type { Backend } from '../../backend/server';
+import { Column } from '../support/column';
 import type { Program } from '../support/program';
 
 declare global {
@@ -13,16 +14,15 @@ export function row({ page }: Program, conversationId: string): Locator {
 }
 
 export function column({ page }: Program, conversationId: string): Locator {
-  return page.locator(`chat-thread[data-conversation-id="${conversationId}"]`);
+  return new Column(page, conversationId).root;
 }
 
 export function bubble({ page }: Program, messageId: string): Locator {
   return page.locator(`[data-message-id="${messageId}"]`);
 }
 
-export async function open(desktop: Program, conversationId: string): Promise<void> {
-  await row(desktop, conversationId).click();
-  await column(desktop, conversationId).waitFor();
+export function open({ page }: Program, conversationId: string): Promise<Column> {
+  return Column.open(page, conversationId);
 }
 
 /** The number on the conversation's row. */

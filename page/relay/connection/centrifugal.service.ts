@@ -19,6 +19,8 @@ export class CentrifugalService {
   private readonly logger = inject(LoggerService);
 
   readonly ackAggregate$ = new Subject<{ conversationId: string; aggregate: AckAggregate }>();
+  /** The id of a group whose channel has begun to deliver, or begun again: what it published before is lost. */
+  readonly subscribed$ = new Subject<string>();
 
   private readonly holders = new Holders();
   private client?: Centrifuge;
@@ -97,6 +99,7 @@ export class CentrifugalService {
       this.client.getSubscription(channel) ??
       this.client
         .newSubscription(channel)
+        .on('subscribed', () => this.subscribed$.next(channel.slice(CHANNEL_PREFIX.length)))
         .on('publication', ({ data }) => this.passOn(channel, data))
         .on('error', ({ type }) => this.logger.warn(`CentrifugalService subscription error on ${channel}: ${type}`));
     subscription.subscribe();

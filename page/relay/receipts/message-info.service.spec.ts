@@ -1,6 +1,6 @@
 import { HttpTestingController } from '@angular/common/http/testing';
 import { UnreadBadge } from '@core/conversations/unread-badge';
-import { EventType, MessagePayloadType, MessageStatus, RelayMessageType, type RelayJson } from '@core/records';
+import { EventType, MessagePayloadType, MessageStatus, QuoteType, RelayMessageType, type RelayJson } from '@core/records';
 import { eventually, TestDesktop } from '../incoming/testing/test-desktop';
 
 const { ackDeliver, ackRead } = MessagePayloadType;
@@ -50,6 +50,13 @@ describe('the receipts of an own message', () => {
     await desk.restart();
     await desk.info.processMessageACK({ message_id: own.messageId, read: 4, delivered: 1 }, 'design');
     expect(await counts(own)).toEqual([4, 3]);
+  });
+
+  it("start anew with an edit, although the back end still counts the old text's readers", async () => {
+    await desk.receipt(ackRead, 'ben', own);
+    await desk.receive(desk.change(own, { quoteType: QuoteType.edited }, { from: 'ana-laptop' }));
+    await desk.info.processMessageACK({ message_id: own.messageId, read: 1, delivered: 0 }, 'design');
+    expect([...(await counts(own)), desk.info.isMessageSent('design', own.messageId)]).toEqual([0, 0, true]);
   });
 
   it("come with the phone's history, without the author's own devices", async () => {

@@ -6,7 +6,7 @@ import { Subject } from 'rxjs';
 import { Directory } from '../directory';
 import { OpenNotifications } from '../notifications/open-notifications';
 import { type MessagePlace, type MessageReceipts, statusRow } from './message-receipts';
-import { type Identity, placeOf, placeOfReceipt, receiptEffect } from './receipt-rules';
+import { type Identity, isCountedByBackEnd, placeOf, placeOfReceipt, receiptEffect } from './receipt-rules';
 import { ReceiptStore } from './receipt-store';
 import { UnreadState } from './unread-state';
 
@@ -55,7 +55,7 @@ export class ReceiptIntake {
 
   async takeAggregate(aggregate: AckAggregate, conversationRefId: string, known?: RelayJson | null): Promise<void> {
     const message = known ?? (await this.db.messageTable.getById(aggregate.message_id));
-    if (!message) return;
+    if (!message || !isCountedByBackEnd(message, this.dataShareService.getConvoState(conversationRefId))) return;
     const place = placeOf({ ...message, conversationRefId });
     await this.store.update(place.messageId, async (receipts) => {
       const isNews = receipts.report(aggregate.read, aggregate.delivered);

@@ -1,5 +1,5 @@
 /** What a receipt says, and what it changes. */
-import { type AckPayload, isJson, isThreadReply, MessagePayloadType, type RelayJson } from '@core/records';
+import { type AckPayload, type ConversationRecord, GroupCategory, isJson, isThreadReply, MessagePayloadType, quoteOf, QuoteType, type RelayJson } from '@core/records';
 import type { MessagePlace } from './message-receipts';
 
 export interface Identity {
@@ -56,6 +56,15 @@ export function constructAckPayloadForMessage(message: RelayJson, type: AckPaylo
     messageThreadId: threadId,
     sequenceId: message.sequenceId,
   };
+}
+
+/**
+ * The back end can't see the edit of an encrypted message, and goes on counting those who read the old text. Its counts
+ * then serve only where there are no others.
+ */
+export function isCountedByBackEnd(message: RelayJson, conversation: ConversationRecord | undefined): boolean {
+  if (conversation?.ackEnabled === false || conversation?.groupCategory === GroupCategory.large) return true;
+  return quoteOf(message).quoteType !== QuoteType.edited;
 }
 
 export function isAckPayload(payload: unknown): payload is AckPayload {

@@ -2,6 +2,7 @@ import { computed, effect, inject, Injectable, signal, untracked } from '@angula
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { LoggerService } from '@core/logging/logger.service';
 import { MessageContentType, type MessageStatus, type RelayJson } from '@core/records';
+import { CentrifugalService } from '@relay/connection/centrifugal.service';
 import { MessageInfoService } from '@relay/receipts/message-info.service';
 import { ChatThreadState } from '../chat-thread-state';
 import { ColumnScroll } from '../window/column-scroll';
@@ -40,6 +41,11 @@ export class MessageStatusDisplay {
     this.scroll.scrollEnd$.pipe(takeUntilDestroyed()).subscribe(() => {
       if (!this.state.ackEnabled()) void this.syncServerACKForMessage(this.scroll.rowsInView());
     });
+    inject(CentrifugalService)
+      .subscribed$.pipe(takeUntilDestroyed())
+      .subscribe((groupId) => {
+        if (groupId === this.state.conversationId()) void this.syncServerACKForMessage(this.window.messages(), 0);
+      });
     effect(() => {
       if (!this.state.ackEnabled()) untracked(() => void this.syncServerACKForMessage(this.window.messages()));
     });
@@ -77,11 +83,11 @@ export class MessageStatusDisplay {
   }
 
   /** Asks the back end for the counts of those messages whose counts are unknown or old. */
-  async syncServerACKForMessage(messages: RelayJson[]): Promise<void> {
+  async syncServerACKForMessage(messages: RelayJson[], maxAgeMs = SYNC_FROM_SERVER_TTL_MS): Promise<void> {
     const now = Date.now();
     const due = messages.filter(({ messageId }) => {
       const changedAt = this.messageInfoService.getMessageStatusLastUpdatedTime(messageId)?.getTime() ?? 0;
-      return now - Math.max(changedAt, this.askedAt.get(messageId) ?? 0) >= SYNC_FROM_SERVER_TTL_MS;
+      return now - Math.max(changedAt, this.askedAt.get(messageId) ?? 0) >= maxAgeMs;
     });
     if (due.length === 0) return;
     const ids = due.map(({ messageId }) => messageId);

@@ -1,0 +1,87 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import { seeded, shareSignedIn } from '../support/signed-in';
+import { acknowledged, column, notifications, open, row, tick, watchNotifications } from './screen';
+
+const { ana, ben, cleo, dov, design, allHands, bookClub } = seeded;
+const shared = shareSignedIn({ backend: { manner: 'receives', eventDelay: 0 } });
+
+async function request(person: string, method: string, path: string, body: object): Promise<void> {
+  expect(await shared.backend.control.request({ person, method, path: `/v2/group/${path}`, body })).toMatchObject({ status: 200 });
+}
+
+/** Ana writes on her phone, so the desktop has an own message whose ticks can move. */
+async function ownMessage(to: string): Promise<string> {
+  const [{ messageId }] = await shared.backend.control.write({ from: ana, to, text: 'From the phone' });
+  return messageId;
+}
+
+afterEach(async () => {
+  await shared.backend.control.reset();
+  expect(await shared.desktop.pageErrors()).toEqual([]);
+});
+
+test('added to a group, made admin, removed', async () => {
+  const { desktop, backend } = shared;
+  const shown = (text: string) => column(desktop, bookClub).getByText(text).waitFor();
+  await watchNotifications(desktop);
+
+  await request(cleo, 'POST', `add-group-member/${bookClub}`, { members: [ana] });
+  await open(desktop, bookClub);
+  await shown('You were added');
+  await expect.poll(() => notifications(desktop)).toEqual(['Book club | Cleo Marsh added you to the group "Book club"']);
+
+  // The group's own topics: its events, and the first message of a member who is no contact.
+  await request(cleo, 'POST', 'change-role', { group_id: bookClub, change_role: 'admin', target_user_id: ana });
+  await shown('Cleo Marsh made you an admin');
+  const [welcome] = await backend.control.write({ from: dov, to: bookClub, text: 'Welcome' });
+  await shown('Welcome');
+  await expect.poll(() => acknowledged(backend, 'delivered')).toContain(welcome.messageId);
+
+  await request(cleo, 'POST', `remove-group-member/${bookClub}`, { members: [dov] });
+  await shown('Dov Lindqvist was removed');
+  await request(cleo, 'POST', `remove-group-member/${bookClub}`, { members: [ana] });
+  await column(desktop, bookClub).getByText(/members/i).waitFor({ state: 'detached' });
+  expect(await row(desktop, bookClub).textContent()).toContain('Dov Lindqvist was removed');
+});
+
+test("a group is switched to the back end's counts and back to receipts of its members", async () => {
+  const { desktop, backend } = shared;
+  await open(desktop, design);
+
+  for (const ack_enabled of [false, true]) {
+    await request(ana, 'PUT', design, { ack_enabled });
+    await column(desktop, design).getByText(`Optimized view counts turned ${ack_enabled ? 'off' : 'on'}`).waitFor();
+    // Only the way that is switched on can bring the ticks.
+    if (ack_enabled) await backend.control.switch('offline', 'channel');
+    if (ack_enabled) await backend.control.switch('status', 500, { match: 'ack-count' });
+
+    const messageId = await ownMessage(design);
+    await expect.poll(() => tick(desktop, messageId)).toBe('delivered');
+    await backend.control.read({ person: ben, conversation: design });
+    await expect.poll(() => tick(desktop, messageId)).toBe('seenBySome');
+    await backend.control.read({ person: cleo, conversation: design });
+    await expect.poll(() => tick(desktop, messageId)).toBe('seenByAll');
+  }
+});
+
+test('a large group gets its counts from the channel, also after that was down for ten seconds', async () => {
+  const { desktop, backend } = shared;
+  await open(desktop, allHands);
+  const before = await ownMessage(allHands);
+  await expect.poll(() => tick(desktop, before)).toBe('sent');
+  await backend.control.read({ person: ben, conversation: allHands });
+  await expect.poll(() => tick(desktop, before)).toBe('seenBySome');
+
+  await backend.control.switch('offline', 'channel');
+  const during = await ownMessage(allHands);
+  await expect.poll(() => tick(desktop, during)).toBe('sent');
+  await backend.control.read({ person: ben, conversation: allHands });
+  await pause(10_000);
+  await backend.control.reset();
+  await expect.poll(() => tick(desktop, during)).toBe('seenBySome');
+
+  const after = await ownMessage(allHands);
+  await expect.poll(() => tick(desktop, after)).toBe('sent');
+  await backend.control.read({ person: cleo, conversation: allHands });
+  await expect.poll(() => tick(desktop, after)).toBe('seenBySome');
+});

@@ -1,0 +1,60 @@
+import type { Program } from '../support/program';
+import { seeded, shareSignedIn, startSignedIn } from '../support/signed-in';
+import { badge, bubble, column, open, row, unreadCount } from './screen';
+
+const { ana, ben, cleo } = seeded;
+const shared = shareSignedIn({ backend: { manner: 'receives' } });
+let desktops: Program[];
+
+beforeAll(async () => {
+  const cleanUps: (() => Promise<void>)[] = [];
+  const second = await startSignedIn({ backend: shared.backend }, (cleanUp) => cleanUps.push(cleanUp));
+  desktops = [shared.desktop, second.desktop];
+  return () => Promise.all(cleanUps.map((cleanUp) => cleanUp()));
+}, 120_000);
+
+afterEach(async () => expect(await onBoth((desktop) => desktop.pageErrors())).toEqual([[], []]));
+
+function onBoth<Result>(look: (desktop: Program) => Promise<Result>): Promise<Result[]> {
+  return Promise.all(desktops.map(look));
+}
+
+test('a message read on one desktop is read on both; marked unread it counts on both, also after a restart', async () => {
+  const { control } = shared.backend;
+  const counts = () => onBoth(async (desktop) => `${await unreadCount(desktop, cleo)} on the row, ${await badge(desktop)} on the badge`);
+  const both = (count: number) => desktops.map(() => `${count} on the row, ${count} on the badge`);
+
+  const [{ messageId }] = await control.write({ from: cleo, to: ana, text: 'For later' });
+  await expect.poll(counts).toEqual(both(1));
+  await row(desktops[0], cleo).click({ button: 'right' });
+  await desktops[0].page.getByRole('menuitem', { name: 'Mark as Read' }).click();
+  await expect.poll(counts).toEqual(both(0));
+
+  await control.markUnread({ person: ana, messageId });
+  await expect.poll(counts).toEqual(both(1));
+  await onBoth((desktop) => desktop.restart());
+  await expect.poll(counts).toEqual(both(1));
+
+  await desktops[1].focus();
+  await open(desktops[1], cleo);
+  await expect.poll(counts).toEqual(both(0));
+});
+
+test('a phone that is off is shown as off and holds nothing up; one whose clock is a minute off is reachable', async () => {
+  const { control } = shared.backend;
+  const [desktop] = desktops;
+  const banner = desktop.page.getByText('Phone not connected');
+  const askThePhone = () => column(desktop, ben).getByText('Get older messages from your phone').click();
+  await onBoth((each) => open(each, ben));
+
+  await control.switch('phone', 'silent');
+  await askThePhone();
+  await banner.waitFor();
+  const [{ messageId }] = await control.write({ from: ben, on: 'desktop', to: ana, text: 'From desktop to desktop' });
+  await onBoth((each) => bubble(each, messageId).waitFor());
+
+  await control.reset('phone');
+  await control.switch('phone', 'clock-off');
+  await askThePhone();
+  await banner.waitFor({ state: 'detached' });
+});
