@@ -1,4 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
+import { editorOf } from '../support/composer';
 import { seeded, shareSignedIn } from '../support/signed-in';
 import { acknowledged, column, notifications, open, row, tick, watchNotifications } from './screen';
 
@@ -6,7 +7,9 @@ const { ana, ben, cleo, dov, design, allHands, bookClub } = seeded;
 const shared = shareSignedIn({ backend: { manner: 'receives', eventDelay: 0 } });
 
 async function request(person: string, method: string, path: string, body: object): Promise<void> {
-  expect(await shared.backend.control.request({ person, method, path: `/v2/group/${path}`, body })).toMatchObject({ status: 200 });
+  expect(await shared.backend.control.request({ person, method, path: `/v2/group/${path}`, body })).toMatchObject({
+    status: 200,
+  });
 }
 
 /** Ana writes on her phone, so the desktop has an own message whose ticks can move. */
@@ -39,8 +42,9 @@ test('added to a group, made admin, removed', async () => {
 
   await request(cleo, 'POST', `remove-group-member/${bookClub}`, { members: [dov] });
   await shown('Dov Lindqvist was removed');
+  await editorOf(column(desktop, bookClub)).waitFor();
   await request(cleo, 'POST', `remove-group-member/${bookClub}`, { members: [ana] });
-  await column(desktop, bookClub).getByText(/members/i).waitFor({ state: 'detached' });
+  await editorOf(column(desktop, bookClub)).waitFor({ state: 'hidden' });
   expect(await row(desktop, bookClub).textContent()).toContain('Dov Lindqvist was removed');
 });
 
@@ -50,7 +54,9 @@ test("a group is switched to the back end's counts and back to receipts of its m
 
   for (const ack_enabled of [false, true]) {
     await request(ana, 'PUT', design, { ack_enabled });
-    await column(desktop, design).getByText(`Optimized view counts turned ${ack_enabled ? 'off' : 'on'}`).waitFor();
+    await column(desktop, design)
+      .getByText(`Optimized view counts turned ${ack_enabled ? 'off' : 'on'}`)
+      .waitFor();
     // Only the way that is switched on can bring the ticks.
     if (ack_enabled) await backend.control.switch('offline', 'channel');
     if (ack_enabled) await backend.control.switch('status', 500, { match: 'ack-count' });

@@ -1,6 +1,7 @@
+import { send } from '../support/composer';
 import type { Program } from '../support/program';
 import { seeded, shareSignedIn, startSignedIn } from '../support/signed-in';
-import { badge, bubble, column, open, row, unreadCount } from './screen';
+import { badge, column, open, row, unreadCount } from './screen';
 
 const { ana, ben, cleo } = seeded;
 const shared = shareSignedIn({ backend: { manner: 'receives' } });
@@ -21,7 +22,8 @@ function onBoth<Result>(look: (desktop: Program) => Promise<Result>): Promise<Re
 
 test('a message read on one desktop is read on both; marked unread it counts on both, also after a restart', async () => {
   const { control } = shared.backend;
-  const counts = () => onBoth(async (desktop) => `${await unreadCount(desktop, cleo)} on the row, ${await badge(desktop)} on the badge`);
+  const counts = () =>
+    onBoth(async (desktop) => `${await unreadCount(desktop, cleo)} on the row, ${await badge(desktop)} on the badge`);
   const both = (count: number) => desktops.map(() => `${count} on the row, ${count} on the badge`);
 
   const [{ messageId }] = await control.write({ from: cleo, to: ana, text: 'For later' });
@@ -50,8 +52,12 @@ test('a phone that is off is shown as off and holds nothing up; one whose clock 
   await control.switch('phone', 'silent');
   await askThePhone();
   await banner.waitFor();
-  const [{ messageId }] = await control.write({ from: ben, on: 'desktop', to: ana, text: 'From desktop to desktop' });
-  await onBoth((each) => bubble(each, messageId).waitFor());
+  await control.setOnline({ person: ana, isOnline: false });
+  await send(column(desktop, ben), 'Without the phone');
+  await control.write({ from: ben, on: 'desktop', to: ana, text: 'It works all the same' });
+  for (const text of ['Without the phone', 'It works all the same'])
+    await onBoth((each) => column(each, ben).getByText(text).waitFor());
+  await control.setOnline({ person: ana, isOnline: true });
 
   await control.reset('phone');
   await control.switch('phone', 'clock-off');
