@@ -145,11 +145,12 @@ export function dayAfter(days: number): number {
 }
 
 export function callLine(hasVideo = false): Draft {
-  return { contentType: MessageContentType.call, contentJson: { hasVideo, quovanRoomId: randomUUID() } };
+  return { contentType: MessageContentType.call, contentJson: { hasVideo } };
 }
 
 function inPlaceOf(message: RelayJson): Draft {
-  return { messageId: message.messageId, sequenceId: message.sequenceId, createAt: message.createAt, ...beside(message) };
+  const { messageId, sequenceId, createAt } = message;
+  return { messageId, sequenceId, createAt, modifyAt: Math.max(Date.now(), message.modifyAt + 1), ...beside(message) };
 }
 
 function sourceQuote(source: RelayJson): MessageQuote {

@@ -146,7 +146,10 @@ const WORDS: Record<string, Word> = {
     await cue.say(`Join us in ${group_name}: ${cue.person.stage.deployment.appBaseUrl}${share_url}`);
   },
 
-  call: ({ request, conversationId }) => request('POST', '/voip/rooms', { conversation_id: conversationId, call_type: 'video' }),
+  call: async ({ request, say, conversationId }) => {
+    await request('POST', '/voip/rooms', { conversation_id: conversationId, call_type: 'video' });
+    await say(drafts.callLine(true));
+  },
   'hang up': async ({ request, message, person }) => {
     type Room = { room_id: string; group_id: string; participants: { link_id: string }[] };
     const { rooms } = await request<{ rooms: Room[] }>('GET', '/voip/in-progress-rooms');

@@ -139,7 +139,7 @@ export class Relay {
     const { client } = connection;
     if (client.closed) return;
     this.online.set(client.id, connection);
-    for (const [key, letter] of this.mailboxes.waitingFor(client.id)) this.sendQueued(connection, key, letter);
+    for (const [key, letter] of this.mailboxes.waitingFor(client.id)) this.send(connection, letter, key);
   }
 
   private subscribe(client: Client, topic: string): boolean {
@@ -148,7 +148,7 @@ export class Relay {
     if (client.clean) this.admitted.get(client)!.topics.add(topic);
     else this.mailboxes.subscribe(client.id, topic);
     const status = this.lastStatus.get(topic);
-    if (status) this.front.send(client, status, 0);
+    if (status) this.send(this.admitted.get(client)!, status);
     return true;
   }
 
@@ -179,18 +179,18 @@ export class Relay {
   private route(letter: Letter): void {
     const { topic } = letter;
     if (splitMqttTopic(topic).suffix === 'status') this.lastStatus.set(topic, letter);
-    for (const { client, topics } of this.online.values()) if (topics.has(topic)) this.front.send(client, letter, 0);
+    for (const connection of this.online.values()) if (connection.topics.has(topic)) this.send(connection, letter);
     for (const clientId of this.mailboxes.subscribersOf(topic)) {
       const connection = this.online.get(clientId);
       const key = isLiveTopic(topic) ? undefined : this.mailboxes.enqueue(clientId, letter);
-      if (connection && key) this.sendQueued(connection, key, letter);
-      else if (connection) this.front.send(connection.client, letter, 0);
+      if (connection) this.send(connection, letter, key);
     }
   }
 
-  private sendQueued(connection: Connection, key: string, letter: Letter): void {
-    connection.unconfirmed.push(key);
-    this.front.send(connection.client, letter, 1);
+  /** A persistent connection confirms all that it gets, in order, which is how a confirmation finds its letter. */
+  private send({ client, unconfirmed }: Connection, letter: Letter, key = ''): void {
+    if (!client.clean) unconfirmed.push(key);
+    this.front.send(client, letter, client.clean ? 0 : 1);
   }
 
   /** Nothing once the registration that the client belongs to has ended. */

@@ -173,6 +173,7 @@ export class Program {
     return new Promise((resolve, reject) => {
       request({ socketPath: this.socket, method: 'POST', agent: false }, (answer) => resolve(json(answer) as Promise<TestState>))
         .on('error', reject)
+        .on('socket', (socket) => socket.on('error', reject)) // the last write can fail after the answer has come
         .end(JSON.stringify(action));
     });
   }
