@@ -29,6 +29,7 @@ const MIN_SIDE_PX = 400;
     image-cropper {
       max-height: min(380px, 100vh - 140px);
       padding: 0;
+      line-height: 0;
       --cropper-outline-color: var(--vm-scrim);
     }
     .stage > * {
