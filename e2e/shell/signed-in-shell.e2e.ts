@@ -1,7 +1,8 @@
 import { badge, bubble, clickLastNotification, notifications, open, watchNotifications } from '../incoming/screen';
+import { editorOf, write as type } from '../support/composer';
 import { seeded, startSignedIn } from '../support/signed-in';
 
-it('takes messages behind a closed window, copies from them, survives the death of its page, and quits in order', async () => {
+it('takes messages behind a closed window, has its menus, survives the death of its page, and quits in order', async () => {
   const { backend, desktop } = await startSignedIn({ backend: { manner: 'receives' } });
   const write = async (text: string) => (await backend.control.write({ from: seeded.ben, to: seeded.ana, text }))[0].messageId;
   await watchNotifications(desktop);
@@ -19,6 +20,24 @@ it('takes messages behind a closed window, copies from them, survives the death 
   await words.click({ button: 'right', position: { x: 10, y: 8 } });
   await desktop.contextMenu().getByText('Copy').click();
   await expect.poll(() => desktop.page.evaluate(() => navigator.clipboard.readText())).toContain('Are you there?');
+
+  // The stand-in has no dictionary, so the suggestion comes with a second request for the same click.
+  await type(desktop.page, 'Mispelt words');
+  await desktop.page.evaluate(() =>
+    addEventListener('contextmenu', () => bridge.send('context-menu', { value: 'text-area', suggestionList: ['Misspelt'] }), {
+      once: true,
+    }),
+  );
+  const rightClickFirstWord = () =>
+    editorOf(desktop.page)
+      .locator('p')
+      .click({ button: 'right', position: { x: 15, y: 8 } });
+  await rightClickFirstWord();
+  await desktop.contextMenu().getByText('Misspelt').click();
+  await expect.poll(() => editorOf(desktop.page).textContent()).toBe('Misspelt words');
+  await rightClickFirstWord();
+  await desktop.contextMenu().getByText('Cut').click();
+  await expect.poll(async () => (await editorOf(desktop.page).textContent())?.trim()).toBe('words');
 
   await desktop.killPage();
   const afterwards = await write('Still there?');
