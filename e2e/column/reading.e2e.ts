@@ -1,5 +1,6 @@
 import { MessagePayloadType } from '@core/records';
 import { Column } from '../support/column';
+import { editorOf, write as type } from '../support/composer';
 import { seeded, shareSignedIn } from '../support/signed-in';
 
 const shared = shareSignedIn({ backend: { manner: 'receives' } });
@@ -63,50 +64,60 @@ test('"read" goes out only for what was on a focused screen', async () => {
 test.each([
   ['side by side', true],
   ['in one column', false],
-])('six conversations clicked through fast %s, while someone writes in one, each show their own', async (name, isSplitView) => {
-  const { desktop } = shared;
-  if (!isSplitView) {
-    await desktop.page.evaluate(() =>
-      localStorage.setItem('velmora:preferences', JSON.stringify({ isActivateMultipleThread: false })),
-    );
-    await desktop.page.reload();
-  }
-  const { page } = desktop;
-  const quiet = [ana, dov, weekend, allHands, seeded.launch];
-  for (const id of quiet) await write(id === dov ? dov : ana, id === dov ? ana : id, `${id} ${name}`, 3);
-  await page.locator(`[id="convo_${dov}"]`).first().waitFor();
-  await Column.open(page, ben);
+])(
+  'six conversations clicked through fast %s, while someone writes in one, each show their own',
+  async (name, isSplitView) => {
+    const { desktop } = shared;
+    if (!isSplitView) {
+      await desktop.page.evaluate(() =>
+        localStorage.setItem('velmora:preferences', JSON.stringify({ isActivateMultipleThread: false })),
+      );
+      await desktop.page.reload();
+    }
+    const { page } = desktop;
+    const quiet: string[] = [ana, dov, weekend, allHands, seeded.launch];
+    for (const id of quiet) await write(id === dov ? dov : ana, id === dov ? ana : id, `${id} ${name}`, 3);
+    await page.locator(`[id="convo_${dov}"]`).first().waitFor();
+    const drafts = new Map<string, string>([
+      [dov, 'Dear Dov'],
+      [weekend, 'Dear all'],
+    ]);
+    for (const [id, draft] of drafts) await type((await Column.open(page, id)).root, draft);
+    await Column.open(page, ben);
 
-  const writing = (async () => {
-    for (const text of numbered(name, 20)) await write(ben, ana, text);
-  })();
-  const strays = await page.evaluate(
-    async (ids) => {
-      const strays = new Set<string>();
-      for (let click = 0; click < 48; click++) {
-        document.getElementById(`convo_${ids[click % ids.length]}`)!.click();
-        for (let frame = click % 5; frame > 0; frame--) {
-          await new Promise(requestAnimationFrame);
-          for (const bubble of document.querySelectorAll('.vm-bubble p')) {
-            const owner = ids.find((id) => bubble.textContent.includes(id));
-            if (owner && !bubble.closest(`[data-conversation-id="${owner}"]`)) strays.add(bubble.textContent);
+    const writing = (async () => {
+      for (const text of numbered(name, 20)) await write(ben, ana, text);
+    })();
+    const strays = await page.evaluate(
+      async (ids) => {
+        const strays = new Set<string>();
+        for (let click = 0; click < 48; click++) {
+          document.getElementById(`convo_${ids[click % ids.length]}`)!.click();
+          for (let frame = click % 5; frame > 0; frame--) {
+            await new Promise(requestAnimationFrame);
+            for (const bubble of document.querySelectorAll('.vm-bubble p')) {
+              const owner = ids.find((id) => bubble.textContent.includes(id));
+              if (owner && !bubble.closest(`[data-conversation-id="${owner}"]`)) strays.add(bubble.textContent);
+            }
           }
         }
-      }
-      return [...strays];
-    },
-    [...quiet, ben],
-  );
-  await writing;
-  expect(strays).toEqual([]);
+        return [...strays];
+      },
+      [...quiet, ben],
+    );
+    await writing;
+    expect(strays).toEqual([]);
 
-  const written = await new Column(page, ben).landed();
-  await expect
-    .poll(() => written.scrollTo('bottom').then(async () => (await written.texts()).slice(-20)))
-    .toEqual(numbered(name, 20));
-  for (const id of quiet) {
-    const column = await Column.open(page, id);
-    await expect.poll(async () => (await column.texts()).slice(-3)).toEqual(numbered(`${id} ${name}`, 3));
-  }
-  expect(await desktop.pageErrors()).toEqual([]);
-});
+    const written = await new Column(page, ben).landed();
+    await expect.poll(() => written.scrollTo('bottom').then(written.texts)).toContain(`${name} 20`);
+    await expect.poll(() => written.scrollTo('top').then(written.texts)).toContain(`${name} 1`);
+    expect((await written.texts()).slice(-20)).toEqual(numbered(name, 20));
+    for (const id of quiet) {
+      const column = await Column.open(page, id);
+      await expect.poll(async () => (await column.texts()).slice(-3)).toEqual(numbered(`${id} ${name}`, 3));
+      await expect.poll(() => editorOf(column.root).textContent()).toBe(drafts.get(id) ?? '');
+    }
+    expect(await desktop.pageErrors()).toEqual([]);
+  },
+  180_000,
+);

@@ -29,7 +29,8 @@ export abstract class AppStreams {
   /** Asks the page to show the conversation with this id. */
   readonly openConversation$ = new Subject<string>();
   readonly chatThreadComposerFocusRequest$ = new Subject<{ conversationId: string; reason: string }>();
-  readonly forceScrollToBottom = new Subject<true>();
+  /** Asks the open column of the conversation with this id to show its newest message. */
+  readonly forceScrollToBottom = new Subject<string>();
   /** The group of an invitation, once the person is in it. */
   readonly onOpenConversationFromShareUrl$ = new Subject<{ id: string }>();
   readonly userDeleted$ = new Subject<{ isUserDeleted: boolean; userId: string }>();

@@ -123,7 +123,7 @@ export class NotificationService {
       const thread = targetMessage && isThreadReply(targetMessage) ? await this.rootOf(targetMessage) : null;
       this.notificationObserver.next({ conversation, thread, targetMessage, isVisibleInUI });
     }
-    this.dataShareService.forceScrollToBottom.next(true);
+    this.dataShareService.forceScrollToBottom.next(conversationId);
   }
 
   private async rootOf({

@@ -1,5 +1,6 @@
 import { effect, inject, Injectable, untracked } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { DataShareService } from '@core/state/data-share.service';
 import { ChatThreadState } from '../chat-thread-state';
 import { ColumnScroll } from '../window/column-scroll';
 import { MessagePaging } from './message-paging';
@@ -15,6 +16,13 @@ export class LatestMessages {
 
   constructor() {
     this.scroll.scrollEnd$.pipe(takeUntilDestroyed()).subscribe(() => this.detectBottomForScrollButton());
+    inject(DataShareService)
+      .forceScrollToBottom.pipe(takeUntilDestroyed())
+      .subscribe((conversationId) => {
+        // A column that is still opening lands by itself, at its unread messages.
+        if (conversationId === this.state.getThreadId() && this.state.initialMsgLoadCompleted())
+          void this.scrollToLastChatMessage();
+      });
     effect(() => {
       this.state.newestMessageLoaded();
       untracked(() => this.detectBottomForScrollButton());

@@ -14,6 +14,12 @@ const ROWS_AROUND_TARGET = 14;
 
 type Load = 'window' | 'older' | 'newer';
 
+interface Page {
+  messages: RelayJson[];
+  /** The store holds nothing beyond it. */
+  isLast: boolean;
+}
+
 /**
  * Fills the window from the store, a page at a time, and knows whether it reaches either end. One page is under way
  * at a time; a new window voids it.
@@ -59,7 +65,7 @@ export class MessagePaging {
 
   /** Shows the newest page and goes to its bottom. False when something else was asked for meanwhile. */
   clearChatsAndLoadNewestMessages(): Promise<boolean> {
-    return this.load('window', 'loadMessageFromDb', this.readOlder(undefined, PAGE_SIZE), ({ messages, isLast }) => {
+    return this.load('window', 'loadMessageFromDb', this.read('older', undefined, PAGE_SIZE), ({ messages, isLast }) => {
       this.window.replace(messages);
       this.setEnds({ oldest: isLast, newest: true });
       void this.scroll.scrollToBottom();
@@ -68,7 +74,7 @@ export class MessagePaging {
 
   /** Shows a stored message between its neighbours, and centres it. */
   loadMessageWithPageFromDB(target: RelayJson): Promise<boolean> {
-    const pages = Promise.all([this.readOlder(target, ROWS_AROUND_TARGET), this.readNewer(target, ROWS_AROUND_TARGET)]);
+    const pages = Promise.all([this.read('older', target, ROWS_AROUND_TARGET), this.read('newer', target, ROWS_AROUND_TARGET)]);
     return this.load('window', 'loadMessageWithPageFromDB', pages, async ([older, newer]) => {
       this.window.replace([...older.messages, target, ...newer.messages]);
       this.setEnds({ oldest: older.isLast, newest: newer.isLast });
@@ -80,7 +86,7 @@ export class MessagePaging {
 
   async paginatePrevMessageFromDb(): Promise<void> {
     if (this.loading()) return;
-    await this.load('older', 'paginatePrevMessageFromDb', this.readOlder(this.window.oldest(), PAGE_SIZE), (page) => {
+    await this.load('older', 'paginatePrevMessageFromDb', this.read('older', this.window.oldest(), PAGE_SIZE), (page) => {
       this.lastPagedIds.set(new Set(page.messages.map(({ messageId }) => messageId)));
       if (this.window.pushMessagesIntoChats(page.messages)) this.state.newestMessageLoaded.set(false);
       this.state.isOldestMsgLoadedFromDb.set(page.isLast);
@@ -91,7 +97,7 @@ export class MessagePaging {
     if (this.loading() || this.state.newestMessageLoaded()) return;
     const newest = this.window.newest();
     if (!newest) return void (await this.clearChatsAndLoadNewestMessages());
-    await this.load('newer', 'paginateNextMessageFromDb', this.readNewer(newest, PAGE_SIZE), (page) => {
+    await this.load('newer', 'paginateNextMessageFromDb', this.read('newer', newest, PAGE_SIZE), (page) => {
       if (this.window.pushNewerMessagesIntoChats(page.messages)) this.state.isOldestMsgLoadedFromDb.set(false);
       this.state.newestMessageLoaded.set(page.isLast);
     });
@@ -140,7 +146,7 @@ export class MessagePaging {
   }
 
   /** Counts as under way until it is drawn, so that the next look at the distances sees it. */
-  private load<Page>(kind: Load, name: string, page: Promise<Page>, show: (page: Page) => unknown): Promise<boolean> {
+  private load<Rows>(kind: Load, name: string, page: Promise<Rows>, show: (rows: Rows) => unknown): Promise<boolean> {
     const load = ++this.loads;
     const isCurrent = () => load === this.loads;
     const stop = this.instrumentation.beginMeasurement(name, { conversationId: this.state.conversationId() });
@@ -167,19 +173,19 @@ export class MessagePaging {
     return done;
   }
 
-  /** Both readers ask for one row more than they keep, to learn whether the page is the last. */
-  private async readOlder(before: RelayJson | undefined, count: number) {
-    const rows = await this.messageTable.getPaginatedMessages(this.pageKey(), before?.sortingId ?? null, count + 1);
-    return { messages: rows.slice(-count), isLast: rows.length <= count };
-  }
-
-  private async readNewer(after: RelayJson, count: number) {
-    const newestFirst = await this.messageTable.getNewerPaginatedMessages(this.pageKey(), sortKeyOf(after), count + 1);
-    return { messages: newestFirst.slice(-count).reverse(), isLast: newestFirst.length <= count };
-  }
-
-  private pageKey(): string {
-    return this.state.getThreadId() ?? '';
+  /** Up to `count` messages next to one, nearest first; without one, the newest. */
+  private async read(side: 'older' | 'newer', from: RelayJson | undefined, count: number): Promise<Page> {
+    const key = this.state.getThreadId() ?? '';
+    const query = side === 'older' ? 'getPaginatedMessages' : 'getNewerPaginatedMessages';
+    const found: RelayJson[] = [];
+    let cursor = from?.sortingId;
+    // One row more than is kept tells whether the page is the last. A thread's attachments lie between its replies.
+    do {
+      const rows = (await this.messageTable[query](key, cursor, count + 1)).reverse();
+      found.push(...rows.filter((row) => this.window.belongsHere(row)));
+      cursor = rows[count]?.sortingId;
+    } while (cursor && found.length <= count && key === this.state.getThreadId());
+    return { messages: found.slice(0, count), isLast: found.length <= count };
   }
 
   private setEnds({ oldest, newest }: { oldest: boolean; newest: boolean }): void {

@@ -67,6 +67,20 @@ describe('the window of a column', () => {
     expect([shown().at(-1), state.isOldestMsgLoadedFromDb()]).toEqual([150, false]);
   });
 
+  it("pages a thread's replies under its root, past any number of attachments", async () => {
+    const { state, paging, open, save, shown } = await columnOver(1);
+    await open();
+    const isReply = (number: number) => number < 30 || number > 90;
+    await Promise.all(
+      range(2, 92).map((number) => save(number, { threadId: 'm001', ...(!isReply(number) && { layout: MessageLayout.note }) })),
+    );
+    state.chatType.set(ChatType.thread);
+    state.currentThreadRootMessage.set(testMessage(1));
+    await paging.clearChatsAndLoadNewestMessages();
+    await paging.paginatePrevMessageFromDb();
+    expect([shown(), state.isOldestMsgLoadedFromDb()]).toEqual([range(2, 92).filter(isReply), true]);
+  });
+
   it('drops the page of a conversation that it has left', async () => {
     const { show, save, shown } = await columnOver(30);
     await save(500, { conversationRefId: 'other' });
