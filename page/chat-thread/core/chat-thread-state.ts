@@ -1,7 +1,7 @@
 import { computed, inject, Injectable, signal } from '@angular/core';
 import { ChatThreadInfoList } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
-import type { RelayJson } from '@core/records';
+import { canPostInGroup, type RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { UtilityService } from '@core/utility.service';
 import { AppUtils } from '@core/utils';
@@ -79,9 +79,8 @@ export class ChatThreadState {
   readonly hasLeftGroup = computed(() => !!this.shownConversation()?.hasLeftGroup);
   /** Only owner and admins may write here, and the user is neither. Threads stay open to all. */
   readonly isRestrictedGroup = computed(() => {
-    const { access_preset, groupOwner, groupAdmins = [] } = this.shownConversation() ?? {};
-    const isPrivileged = [groupOwner, ...groupAdmins].includes(this.dataShareService.getCurrentUserLinkId());
-    return access_preset === 'restricted' && !isPrivileged && this.isConversationColumn();
+    const mayPost = canPostInGroup(this.shownConversation() ?? {}, this.dataShareService.getCurrentUserLinkId());
+    return !mayPost && this.isConversationColumn();
   });
   /** The user has written in this conversation. */
   readonly isExistSelfMsg = computed(
