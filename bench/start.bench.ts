@@ -28,7 +28,7 @@ test('a large account is usable within three seconds of its second start', async
     cost: median(rounds.map(({ large }) => large[moment])),
     bare: median(rounds.map(({ small }) => small[moment])),
   });
-  report('2,000 contacts, 300 groups, 5 teams (bare: none of them)', [
+  report('2,000 contacts, 300 groups, 5 teams (bare: the small account)', [
     { name: 'start to usable list', ...figure('fromLaunch'), goals: [{ atMost: USABLE_WITHIN_MS }] },
     { name: 'of that, in the page', ...figure('fromPage') },
   ]);

@@ -9,9 +9,14 @@ test('a first start outlasts a back end that is down, a network lost midway and 
   const { control } = backend;
   await control.switch('phone', 'silent');
   await control.switch('status', 0, { match: 'group-list' });
+  await control.switch('offline', 'all');
   const desktop = await startDesktop(backend);
   const { page } = desktop;
-  await desktop.secondStart(await signInLink(desktop));
+  const link = signInLink(desktop);
+  await noConnection(page).waitFor();
+  await control.reset('offline');
+  await button(page, 'Retry').click();
+  await desktop.secondStart(await link);
 
   // The very same dialog stands through failed tries and the loss of the network.
   const dialog = await noConnection(page).elementHandle();

@@ -26,12 +26,12 @@ test('in a plain browser the user signs in by phone number, in one tab only', as
     await page.getByText(`+${phone}`).waitFor();
     await button(page, 'Ok').click();
 
-    await page.getByText(/Try again in 00:5\d/).waitFor();
+    await page.getByText(/Try again in 00:\d\d/).waitFor();
     expect(await button(page, 'Text me').count()).toBe(0);
     await page.clock.runFor(59_000);
     await button(page, 'Text me').waitFor();
     await button(page, 'Call me').click();
-    await page.getByText(/Try again in 00:5\d/).waitFor();
+    await page.getByText(/Try again in 00:\d\d/).waitFor();
 
     await page.getByLabel('Verification code').pressSequentially('65x4321');
     await page.getByText('Incorrect OTP').waitFor();

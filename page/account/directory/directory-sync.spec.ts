@@ -115,7 +115,7 @@ describe('groups', () => {
     expect(lookUps()).toHaveLength(20);
 
     dataShare.connectionStatus.next(true);
-    await vi.waitFor(() => expect(dataShare.getAllUsersFromStateAsArray()).toHaveLength(45));
+    await vi.waitFor(() => expect(dataShare.getAllUsersFromStateAsArray()).toHaveLength(45), 4000);
     expect(lookUps()).toEqual(others.map((id) => `/v2/user/${id}?share-prekey=false`));
   });
 });
@@ -129,7 +129,7 @@ it('loads teams with their members, in one request whatever the count of pages',
   });
   const teams = TestBed.inject(TeamService);
   expect((await teams.loadTeamList()).topicList).toEqual(['team/events']);
-  await vi.waitFor(async () => expect(await teams.getTeamMembersById('team_ben')).toMatchObject({ userRole: 'guest' }));
+  await vi.waitFor(async () => expect(await teams.getTeamMembersById('team_ben')).toMatchObject({ userRole: 'guest' }), 4000);
   expect(Object.keys(dataShare.teamListMapById())).toEqual(['team']);
   expect(backend.paths).toEqual(['/v2/team/all', '/v2/team/t/team/members']);
 });

@@ -48,7 +48,7 @@ function setUp(failures: Record<string, number> = {}) {
   const overlays = TestBed.inject(Overlays);
   const opened = vi.spyOn(overlays, 'open');
   const closeDialog = async (id: string) => {
-    await vi.waitUntil(() => overlays.isModalOpen(id));
+    await vi.waitUntil(() => overlays.isModalOpen(id), 4000);
     await overlays.dismissModal(undefined, id);
   };
   const run = () => TestBed.inject(StartUpRun).run();

@@ -92,6 +92,9 @@ export class StartUpRun {
     this.dataShare.progressValue.set(0);
     this.dataShare.currentOnGoingOperationMsg.set('Initializing...');
     this.shellBridge.bridge.send('log-cleanup', {});
+    // Their workers start while the back end is asked, instead of one after another.
+    for (const table of [this.db.versionTable, this.db.userTable, this.db.conversationTable, this.db.messageTable])
+      table.warmUp();
     await this.utility.requestAppInfoFromShell();
   }
 

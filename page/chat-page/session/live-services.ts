@@ -72,7 +72,9 @@ export class LiveServices {
   private catchUpAfterBackground(): void {
     this.whileRunning(this.dataShareService.isAppForegroundFromBackground.pipe(filter(Boolean))).subscribe(() => {
       this.mqttConnectorService.publishActiveStatus();
-      void this.messageOrderingControlService.fetchSequence();
+      this.messageOrderingControlService
+        .fetchSequence()
+        .catch((error: unknown) => this.loggerService.warn('LiveServices: sequence not fetched', error));
     });
   }
 

@@ -26,6 +26,10 @@ export class WorkerChannel<Request> {
     return !!this.worker;
   }
 
+  warmUp(): void {
+    this.worker ??= this.start();
+  }
+
   send(request: Request): Promise<unknown> {
     return new Promise((resolve, reject) => {
       const id = ++this.lastId;

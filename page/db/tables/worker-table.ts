@@ -28,6 +28,11 @@ export abstract class WorkerTable<Name extends TableName> {
     return this.writeCount;
   }
 
+  /** Starts the table's worker ahead of its first request. */
+  warmUp(): void {
+    this.promiseWorker.warmUp();
+  }
+
   /** Empties the store; a failure is only logged. */
   async clear(): Promise<void> {
     await this.attempt('clear', {}, `VelmoraDB:- ${this.name} error`, undefined);

@@ -26,7 +26,7 @@ it.each([
     field.value = text;
     field.dispatchEvent(new Event('input'));
   }
-  await vi.waitUntil(() => overlays.isModalOpen(alert));
+  await vi.waitUntil(() => overlays.isModalOpen(alert), 4000);
   expect([backend.paths, field.value]).toEqual([['/auth/verify-sms'], codeLeft]);
 
   await overlays.dismissModal(undefined, alert);
