@@ -92,7 +92,7 @@ export class InboxProcessor {
       await Promise.all([storing, marking]);
     } catch (error) {
       await marking;
-      await this.messageInfoService.dropUnread([message.messageId]);
+      if (!this.utilityService.isMe(message)) await this.messageInfoService.dropUnread([message.messageId]);
       throw error;
     }
     void this.conversationService.constructLastMessageForConversation(message, message.conversationRefId);

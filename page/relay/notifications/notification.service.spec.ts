@@ -1,5 +1,7 @@
 import { MessageContentType as Kind, MessagePayloadType, QuoteType, type RelayJson } from '@core/records';
+import { Subject } from 'rxjs';
 import { eventually, TestDesktop } from '../incoming/testing/test-desktop';
+import { limitBursts } from './limit-bursts';
 import { deservesNotification, type NotificationFacts } from './notification-rules';
 import { notificationBody, notificationTitle } from './notification-texts';
 import { type NotificationClickEvent, NotificationService } from './notification.service';
@@ -46,6 +48,23 @@ describe("a notification's words", () => {
     const message = { contentType: Kind.text, msg: '', ...fields } as RelayJson;
     const names = { sender: 'Ben', group: 'Design' };
     expect([notificationTitle(message, names), notificationBody(message, names, String)]).toEqual([title, body]);
+  });
+});
+
+describe('limitBursts', () => {
+  afterEach(() => vi.useRealTimers());
+
+  it('passes the first few at once, and of the rest the newest of each key later', () => {
+    vi.useFakeTimers();
+    const source = new Subject<string>();
+    const passed: string[] = [];
+    source.pipe(limitBursts(2, 1000, (value) => value[0])).subscribe((value) => passed.push(value));
+    for (const value of ['a1', 'a2', 'a3', 'b1', 'a4', 'c1']) source.next(value);
+    expect(passed.splice(0)).toEqual(['a1', 'a2']);
+    vi.advanceTimersByTime(1000);
+    expect(passed.splice(0)).toEqual(['a4', 'b1']);
+    vi.advanceTimersByTime(1000);
+    expect(passed).toEqual(['c1']);
   });
 });
 

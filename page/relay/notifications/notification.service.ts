@@ -9,9 +9,10 @@ import { WindowState } from '@core/state/window-state';
 import { UtilityService } from '@core/utility.service';
 import { AppUtils, NotificationUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
-import { Subject, Subscription } from 'rxjs';
+import { mergeAll, mergeMap, Subject, Subscription } from 'rxjs';
 import { Directory } from '../directory';
 import { MessageInfoService } from '../receipts/message-info.service';
+import { limitBursts } from './limit-bursts';
 import { deservesNotification } from './notification-rules';
 import { type EventNotice, NotificationSources } from './notification-sources';
 import { notificationBody, notificationTitle } from './notification-texts';
@@ -28,6 +29,9 @@ export interface NotificationClickEvent {
 }
 
 const NOTIFICATION_DURATION_MS = 5000;
+/** A queue of thousands would bury the screen, and each notification costs more than taking its message in. */
+const MOST_IN_A_BURST = 5;
+const BURST_MS = 2000;
 
 /** Shows the system's notifications for messages and for new groups, and tells where a click on one leads. */
 @Injectable({ providedIn: 'root' })
@@ -51,11 +55,17 @@ export class NotificationService {
   init(): void {
     this.subscriptions.unsubscribe();
     if (typeof Notification === 'undefined') return;
-    this.subscriptions = this.sources.notificationPayload$.subscribe((message) => {
-      this.consider(message).catch((error: unknown) =>
-        this.loggerService.error('NotificationService: could not notify of', message.messageId, error),
-      );
-    });
+    const drop = (message: RelayJson) => (error: unknown) =>
+      this.loggerService.error('NotificationService: could not notify of', message.messageId, error);
+    this.subscriptions = this.sources.notificationPayload$
+      .pipe(
+        mergeMap(async (message) =>
+          (await this.shouldShowNotification(message).catch(drop(message))) === true ? [message] : [],
+        ),
+        mergeAll(),
+        limitBursts(MOST_IN_A_BURST, BURST_MS, ({ conversationRefId }) => conversationRefId),
+      )
+      .subscribe((message) => void this.showNotificationV1(message).catch(drop(message)));
     this.subscriptions.add(this.sources.eventNotificationPayload$.subscribe((notice) => this.showEventNotification(notice)));
   }
 
@@ -83,8 +93,9 @@ export class NotificationService {
     });
   }
 
-  private async consider(message: RelayJson): Promise<void> {
-    if (!(await this.shouldShowNotification(message))) return;
+  private async showNotificationV1(message: RelayJson): Promise<void> {
+    // One that was held back may have been read meanwhile.
+    if (this.messageInfoService.isReadByMe(message.conversationRefId, message.messageId)) return;
     if (!NotificationUtils.isNotificationPermissionGranted()) {
       this.loggerService.info('NotificationService: notification-permission', await Notification.requestPermission());
     }

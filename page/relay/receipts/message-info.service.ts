@@ -34,6 +34,7 @@ export type { MessageStatusChange } from './receipt-intake';
 export type { UnreadCountChange } from './unread-state';
 
 const NOBODY: ReadonlySet<string> = new Set();
+const READ_CHUNK = 50;
 
 /**
  * The front of all receipts: who has received and read each message, and what the user has not read yet. Questions are
@@ -300,8 +301,8 @@ export class MessageInfoService {
   /** The messages stop being unread without becoming read. */
   async dropUnread(messageIds: string[]): Promise<void> {
     const { linkId } = this.intake.me;
-    const dropped = this.unread.remove(messageIds);
-    await Promise.all(dropped.map(({ messageId }) => this.db.messageStatusTable.deleteById(`${messageId}_${linkId}`)));
+    this.unread.remove(messageIds);
+    await Promise.all(messageIds.map((messageId) => this.db.messageStatusTable.deleteById(`${messageId}_${linkId}`)));
   }
 
   /** For messages that have left the store together with their status rows. */
@@ -313,9 +314,10 @@ export class MessageInfoService {
     }
   }
 
-  /** In chunks, so that thousands of receipts leave the window usable. */
+  /** The counts fall at once. The receipts follow in chunks, so that thousands of them leave the window usable. */
   private async readAll(places: MessagePlace[]): Promise<void> {
-    for (const chunk of AppUtils.getParticipantsChunksList(places)) {
+    this.unread.remove(places.map(({ messageId }) => messageId));
+    for (const chunk of AppUtils.getParticipantsChunksList(places, READ_CHUNK)) {
       await Promise.all(
         chunk.map(async ({ messageId }) => {
           const message = await this.db.messageTable.getById(messageId);

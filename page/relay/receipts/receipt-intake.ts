@@ -90,20 +90,24 @@ export class ReceiptIntake {
   }
 
   /** The message stops being unread at once, so that nobody reports it as read a second time. */
-  async readByMe(place: MessagePlace, isOwnMessage: boolean): Promise<void> {
+  async readByMe(named: MessagePlace, isOwnMessage: boolean): Promise<void> {
+    // The receipt for an own one-to-one message does not tell its conversation.
+    const place = this.unread.messages.placeOf(named.messageId) ?? named;
     const { markAsUnreadPerConversationMap: marks } = this.dataShareService;
     if (marks.get(place.conversationRefId) === place.messageId) marks.delete(place.conversationRefId);
     this.notifications.close(place.messageId);
     this.store.of(place.messageId).isReadByMe = true;
-    const wasUnread = this.unread.remove([place.messageId]).length > 0;
+    this.unread.remove([place.messageId]);
 
     await this.store.update(place.messageId, async (receipts) => {
+      // Again, since a change that was queued before this one may have made the message unread.
       receipts.isReadByMe = true;
-      const leftUnread = this.unread.remove([place.messageId]).length > 0 || wasUnread;
-      if (isOwnMessage) {
-        if (leftUnread) await this.store.write([statusRow(place, this.me.linkId, MessageStatus.sent, 0)]);
-      } else if (receipts.addReader(this.me.linkId) || leftUnread) {
+      this.unread.remove([place.messageId]);
+      if (!isOwnMessage) {
+        receipts.addReader(this.me.linkId);
         await this.commit(receipts, place, this.me.linkId, MessageStatus.read);
+      } else if (receipts.ownStatus !== MessageStatus.pending) {
+        await this.store.write([statusRow(place, this.me.linkId, MessageStatus.sent, 0)]);
       }
     });
   }
