@@ -31,8 +31,6 @@ export class Menus {
   selector: 'app-menu',
   changeDetection: ChangeDetectionStrategy.OnPush,
   imports: [CdkMenu, CdkMenuItem, Icon],
-  // Left inline, the host would take the clicks that are meant for the entries.
-  styles: ':host { display: block; }',
   // The CDK's menu keeps Escape from the overlay around it.
   host: { '(keydown.escape)': 'escape($event)' },
   template: `

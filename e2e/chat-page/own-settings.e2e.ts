@@ -1,0 +1,91 @@
+import type { Page } from 'playwright-core';
+import { cellOf, chooseInListMenu, resizeWindow, shownColumns } from '../support/chat-page';
+import { Column } from '../support/column';
+import { chatPageOpen, seeded, shareSignedIn, startSignedIn } from '../support/signed-in';
+
+const { ana, ben, cleo, design, dov } = seeded;
+const shared = shareSignedIn({ backend: { manner: 'receives' } });
+
+const profileTexts = (page: Page) => page.locator('app-profile-field .text').allInnerTexts();
+
+async function edit(page: Page, field: 'name' | 'announcement', text: string): Promise<void> {
+  await page.getByRole('button', { name: `Edit ${field}` }).click();
+  await page.locator('user-profile').getByRole('textbox', { name: field }).fill(text);
+  await page.getByRole('button', { name: `Save ${field}` }).click();
+}
+
+async function choosePhoto(page: Page): Promise<void> {
+  await page.locator('#fileUpload').setInputFiles('backend/samples/lake-small.jpg');
+  await page.getByRole('button', { name: 'Done' }).click();
+}
+
+async function restart(): Promise<Page> {
+  const page = await shared.desktop.restart();
+  await chatPageOpen(page);
+  return page;
+}
+
+test('a changed profile reaches the others and outlasts a restart; a refused change is taken back', async () => {
+  const { backend, page } = shared;
+  // Dov has no name of his own for Ana, so he sees the one that she gives herself.
+  const dovs = (await startSignedIn({ backend, person: dov })).page;
+  await backend.control.write({ from: ana, to: dov });
+  await Column.open(dovs, ana);
+  const seenByDov = cellOf(dovs, ana);
+
+  await chooseInListMenu(page, 'Profile');
+  await edit(page, 'name', ' Ana Sol ');
+  await edit(page, 'announcement', 'Back on Monday');
+  await choosePhoto(page);
+  await seenByDov.locator('app-column-header').getByText('Ana Sol').waitFor();
+  await seenByDov.getByText('Back on Monday').first().waitFor();
+  const photo = seenByDov.locator('app-column-header app-avatar img');
+  await expect.poll(() => photo.evaluate((image: HTMLImageElement) => image.naturalWidth / image.naturalHeight)).toBe(1);
+
+  await backend.control.switch('status', 500, { match: '/user/' });
+  await edit(page, 'name', 'Refused');
+  await page.getByText('Could not change your name.').waitFor();
+  await edit(page, 'announcement', 'Refused');
+  await page.getByText('Could not change your announcement.').waitFor();
+  await expect.poll(() => profileTexts(page)).toEqual(['Ana Sol', 'Back on Monday']);
+  await choosePhoto(page);
+  await page.getByText('User photo setting failed.').waitFor();
+  await backend.control.reset();
+
+  const restarted = await restart();
+  await chooseInListMenu(restarted, 'Profile');
+  await expect.poll(() => profileTexts(restarted)).toEqual(['Ana Sol', 'Back on Monday']);
+  expect(await restarted.locator('user-profile img').getAttribute('src')).toBe(await photo.getAttribute('src'));
+  await restarted.keyboard.press('Escape');
+  await restarted.locator('user-profile').waitFor({ state: 'detached' });
+});
+
+test('theme and column limit show at once and outlast a restart', async () => {
+  let { page } = shared.desktop;
+  const theme = () => page.locator('body').getAttribute('data-theme');
+  const background = () => page.evaluate(() => getComputedStyle(document.body).backgroundImage);
+
+  await resizeWindow(page, 1920);
+  await page.getByRole('button', { name: 'Auto' }).click();
+  await page.getByRole('option', { name: '2 columns' }).click();
+  await page.emulateMedia({ colorScheme: 'dark' });
+  await expect.poll(theme).toBe('dark');
+  await chooseInListMenu(page, 'Edit theme color');
+  // The system's colour picker is out of a test's reach; this is what it does.
+  await page.getByLabel('Top color picker').evaluate((picker: HTMLInputElement) => {
+    picker.value = '#c0c0c0';
+    picker.dispatchEvent(new Event('input'));
+  });
+  const darkenedForWhiteText = 'rgb(115, 115, 115)';
+  await expect.poll(background).toContain(darkenedForWhiteText);
+
+  page = await restart();
+  await page.emulateMedia({ colorScheme: 'dark' });
+  await expect.poll(background).toContain(darkenedForWhiteText);
+  await page.emulateMedia({ colorScheme: 'light' });
+  await expect.poll(background).toContain('rgb(238, 242, 247)');
+
+  await resizeWindow(page, 1920);
+  for (const id of [ben, cleo, design]) await Column.open(page, id);
+  expect(await shownColumns(page)).toEqual([design, cleo]);
+});

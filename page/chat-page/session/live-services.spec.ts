@@ -1,0 +1,63 @@
+import { TestBed } from '@angular/core/testing';
+import { DirectoryLists } from '@account/directory/directory-lists.service';
+import { DataShareService } from '@core/state/data-share.service';
+import { AppUtils } from '@core/utils';
+import { DbOperationService } from '@db/db-operation.service';
+import { MessageOrderingControlService } from '@relay/connection/message-ordering-control.service';
+import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
+import { NotificationService } from '@relay/notifications/notification.service';
+import { LiveServices } from './live-services';
+
+const DAY = 86_400_000;
+let calls: string[];
+
+const noting = (...names: string[]) => Object.fromEntries(names.map((name) => [name, () => calls.push(name)]));
+const cleanUps = () => calls.filter((name) => name === 'deleteOldMediaFiles').length;
+
+function callsDuring(happen: () => void): string[] {
+  calls = [];
+  happen();
+  return calls;
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  calls = [];
+  TestBed.configureTestingModule({
+    providers: [
+      LiveServices,
+      { provide: DbOperationService, useValue: { mediaTable: noting('deleteOldMediaFiles') } },
+      { provide: DirectoryLists, useValue: noting('fetchGroupList', 'fetchTeamList') },
+      { provide: MessageOrderingControlService, useValue: noting('fetchSequence') },
+      { provide: MqttConnectorService, useValue: noting('publishActiveStatus', 'destroy') },
+      { provide: NotificationService, useValue: noting('init') },
+    ],
+  });
+});
+
+afterEach(() => {
+  vi.useRealTimers();
+  localStorage.clear();
+});
+
+it('cleans up old media a week after the last time, across runs', () => {
+  AppUtils.setLastMediaDeleteTime(Date.now() - 6 * DAY);
+  TestBed.inject(LiveServices).start();
+  vi.advanceTimersByTime(DAY - 1);
+  expect(cleanUps()).toBe(0);
+  vi.advanceTimersByTime(1);
+  expect(cleanUps()).toBe(1);
+});
+
+it('keeps presence up, catches up after the background, and says goodbye before it disconnects', () => {
+  const { isAppForegroundFromBackground, appClosedCall } = TestBed.inject(DataShareService);
+  TestBed.inject(LiveServices).start();
+  vi.advanceTimersByTime(1);
+  expect(calls).toEqual(expect.arrayContaining(['publishActiveStatus', 'deleteOldMediaFiles']));
+
+  expect(callsDuring(() => vi.advanceTimersByTime(30_000))).toEqual(['publishActiveStatus']);
+  expect(callsDuring(() => isAppForegroundFromBackground.next(false))).toEqual([]);
+  expect(callsDuring(() => isAppForegroundFromBackground.next(true))).toEqual(['publishActiveStatus', 'fetchSequence']);
+  expect(callsDuring(() => appClosedCall.next(true))).toEqual(['publishActiveStatus', 'destroy']);
+  expect(callsDuring(() => vi.advanceTimersByTime(60_000))).toEqual([]);
+});
