@@ -17,6 +17,7 @@ import {
   UnreadDivider,
 } from './core';
 import { ColumnPreferences, FetchAndScroll, MessageJump, OpeningScroll } from './navigation';
+import { MessageResponses } from './render';
 
 /** Each column has its own set of these. A feature injects only those that stand before it. */
 export const COLUMN_FEATURES = [
@@ -34,6 +35,8 @@ export const COLUMN_FEATURES = [
   PhoneHistory,
   LatestMessages,
   ChangeQueue,
+
+  MessageResponses,
 
   ComposerState,
   ComposerEditor,

@@ -1,4 +1,5 @@
 import { ChangeDetectionStrategy, Component, inject, input } from '@angular/core';
+import { MessageText } from '@core/messages/message-text';
 import { Icon } from '@ui/icon';
 import { OverlayHandle } from '@ui/overlays';
 import { closeOutline } from 'ionicons/icons';
@@ -7,7 +8,7 @@ import { closeOutline } from 'ionicons/icons';
 @Component({
   selector: 'app-announcement-modal',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Icon],
+  imports: [Icon, MessageText],
   host: { class: 'vm-dialog' },
   template: `
     <header class="vm-dialog__head">
@@ -16,9 +17,10 @@ import { closeOutline } from 'ionicons/icons';
         <app-icon [icon]="closeIcon" />
       </button>
     </header>
-    <div class="vm-dialog__body vm-scroll" dir="auto">{{ text() }}</div>
+    <div class="vm-dialog__body vm-scroll"><app-message-text [text]="text()" /></div>
   `,
-  styles: '.vm-dialog__body { white-space: pre-line; overflow-wrap: anywhere; }',
+  styles:
+    '.vm-dialog__body { overflow-wrap: anywhere; --inset: var(--vm-surface-2); --soft: var(--vm-text-3); --link: var(--vm-accent-text); }',
 })
 export class AnnouncementModalComponent {
   readonly text = input.required<string>();

@@ -66,7 +66,7 @@ export class AnnouncementStrip {
     this.overlays.open(AnnouncementModalComponent, {
       id: 'announcement-modal',
       ariaLabel: 'Announcement',
-      inputs: { text: this.items.announcementText() },
+      inputs: { text: this.items.announcement() },
     });
   }
 }

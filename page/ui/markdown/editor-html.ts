@@ -10,6 +10,10 @@ export function toEditorHtml(markdown: string, nameOf: NameOf): string {
 class EditorWriter extends HtmlWriter {
   protected readonly emptyLine = '<p></p>';
 
+  protected line(html: string): string {
+    return `<p>${html}</p>`;
+  }
+
   protected mention(id: string, name: string): string {
     return `<span class="mention" data-type="mention" data-id="${id}" data-label="${name}">@${name}</span>`;
   }

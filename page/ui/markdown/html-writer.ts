@@ -16,6 +16,7 @@ export abstract class HtmlWriter {
   constructor(private readonly nameOf: NameOf) {}
 
   protected abstract readonly emptyLine: string;
+  protected abstract line(html: string): string;
   protected abstract mention(id: string, name: string): string;
   protected abstract link(link: Tokens.Link | Tokens.Image): string;
   protected abstract formula(source: string): string;
@@ -65,7 +66,7 @@ export abstract class HtmlWriter {
       case 'table':
         return this.table(token);
       default:
-        return `<p>${escapeHtml(token.raw)}</p>`;
+        return this.line(escapeHtml(token.raw));
     }
   }
 
@@ -77,7 +78,7 @@ export abstract class HtmlWriter {
     }
     return lines
       .map((line) => this.inline(line))
-      .map((html) => (html ? `<p>${html}</p>` : this.emptyLine))
+      .map((html) => (html ? this.line(html) : this.emptyLine))
       .join('');
   }
 

@@ -20,7 +20,7 @@ export type MessageToken = MarkedToken | MentionToken | FormulaToken;
 /** Gives the name for the id in a mention, or nothing when the person is unknown. */
 export type NameOf = (id: string) => string | undefined;
 
-export const MENTION = /@\[([^\]\s]+)\]/;
+export const MENTION = /@\[([^[\]\s]{1,128})\]/;
 /** TeX between dollar signs. Single ones hug their formula and stand outside words, so that prices stay prices. */
 export const FORMULA = /\$\$[^$]+\$\$|(?<![\w$\\])\$(?![\s$])[^$\n`]*[^\s$\\`]\$(?![\w$])/;
 

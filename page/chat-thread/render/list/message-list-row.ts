@@ -10,7 +10,7 @@ import {
   type MessageRow,
   MessageWindow,
 } from '../../core';
-import { MessageBubble } from '../message-bubble';
+import { MessageBubble } from '../bubble/message-bubble';
 
 /** One message in the list, with the date and the unread divider that may stand above it. */
 @Component({

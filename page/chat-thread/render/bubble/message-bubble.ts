@@ -1,0 +1,94 @@
+import { ChangeDetectionStrategy, Component, computed, inject, input } from '@angular/core';
+import { coerceToString, isSingleEmoji, normalizeContentType } from '@core/messages/content-json';
+import { MessageText } from '@core/messages/message-text';
+import { contentOf, MessageContentType, quoteOf, QuoteType } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { Avatar } from '@ui/avatar';
+import { Icon } from '@ui/icon';
+import { chatbubblesOutline, trashOutline } from 'ionicons/icons';
+import { ChatThreadState, elementId, isSameShape, type MessageRow, MessageWindow } from '../../core';
+import { MessageResponses } from '../message-responses';
+import { BubbleContent } from './bubble-content';
+import { MessageHead } from './message-head';
+import { MessageMeta } from './message-meta';
+import { ReactionsRow } from './reactions-row';
+import { RepliedComponent } from './replied.component';
+
+/** One message: who wrote it, what it answers and says, how far it has come, and what others made of it. */
+@Component({
+  selector: 'app-message-bubble',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [Avatar, BubbleContent, Icon, MessageHead, MessageMeta, MessageText, ReactionsRow, RepliedComponent],
+  templateUrl: './message-bubble.html',
+  styles: `
+    :host {
+      display: flex;
+      flex-direction: column;
+    }
+    .vm-system {
+      overflow-wrap: anywhere;
+    }
+    .vm-bubble--deleted app-icon {
+      display: inline-block;
+      margin-inline-end: var(--vm-3);
+      vertical-align: -2px;
+    }
+    .thread-title {
+      display: block;
+      font-weight: 600;
+    }
+  `,
+})
+export class MessageBubble {
+  readonly row = input.required<MessageRow>();
+
+  private readonly state = inject(ChatThreadState);
+  private readonly window = inject(MessageWindow);
+  private readonly responses = inject(MessageResponses);
+  private readonly dataShareService = inject(DataShareService);
+
+  protected readonly icons = { deleted: trashOutline, replies: chatbubblesOutline };
+  protected readonly message = computed(() => this.row()());
+  protected readonly shape = computed(() => this.window.shapeOf(this.message()), { equal: isSameShape });
+  protected readonly isOwn = computed(() => this.state.isOwn(this.message()));
+  protected readonly text = computed(() => coerceToString(this.message().msg));
+
+  private readonly contentType = computed(() => normalizeContentType(this.message().contentType));
+  private readonly quote = computed(() => quoteOf(this.message()));
+  private readonly isRoot = computed(() => this.state.isCurrentThreadRootMessage(this.message().messageId));
+  private readonly sender = computed(() =>
+    this.dataShareService.getUserFromState(this.message().fromLinkId || this.message().from),
+  );
+
+  protected readonly isSystemMessage = computed(() => this.contentType() === MessageContentType.systemMessage);
+  protected readonly isDeleted = computed(() => this.quote().quoteType === QuoteType.deleted);
+  protected readonly hasContent = computed(() => this.contentType() !== MessageContentType.text);
+  protected readonly hasQuote = computed(() => this.quote().quoteType === QuoteType.replied || !!this.quote().sourceMessageId);
+  protected readonly threadTitle = computed(() => (this.isRoot() ? '' : coerceToString(this.message().rootThreadTitle)));
+  protected readonly replyCount = computed(() => (this.isRoot() ? 0 : this.responses.replyCountOf(this.message().messageId)));
+  /** A note's words are its title and details. */
+  protected readonly body = computed(() =>
+    this.contentType() === MessageContentType.note ? coerceToString(contentOf(this.message()).details) : this.text(),
+  );
+  protected readonly isLargeEmoji = computed(
+    () => isSingleEmoji(this.text()) && !this.hasContent() && !this.hasQuote() && !this.threadTitle() && !this.replyCount(),
+  );
+  protected readonly showsReactions = computed(
+    () =>
+      this.responses.reactionsTo(this.message().messageId).usersReaction.size > 0 &&
+      !(this.isDeleted() && this.state.isThreadContextActive()),
+  );
+
+  protected readonly senderName = computed(() => {
+    const name = this.sender()?.fullName || coerceToString(this.message().senderName);
+    return name || (this.state.isGroup() ? 'Unknown Contact' : (this.state.currentSelectedConversation().fullName ?? ''));
+  });
+  protected readonly senderPhoto = computed(() => {
+    const isPeer = !this.state.isGroup() && !this.isOwn();
+    return this.sender()?.photo || (isPeer ? this.state.currentSelectedConversation().avatar : null);
+  });
+
+  protected idOf(prefix: string): string {
+    return elementId(prefix, this.state.chatType(), this.message().messageId);
+  }
+}

@@ -1,0 +1,94 @@
+import { ChangeDetectionStrategy, Component, computed, inject, input, resource } from '@angular/core';
+import { coerceToString, normalizeContentType } from '@core/messages/content-json';
+import { contentOf, MessageContentType, quoteOf, type RelayJson } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { MessageJumps } from '@core/state/message-jumps';
+import { UtilityService } from '@core/utility.service';
+import { DbOperationService } from '@db/db-operation.service';
+import { Icon } from '@ui/icon';
+import { Toasts } from '@ui/overlays';
+import { ChatThreadState, getMessageThreadId } from '../../core';
+import { iconOfContentType } from './content-summary';
+
+/** The block at the top of a reply that tells what it answers. Pressing it goes there. */
+@Component({
+  selector: 'replied',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [Icon],
+  host: {
+    class: 'vm-quote',
+    role: 'button',
+    tabindex: '0',
+    '(click)': 'goToRepliedMessage()',
+    '(keydown.enter)': 'goToRepliedMessage()',
+  },
+  styles: `
+    :host {
+      align-items: center;
+    }
+    :host(:focus-visible) {
+      box-shadow: var(--vm-focus-inset);
+    }
+    span.text {
+      display: -webkit-box;
+      overflow: hidden;
+      -webkit-box-orient: vertical;
+      -webkit-line-clamp: 3;
+    }
+    app-icon {
+      color: var(--soft);
+    }
+  `,
+  template: `
+    <div>
+      <b class="vm-cut" dir="auto">{{ fullName() }}</b>
+      <span class="text" dir="auto">{{ formattedMsg() }}</span>
+    </div>
+    @if (icon(); as icon) {
+      <app-icon [icon]="icon" />
+    }
+  `,
+})
+export class RepliedComponent {
+  /** The reply. */
+  readonly message = input.required<RelayJson>();
+
+  private readonly state = inject(ChatThreadState);
+  private readonly dataShareService = inject(DataShareService);
+  private readonly utilityService = inject(UtilityService);
+  private readonly messageTable = inject(DbOperationService).messageTable;
+  private readonly jumps = inject(MessageJumps);
+  private readonly toasts = inject(Toasts);
+
+  private readonly quote = computed(() => quoteOf(this.message()));
+  private readonly sourceId = computed(() => coerceToString(this.quote().sourceMessageId));
+  private readonly sourceType = computed(() => normalizeContentType(this.quote().sourceContentType));
+  /** A note is quoted by the title that it has now. */
+  private readonly noteTitle = resource({
+    params: () => (this.sourceType() === MessageContentType.note ? this.sourceId() : undefined),
+    loader: async ({ params: id }) => coerceToString(contentOf((await this.messageTable.getById(id)) ?? {}).title),
+  });
+
+  protected readonly icon = computed(() => iconOfContentType(this.sourceType()));
+
+  protected readonly fullName = computed(() => {
+    const { sourceUserLinkId, sourceUserId, sourceUserName } = this.quote();
+    const id = coerceToString(sourceUserLinkId || sourceUserId);
+    if (this.utilityService.isCurrentUser(id)) return 'You';
+    return this.dataShareService.getUserFromState(id)?.fullName || coerceToString(sourceUserName);
+  });
+
+  protected readonly formattedMsg = computed(() => {
+    const quote = this.quote();
+    const title = this.noteTitle.hasValue() ? this.noteTitle.value() : '';
+    const text = this.utilityService.getFilteredChatMsgForNotification(coerceToString(quote.sourceMessageText), quote);
+    const fileName = this.sourceType() === MessageContentType.file ? coerceToString(quote.sourceContentName) : '';
+    return title || text || fileName || this.sourceType();
+  });
+
+  protected async goToRepliedMessage(): Promise<void> {
+    const source = await this.messageTable.getById(this.sourceId());
+    if (source && getMessageThreadId(source) === this.state.getThreadId()) this.jumps.fetchAndScrollToMessage(source);
+    else this.toasts.presentToast('Message not found');
+  }
+}

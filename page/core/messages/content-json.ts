@@ -1,0 +1,29 @@
+/** Reading a message for display. Its fields hold whatever a peer put there. */
+import { MessageContentType } from '../records';
+
+const CONTENT_TYPES = new Map(Object.values(MessageContentType).map((type) => [type.toLowerCase(), type]));
+const SINGLE_EMOJI = new RegExp(String.raw`^(?:\p{RGI_Emoji}|\p{Emoji_Presentation}\uFE0F)$`, 'v');
+const SIZE_UNITS = ['B', 'KB', 'MB', 'GB', 'TB'];
+
+/** Empty for anything but a text or a number. */
+export function coerceToString(value: unknown): string {
+  return typeof value === 'string' || typeof value === 'number' ? String(value) : '';
+}
+
+/** "Text" when none is given, null for a kind that this version doesn't know. */
+export function normalizeContentType(value: unknown): MessageContentType | null {
+  const name = coerceToString(value).trim().toLowerCase();
+  return name ? (CONTENT_TYPES.get(name) ?? null) : MessageContentType.text;
+}
+
+export function isSingleEmoji(text: string): boolean {
+  return SINGLE_EMOJI.test(text.trim());
+}
+
+/** "18.4 MB"; empty for what is no size. */
+export function formatBytes(value: unknown): string {
+  const bytes = Number(coerceToString(value));
+  if (!Number.isFinite(bytes) || bytes < 1) return '';
+  const power = Math.min(Math.floor(Math.log2(bytes) / 10), SIZE_UNITS.length - 1);
+  return `${Number((bytes / 1024 ** power).toFixed(1))} ${SIZE_UNITS[power]}`;
+}

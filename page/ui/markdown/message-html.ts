@@ -1,0 +1,64 @@
+import type { Tokens } from 'marked';
+import { escapeHtml, HtmlWriter } from './html-writer';
+import { WEB_ADDRESS, webAddressOf } from './links';
+import { lexMessage, type NameOf } from './message-syntax';
+
+const PHONE_NUMBER = /(?<=^|\s)(?:\+?\d{1,3})?-?\(?\d{1,4}\)?-?\d{1,4}-?\d{1,4}-?\d{3,9}(?=\s|$)/g;
+const AROUND_ADDRESSES = new RegExp(`(${WEB_ADDRESS.source})`, 'i');
+
+/** A message's Markdown as HTML to read. Show it through `safeHtml`, then let `typesetFormulas` have the element. */
+export function toMessageHtml(markdown: string, nameOf: NameOf): string {
+  return new MessageWriter(nameOf).blocks(lexMessage(markdown));
+}
+
+/** Plain text as HTML in which its web addresses are links. */
+export function linkifyMsg(text: string): string {
+  return text
+    .split(AROUND_ADDRESSES)
+    .map((piece, index) => (index % 2 ? webLink(piece, escapeHtml(piece)) : escapeHtml(piece)))
+    .join('');
+}
+
+class MessageWriter extends HtmlWriter {
+  protected readonly emptyLine = '<p class="vm-line"><br></p>';
+  /** Within a link's label nothing is a link of its own. */
+  private isInLink = false;
+
+  protected line(html: string): string {
+    return `<p class="vm-line">${html}</p>`;
+  }
+
+  protected override text(text: string): string {
+    return this.isInLink ? escapeHtml(text) : escapeHtml(text).replace(PHONE_NUMBER, phoneNumber);
+  }
+
+  protected override inlineCode(code: string): string {
+    return this.isInLink ? escapeHtml(code) : linkifyMsg(code);
+  }
+
+  protected mention(id: string, name: string): string {
+    return `<span class="mention" data-mention="@${name}" data-mentioneduserid="${id}">@${name}</span>`;
+  }
+
+  /** A picture is never loaded: its address would tell a stranger that the message was opened. It becomes a link. */
+  protected link({ href, tokens }: Tokens.Link | Tokens.Image): string {
+    this.isInLink = true;
+    const label = this.inline(tokens) || escapeHtml(href);
+    this.isInLink = false;
+    return /^tel:/i.test(href) ? phoneNumber(label.replace(/^tel:/i, '')) : webLink(href, label);
+  }
+
+  protected formula(source: string): string {
+    return `<span class="formula">${escapeHtml(source)}</span>`;
+  }
+}
+
+/** The label alone when the target is not on the web. */
+function webLink(target: string, label: string): string {
+  const address = webAddressOf(target);
+  return address ? `<a class="web-link" href="${escapeHtml(address)}" target="_blank">${label}</a>` : label;
+}
+
+function phoneNumber(label: string): string {
+  return `<span class="phone-number">${label}</span>`;
+}

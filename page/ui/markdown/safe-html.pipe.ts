@@ -1,0 +1,27 @@
+import { inject, Pipe, type PipeTransform } from '@angular/core';
+import { DomSanitizer, type SafeHtml } from '@angular/platform-browser';
+import DOMPurify, { type Config } from 'dompurify';
+
+const ALLOWED: Config = {
+  ALLOWED_TAGS:
+    'p div span br b strong i em u s del code pre blockquote ul ol li h1 h2 h3 h4 h5 h6 table thead tbody tr th td a'.split(' '),
+  ALLOWED_ATTR: ['class', 'data-mention', 'data-mentioneduserid', 'href', 'target', 'start'],
+  ADD_URI_SAFE_ATTR: ['data-mention', 'data-mentioneduserid', 'target', 'start'],
+  ALLOWED_URI_REGEXP: /^(?:https?|mailto|tel):/i,
+  ALLOW_DATA_ATTR: false,
+  ALLOW_ARIA_ATTR: false,
+};
+
+/** The one gate through which the HTML of a message reaches `[innerHTML]`. */
+@Pipe({ name: 'safeHtml' })
+export class SafeHtmlPipe implements PipeTransform {
+  private readonly sanitizer = inject(DomSanitizer);
+
+  transform(html: string | null | undefined): SafeHtml {
+    return this.sanitizer.bypassSecurityTrustHtml(cleanMessageHtml(html ?? ''));
+  }
+}
+
+export function cleanMessageHtml(html: string): string {
+  return DOMPurify.sanitize(html, ALLOWED);
+}
