@@ -1,6 +1,7 @@
 import { TestBed } from '@angular/core/testing';
 import { AppUtils } from '@core/utils';
 import { TextSearchService } from '@db/search/text-search.service';
+import { SignalManagerService } from '@relay/encryption/signal-manager.service';
 import { Overlays } from '@ui/overlays';
 import { AuthService } from '../auth/auth.service';
 import { LogoutService } from '../session/logout.service';
@@ -45,6 +46,8 @@ function setUp(failures: Record<string, number> = {}) {
   vi.spyOn(auth, 'isAllMqttFieldsAvailable').mockReturnValue(true);
   vi.spyOn(db, 'getLatestDbVersion').mockResolvedValue(8);
   const migrate = vi.spyOn(db, 'performDbMigration').mockResolvedValue('');
+  const hasIdentity = vi.fn().mockResolvedValue(true);
+  Object.assign(TestBed.inject(SignalManagerService), { hasIdentity });
   const overlays = TestBed.inject(Overlays);
   const opened = vi.spyOn(overlays, 'open');
   const closeDialog = async (id: string) => {
@@ -52,7 +55,7 @@ function setUp(failures: Record<string, number> = {}) {
     await overlays.dismissModal(undefined, id);
   };
   const run = () => TestBed.inject(StartUpRun).run();
-  return { backend, db, dataShare, connect, askPhone, logOut, reset, migrate, opened, closeDialog, run };
+  return { backend, db, dataShare, connect, askPhone, logOut, reset, migrate, hasIdentity, opened, closeDialog, run };
 }
 
 it.each([
@@ -103,6 +106,13 @@ it.each([
   await db.versionTable.updateDBVersion(version);
   expect(await run()).toBe(goesOn);
   expect([migrate.mock.calls.length, logOut.mock.calls.length]).toEqual(goesOn ? [1, 0] : [0, 1]);
+});
+
+it('logs out a device whose keys are gone, before the relay hands it anything', async () => {
+  const { hasIdentity, logOut, connect, run } = setUp();
+  hasIdentity.mockResolvedValue(false);
+  expect(await run()).toBe(false);
+  expect([logOut.mock.calls.length, connect.mock.calls.length]).toEqual([1, 0]);
 });
 
 it('ends a session that was not used for too long, before it connects', async () => {

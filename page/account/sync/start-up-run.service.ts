@@ -7,6 +7,7 @@ import { AppUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
 import { TextSearchService } from '@db/search/text-search.service';
 import { MessageOrderingControlService } from '@relay/connection/message-ordering-control.service';
+import { SignalManagerService } from '@relay/encryption/signal-manager.service';
 import { AuthService } from '../auth/auth.service';
 import { ContactService } from '../directory/contact.service';
 import { DirectoryLists } from '../directory/directory-lists.service';
@@ -43,6 +44,7 @@ export class StartUpRun {
   private readonly memberSync = inject(GroupMemberSyncService);
   private readonly directoryLists = inject(DirectoryLists);
   private readonly ordering = inject(MessageOrderingControlService);
+  private readonly signalManager = inject(SignalManagerService);
   private readonly liveConnections = inject(LiveConnections);
   private readonly phoneQueries = inject(PhoneQueries);
   private readonly dataShare = inject(DataShareService);
@@ -104,7 +106,10 @@ export class StartUpRun {
   }
 
   private async logOutWhenStale(): Promise<void> {
-    if (this.auth.shouldLogOut()) await this.logoutService.resetAllTheStateVariables();
+    if (this.auth.shouldLogOut()) return this.logoutService.resetAllTheStateVariables();
+    if (await this.signalManager.hasIdentity()) return;
+    this.logger.error('DataSyncPage: the keys of this device are gone, logging out');
+    await this.logoutService.logOut();
   }
 
   private async migrateDatabase(): Promise<void> {

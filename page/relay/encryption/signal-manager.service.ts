@@ -63,6 +63,12 @@ export class SignalManagerService {
     }
   }
 
+  /** Without its keys the device can neither read nor write, and must register anew. Rejects when the store cannot be read. */
+  async hasIdentity(): Promise<boolean> {
+    await this.store.open();
+    return this.store.hasIdentity();
+  }
+
   /** Resolves once the session's new state is durable, so that the message may leave. Rejects with a `SignalError`. */
   async encryptMsg(userId: string, text: string): Promise<protocol.CipherMessage> {
     try {

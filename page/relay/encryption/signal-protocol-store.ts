@@ -36,6 +36,10 @@ export class SignalProtocolStore {
     for (const [keyId, keyPair] of Object.entries(preKeys)) this.rows.put(PRE_KEY + keyId, keyPair);
   }
 
+  hasIdentity(): boolean {
+    return this.rows.get(IDENTITY) !== undefined;
+  }
+
   /** The own identity, with the pre-keys that the opening asks for. */
   loadOwnKeys(opening?: Opening): ReceiverKeys {
     const identityKeyPair = this.rows.get<KeyPair>(IDENTITY);
