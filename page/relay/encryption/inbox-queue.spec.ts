@@ -30,7 +30,10 @@ describe('InboxQueue', () => {
         await beforeHandling(text);
         handled.push(text);
       },
-      independentIdOf: ({ plaintext }) => (plaintext?.startsWith('plain') ? plaintext : undefined),
+      independentIdOf: ({ plaintext }) => {
+        if (plaintext === 'nested too deeply') throw new RangeError('Maximum call stack size exceeded');
+        return plaintext?.startsWith('plain') ? plaintext : undefined;
+      },
     });
   }
 
@@ -98,27 +101,57 @@ describe('InboxQueue', () => {
   });
 
   it('counts the messages that fail for good, and is stopped by none', async () => {
-    start((text) => text === 'unstorable' && Promise.reject(new Error('The disk is full.')));
+    start((text) => text === 'unstorable' && Promise.reject(new DOMException('Not a valid key.', 'DataError')));
     await device.get(InboxJournal).append(INBOX, '{ no JSON');
     await arrive([]);
     await arrive({ cipherType: 3, from: {}, msg: 5 });
     await arrive({ ...envelope(ben, 'cut'), msg: 'Mw==' });
     await arrive({ ...envelope(ben, 'misnamed'), from: 'cleo', cipherType: 1 });
     await arrive(envelope(ben, 'unstorable'));
+    await arrive(envelope(ben, 'nested too deeply'));
     await arrive(envelope(ben, 'good'));
     await waitUntilWorkedOff();
     expect(handled).toEqual(['good']);
-    expect(localStorage.getItem('unprocessed_messages')).toBe('4');
+    expect(localStorage.getItem('unprocessed_messages')).toBe('5');
   });
 
-  it('keeps the order of a sender who has to wait, and lets the others pass', async () => {
-    let isDirectoryDown = true;
-    start((text) => text === 'ben 1' && isDirectoryDown && Promise.reject(new RetryLater()));
+  it.each([
+    ['a look-up', new RetryLater()],
+    ['room on the disk', Object.assign(new Error(), { name: 'QuotaExceededError' })],
+  ])('keeps the order of a sender who has to wait for %s, and lets the others pass', async (_, error) => {
+    let isHindered = true;
+    start((text) => text === 'ben 1' && isHindered && Promise.reject(error));
     for (const payload of [envelope(ben, 'ben 1'), envelope(ben, 'ben 2'), envelope(new TestPeer('cleo'), 'cleo')])
       await arrive(payload);
     await waitUntilHandled('cleo');
-    isDirectoryDown = false;
+    isHindered = false;
     await waitUntilHandled('cleo', 'ben 1', 'ben 2');
+  });
+
+  it('lets nobody be silenced by a record in their name that waits for ever, and still keeps that record', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    onTestFinished(() => void vi.useRealTimers());
+    const waitOverPauses = (...texts: string[]) =>
+      vi.waitFor(() => (vi.runOnlyPendingTimers(), expect(handled).toEqual(texts)), { timeout: 4000, interval: 5 });
+    let hasAnswer = false;
+    start((text) => text === 'unanswered' && !hasAnswer && Promise.reject(new RetryLater()));
+    await arrive({ id: 'unanswered', from: 'nobody', fromLinkId: 'ben' });
+    await arrive(envelope(ben, 'true'));
+    await waitOverPauses('true');
+    hasAnswer = true;
+    await waitOverPauses('true', 'unanswered');
+  });
+
+  it('leaves no count for the next account when signing out cuts a message off', async () => {
+    start((text) => {
+      device.get(SignalManagerService).removeAllSingalSession();
+      handled.push(text);
+      throw new Error('The database was deleted.');
+    });
+    await arrive(envelope(ben, 'cut off'));
+    await waitUntilHandled('cut off');
+    await device.get(DbOperationService).signalTable.getAllSignalData();
+    expect(localStorage.getItem('unprocessed_messages')).toBeNull();
   });
 
   it('reports waiting entries as lost when the key of the table is gone', async () => {

@@ -35,12 +35,15 @@ interface Opened {
   readonly incoming: IncomingPayload & { payload: Payload };
   readonly sender: string;
   readonly reading?: Reading;
+  readonly independentId?: string;
   readonly failure?: { error: unknown };
 }
 
 const MOST_SIDE_BY_SIDE = 32;
 const FIRST_PAUSE_MS = 1000;
 const LONGEST_PAUSE_MS = 30_000;
+/** Anybody can name any sender. After this many tries an entry waits alone, or it could silence that sender for good. */
+const MOST_TRIES_IN_ORDER = 5;
 const UNPROCESSED_KEY = 'unprocessed_messages';
 const UNDECRYPTED_KEY = 'encrypted_messages';
 
@@ -63,6 +66,8 @@ export class InboxQueue {
   private mustRereadJournal = false;
   /** Senders with an entry to be tried again; what they sent after it waits too. */
   private readonly pausedSenders = new Set<string>();
+  /** By the id of each entry that is to be tried again. */
+  private readonly failedTries = new Map<string, number>();
   private pauseMs = FIRST_PAUSE_MS;
   private pauseTimer?: ReturnType<typeof setTimeout>;
   private isWorking = false;
@@ -107,7 +112,7 @@ export class InboxQueue {
         await this.takeInNext(this.handler);
       }
       this.journal.writeRemovals();
-      if (this.pausedSenders.size === 0) this.pauseMs = FIRST_PAUSE_MS;
+      if (this.failedTries.size === 0) this.pauseMs = FIRST_PAUSE_MS;
     } catch (error) {
       this.logger.error('InboxQueue: the journal cannot be read', error);
       this.pause();
@@ -137,8 +142,8 @@ export class InboxQueue {
     const { waiting } = this;
     const run = new Map<string, Opened>();
     while (waiting.length > 0 && run.size < MOST_SIDE_BY_SIDE) {
-      const opened = await this.open(waiting[0]);
-      const id = opened && !opened.failure ? handler.independentIdOf?.(opened.incoming) : undefined;
+      const opened = await this.open(waiting[0], handler);
+      const id = opened?.independentId;
       if (opened && run.size > 0 && (!id || run.has(id))) break;
       waiting.shift();
       if (opened && !id) return [opened];
@@ -148,7 +153,7 @@ export class InboxQueue {
   }
 
   /** Nothing for an entry that is done with or has to wait. */
-  private async open(entry: JournalEntry): Promise<Opened | undefined> {
+  private async open(entry: JournalEntry, handler: PayloadHandler): Promise<Opened | undefined> {
     if (!this.journal.has(entry)) return undefined;
     const { topic } = entry;
     const payload = await this.slices.run(() => tryParse(entry.text).value);
@@ -161,7 +166,8 @@ export class InboxQueue {
     if (this.pausedSenders.has(sender)) return undefined;
     try {
       const reading = this.isOwnEnvelope(topic, payload) ? await this.read(payload) : undefined;
-      return { entry, sender, reading, incoming: { topic, payload, plaintext: reading?.plaintext } };
+      const incoming = { topic, payload, plaintext: reading?.plaintext };
+      return { entry, sender, reading, incoming, independentId: handler.independentIdOf?.(incoming) };
     } catch (error) {
       return { entry, sender, failure: { error }, incoming: { topic, payload } };
     }
@@ -171,15 +177,19 @@ export class InboxQueue {
     { entry, sender, reading, incoming: { topic, payload } }: Opened,
     failure: Opened['failure'],
   ): Promise<void> {
-    if (failure?.error instanceof RetryLater) {
+    if (isPassing(failure?.error)) {
       this.logger.warn(`InboxQueue: ${idOf(payload['messageId'])} on ${topic} has to wait`, failure.error.message);
-      this.pausedSenders.add(sender);
+      const tries = (this.failedTries.get(entry.id) ?? 0) + 1;
+      this.failedTries.set(entry.id, tries);
+      if (tries <= MOST_TRIES_IN_ORDER) this.pausedSenders.add(sender);
       return this.pause();
     }
-    if (failure && !(await this.isRepeat(payload, failure.error))) this.reportFailure(topic, payload, failure.error);
+    this.failedTries.delete(entry.id);
+    const isLost = failure && !(await this.isRepeat(payload, failure.error));
     await this.slices.run(() => {
       // The journal is emptied at logout, and nothing may be written after that.
       if (!this.journal.has(entry)) return;
+      if (isLost) this.reportFailure(topic, payload, failure.error);
       reading?.keep();
       this.journal.remove(entry);
     });
@@ -216,6 +226,11 @@ export class InboxQueue {
     clearTimeout(this.pauseTimer);
     this.pauseTimer = undefined;
   }
+}
+
+/** A look-up may get its answer later, and a full disk may get room. */
+function isPassing(error: unknown): error is Error {
+  return error instanceof RetryLater || (error instanceof Error && error.name === 'QuotaExceededError');
 }
 
 /** An id from outside, fit for a log line. */

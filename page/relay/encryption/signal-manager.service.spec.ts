@@ -135,12 +135,15 @@ describe('SignalManagerService', () => {
     ['the same device id', 1],
   ])('follows a peer who registered anew with %s, and still reads what the old one wrote', async (_, deviceId) => {
     await expectConversation(ben);
-    const stillWaiting = ben.encrypt(device, 'from before');
+    const [stillWaiting, evenLater] = ['from before', 'also from before'].map((text) => ben.encrypt(device, text));
     const benAnew = new TestPeer('ben', deviceId);
     await manager().removeSessionFromUser('ben', 1);
     device.learn(benAnew.user);
 
     expect(await receive(ben, stillWaiting)).toBe('from before');
+    await expectConversation(benAnew);
+    expect(await receive(ben, evenLater)).toBe('also from before');
+    await expect(receive(ben, evenLater)).rejects.toThrow('repeated');
     await expectConversation(benAnew);
   });
 

@@ -191,12 +191,22 @@ export class SignalManagerService {
     const opening = protocol.openingOf(message);
     const live = this.store.loadPeer(userId, deviceId);
     const retired = this.store.loadRetiredPeer(userId, deviceId);
-    const isForRetired = opening
+    const ownKeys = this.store.loadOwnKeys(opening);
+    const decryptIn = (peer: protocol.Peer | undefined) => protocol.decrypt(ownKeys, peer, message, this.drawKeyPair);
+
+    let isForRetired = opening
       ? opening.identityKey === retired?.identityKey && opening.identityKey !== live?.identityKey
       : !live;
-
-    const ownKeys = this.store.loadOwnKeys(opening);
-    const { peer, plaintext, usedPreKeyId } = protocol.decrypt(ownKeys, isForRetired ? retired : live, message, this.drawKeyPair);
+    let decryption: protocol.Decryption;
+    try {
+      decryption = decryptIn(isForRetired ? retired : live);
+    } catch (error) {
+      // An ordinary message names no identity, so only its MAC tells whether the address's former holder wrote it.
+      if (opening || isForRetired || !retired || !protocol.isRefusal(error, 'bad-mac')) throw error;
+      isForRetired = true;
+      decryption = decryptIn(retired);
+    }
+    const { peer, plaintext, usedPreKeyId } = decryption;
     return {
       plaintext,
       isCurrent: () =>

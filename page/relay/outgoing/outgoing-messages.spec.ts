@@ -107,6 +107,23 @@ describe('OutgoingMessages', () => {
     expect(await Promise.all(rows.map(tickOf))).toEqual(rows.map(() => MessageStatus.sent));
   });
 
+  it('does not count a repeated message as sent because one of its devices is gone', async () => {
+    const row = await outgoing().sendText(WITH_BEN, 'hello');
+    await published(await broker.accept(), 2);
+
+    device.restart();
+    device.directory.delete('ben');
+    device.get(DataShareService).removeUserFromState('ben');
+    start();
+    const [copy] = await published(await broker.accept(), 1);
+    await waitForTasks(1);
+    expect(device.get(MqttConnectorService).messageStatusAlreadyUpdated).not.toContain(row.messageId);
+    expect(await tickOf(row)).toBe(MessageStatus.pending);
+    copy.confirm();
+    await waitForTasks(0);
+    expect(await tickOf(row)).toBe(MessageStatus.sent);
+  });
+
   it('does not let the confirmation of a message take the copies of its edit along', async () => {
     const client = await broker.accept();
     const row = await outgoing().sendText(WITH_BEN, 'frist');

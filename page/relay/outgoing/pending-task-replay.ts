@@ -15,7 +15,7 @@ const LONGEST_PAUSE_MS = 600_000;
 
 interface Repetition {
   readonly record: RelayJson;
-  readonly task: PendingPublication;
+  readonly tasks: PendingPublication[];
 }
 
 /** Finishes what was begun: repeats the stored tasks that an earlier run, or a failed attempt, has left. */
@@ -98,16 +98,21 @@ export class PendingTaskReplay {
     const stored = new Map(
       await Promise.all(messageIds.map(async (id) => [id, await this.messageTable.getStoredById(id)] as const)),
     );
-    const repetitions: Repetition[] = [];
+    // The copies of one message go together: only all of them can tell that it has nobody to go to.
+    const repetitions = new Map<string, Repetition>();
     for (const task of tasks) {
       const record = recordToRepeat(task, stored.get(messageIdOf(task)) ?? null);
       const verdict = record ? this.judge(record, task) : 'drop';
-      if (record && verdict === 'send') repetitions.push({ record, task });
-      else if (verdict === 'wait') this.pendingTasks.release([task]);
+      if (record && verdict === 'send') {
+        const version = `${record.messageId}_${record.modifyAt}`;
+        repetitions.set(version, { record, tasks: [...(repetitions.get(version)?.tasks ?? []), task] });
+      } else if (verdict === 'wait') this.pendingTasks.release([task]);
       else await this.pendingTasks.finish([task]);
     }
-    repetitions.sort((a, b) => a.record.sequenceId - b.record.sequenceId || a.record.modifyAt - b.record.modifyAt);
-    for (const { record, task } of repetitions) void this.messageService.publishCopies(record, [task]);
+    const inOrder = [...repetitions.values()].sort(
+      ({ record: a }, { record: b }) => a.sequenceId - b.sequenceId || a.modifyAt - b.modifyAt,
+    );
+    for (const { record, tasks: copies } of inOrder) void this.messageService.publishCopies(record, copies);
   }
 
   /** Nothing goes into a group that the account is no longer in. One that is not listed may just not be loaded yet. */

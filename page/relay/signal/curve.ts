@@ -28,7 +28,7 @@ export function generateKeyPair(): KeyPair {
   return { pubKey: toBase64(publicKey), privKey: toBase64(privateKey) };
 }
 
-/** Takes in a public key from outside. Two results are the same key exactly when they are the same text. */
+/** Takes in a public key from outside. Different texts may still agree on the same secret. */
 export function readPublicKey(bytes: Uint8Array | undefined): Base64 {
   if (bytes?.length !== 1 + KEY_LENGTH || bytes[0] !== KEY_TYPE) throw new ProtocolError('malformed');
   return toBase64(bytes);

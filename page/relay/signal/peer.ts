@@ -91,10 +91,14 @@ function assertSameIdentity(peer: Peer | undefined, identityKey: Base64): void {
 
 /**
  * A known ratchet key tells the session best: the MAC covers it, whereas an opening can be rewritten on the way so that an
- * old message looks like the start of a new session.
+ * old message looks like the start of a new session. Several base keys give the same secret, so its MAC would hold again.
  */
 function sessionsToTry(sessions: readonly Session[], message: RatchetMessage, opening?: Opening): readonly Session[] {
-  const knowing = sessions.filter((session) => session.receivingChains.some((chain) => chain.ratchetKey === message.ratchetKey));
+  const { ratchetKey } = message;
+  const knowing = sessions.filter(
+    (session) =>
+      session.openingRatchetKey === ratchetKey || session.receivingChains.some((chain) => chain.ratchetKey === ratchetKey),
+  );
   if (knowing.length > 0) return knowing;
   return opening ? sessions.filter((session) => session.baseKey === opening.baseKey) : sessions;
 }
@@ -111,7 +115,8 @@ function decryptInNewSession(
   const preKey = preKeyId === undefined ? undefined : own.preKeys[preKeyId];
   if (!signedPreKey || (preKeyId !== undefined && !preKey)) throw new ProtocolError('unknown-pre-key');
 
-  const { session, plaintext } = decryptInSession(acceptSession(own, opening, signedPreKey, preKey), message, drawKeyPair);
+  const accepted = { ...acceptSession(own, opening, signedPreKey, preKey), openingRatchetKey: message.ratchetKey };
+  const { session, plaintext } = decryptInSession(accepted, message, drawKeyPair);
   return { plaintext: decoder.decode(plaintext), peer: withCurrentSession(peer, session), usedPreKeyId: preKeyId };
 }
 

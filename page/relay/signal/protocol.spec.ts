@@ -85,10 +85,17 @@ describe('sessions', () => {
     expect(bob.decrypt('alice', alice.encrypt('bob', 'yes'))).toBe('yes');
   });
 
-  it('do not read an opening message again under a rewritten base key', () => {
+  it.each([
+    [0, 'repeated'],
+    [8, 'bad-mac'],
+  ])('do not read an opening message again under a rewritten base key, %i turns later', (turns, refusal) => {
     const { alice, bob } = startedPair({ withPreKey: false });
     const original = alice.encrypt('bob', 'once');
     bob.decrypt('alice', original);
+    for (let turn = 0; turn < turns; turn++) {
+      alice.decrypt('bob', bob.encrypt('alice', 'there'));
+      bob.decrypt('alice', alice.encrypt('bob', 'back'));
+    }
 
     const { authenticated, mac } = readMessage(original).message;
     const opening = openingOf(original)!;
@@ -96,8 +103,9 @@ describe('sessions', () => {
     equivalentKey[32] ^= 0x80;
     for (const baseKey of [toBase64(equivalentKey), generateKeyPair().pubKey]) {
       const replayed = writeMessage(Uint8Array.of(...authenticated, ...mac), { ...opening, baseKey });
-      expect(() => bob.decrypt('alice', replayed)).toThrow('repeated');
+      expect(() => bob.decrypt('alice', replayed)).toThrow(refusal);
     }
+    expect(alice.decrypt('bob', bob.encrypt('alice', 'undisturbed'))).toBe('undisturbed');
   });
 
   it('refuse a message cut at any length or changed in any byte, and stay as they were', () => {

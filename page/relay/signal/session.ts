@@ -16,6 +16,8 @@ export interface Session {
   readonly peerIdentityKey: Base64;
   /** The key that the starting side drew for the key agreement. It names the session. */
   readonly baseKey: Base64;
+  /** In a session that the peer started: the ratchet key of its opening messages, remembered after their chain has gone. */
+  readonly openingRatchetKey?: Base64;
   readonly rootKey: Base64;
   readonly ratchetKeyPair: KeyPair;
   readonly sendingChain: Chain;

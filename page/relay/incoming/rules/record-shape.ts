@@ -4,8 +4,8 @@ import { contentOf, isJson, type MessageQuote, quoteOf, type RelayJson, tryParse
 export const MAX_RECORD_LENGTH = 1_000_000;
 /** Order ids have room for 16 digits, and a sequence id needs room to go on counting. */
 const MAX_ORDER_NUMBER = 1e15;
-/** "_" parts the keys of the stores; the other signs mean something in a topic. */
-const ID = /^[^_/+#\s]{1,128}$/;
+/** "_" parts the keys of the stores; the other signs mean something in a topic. Bare dots and half characters fit no address. */
+const ID = /^(?!\.+$)[^_/+#\s\p{Surrogate}]{1,128}$/u;
 
 type Check = (value: unknown) => boolean;
 const isText: Check = (value) => typeof value === 'string';

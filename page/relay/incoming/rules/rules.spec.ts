@@ -23,6 +23,8 @@ describe('readRecord', () => {
     ['a list', [text]],
     ['no id', { ...text, messageId: '' }],
     ['an id that would split a key', { ...text, messageId: 'm-1_read' }],
+    ['a sender that cannot be put into an address', { ...text, from: '\ud800' }],
+    ['a group that would change an address', { ...text, groupId: '..' }],
     ['a thread that would split a key', { ...text, messageThreadId: 'ana_0' }],
     ['no creation time', { ...text, createAt: undefined }],
     ['a sequence id beyond the order ids', { ...text, sequenceId: 1e21 }],
