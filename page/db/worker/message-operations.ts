@@ -7,10 +7,7 @@ import { byPrefixes, bySortingId, statusesOfConversation, statusesOfMessage } fr
 export function messageOperations(db: AppDatabase) {
   const ofConversation = (convId: string) => bySortingId(db.messages, messageRange(convId));
   return {
-    saveMessage: async ({ payload }: { payload: RelayJson }) => {
-      const [before] = await db.putRows(TableName.messageDB, [payload]);
-      return { hasNewText: before?.msg !== payload.msg };
-    },
+    saveMessage: async ({ payload }: { payload: RelayJson }) => (await saveMessages(db, [payload]))[0],
 
     /** Writes nothing when the fields are as stored. */
     updateMessage: ({ query, payload }: { query: { id: string }; payload: Partial<RelayJson> }) =>
@@ -103,4 +100,15 @@ function haveSameContent(a: unknown, b: unknown): boolean {
 
 function isListOrRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null;
+}
+
+/** Tells of each message whether its text differs from that of the row before it. */
+export async function saveMessages(db: AppDatabase, messages: RelayJson[]): Promise<{ hasNewText: boolean }[]> {
+  const found = await db.putRows(TableName.messageDB, messages);
+  const texts = new Map(found.map((row) => [row?.messageId, row?.msg]));
+  return messages.map(({ messageId, msg }) => {
+    const hasNewText = texts.get(messageId) !== msg;
+    texts.set(messageId, msg);
+    return { hasNewText };
+  });
 }

@@ -1,9 +1,10 @@
+import type { RelayJson } from '@core/records';
 import type { Rows, TableName } from '../stores';
 import type { AppDatabase } from './app-database';
 import { deletionOperations } from './deletion-operations';
 import { genericOperations } from './generic-operations';
 import { lookupOperations } from './lookup-operations';
-import { messageOperations, statusOperations } from './message-operations';
+import { messageOperations, saveMessages, statusOperations } from './message-operations';
 import { signalOperations } from './signal-operations';
 import { threadOperations } from './thread-operations';
 
@@ -46,14 +47,33 @@ interface Waiting {
   reject(error: unknown): void;
 }
 
-/** The small operations that come in floods and touch only their own store. Most of what each costs is its transaction. */
-const SHARED_MODES: Partial<Record<DbOperationType, 'r' | 'rw'>> = {
-  get: 'r',
-  getMsgStatusListByMsgId: 'r',
-  saveMessage: 'rw',
-  put: 'rw',
-  bulkPut: 'rw',
-  bulkDelete: 'rw',
+type Handler = (request: DbRequest) => unknown;
+/** Answers several requests of one kind to one store in one transaction: all of them, or none. */
+type Together = (db: AppDatabase, requests: DbRequest[], handler: Handler) => Promise<unknown[]>;
+
+const inOneTransaction =
+  (mode: 'r' | 'rw'): Together =>
+  (db, requests, handler) =>
+    db.transaction(mode, requests[0].dbName, () => Promise.all(requests.map(handler)));
+
+const asOneWrite: Together = async (db, requests) => {
+  const rows = requests.flatMap(({ payload }) => payload);
+  await db.putRows(requests[0].dbName, rows);
+  return [];
+};
+
+/** The small operations that come in floods. Most of what each costs is its transaction. */
+const TOGETHER: Partial<Record<DbOperationType, Together>> = {
+  get: inOneTransaction('r'),
+  getMsgStatusListByMsgId: inOneTransaction('r'),
+  bulkDelete: inOneTransaction('rw'),
+  put: asOneWrite,
+  bulkPut: asOneWrite,
+  saveMessage: (db, requests) =>
+    saveMessages(
+      db,
+      requests.map(({ payload }) => payload as RelayJson),
+    ),
 };
 const MOST_SHARING = 64;
 
@@ -80,7 +100,7 @@ export function createDbServer(db: AppDatabase): (request: DbRequest) => Promise
 
 function countSharing(queue: Waiting[]): number {
   const { operationType, dbName } = queue[0].request;
-  if (!SHARED_MODES[operationType]) return 1;
+  if (!TOGETHER[operationType]) return 1;
   const isAlike = (next?: Waiting) => next?.request.operationType === operationType && next.request.dbName === dbName;
   let count = 1;
   while (count < MOST_SHARING && isAlike(queue[count])) count++;
@@ -90,11 +110,12 @@ function countSharing(queue: Waiting[]): number {
 async function serve(db: AppDatabase, group: Waiting[]): Promise<void> {
   const { operationType, dbName } = group[0].request;
   try {
-    const handler = createOperations(db, dbName)[operationType] as ((request: DbRequest) => unknown) | undefined;
+    const handler = createOperations(db, dbName)[operationType] as Handler | undefined;
     if (!handler) throw new Error(`Unknown database operation ${operationType}`);
     await db.ensureOpen();
-    const runAll = () => Promise.all(group.map(({ request }) => handler(request)));
-    const results = await (group.length > 1 ? db.transaction(SHARED_MODES[operationType]!, dbName, runAll) : runAll());
+    const requests = group.map(({ request }) => request);
+    const together = requests.length > 1 ? TOGETHER[operationType] : undefined;
+    const results = together ? await together(db, requests, handler) : [await handler(requests[0])];
     group.forEach((waiting, place) => waiting.resolve(results[place]));
   } catch (error) {
     if (group.length === 1) return group[0].reject(error);
