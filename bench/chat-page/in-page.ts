@@ -5,7 +5,8 @@ export async function timeOpening({ id, count }: { id: string; count: number }):
   const rows = `chat-thread[data-conversation-id="${id}"] app-message-list[aria-busy="false"] app-message-list-row`;
   const nextFrame = () => new Promise(requestAnimationFrame);
   const afterPaint = () => new Promise((resolve) => setTimeout(resolve));
-  await nextFrame();
+  // What the round before has left to paint is not this one's to pay for.
+  for (let frame = 0; frame < 10; frame++) await nextFrame();
   await afterPaint();
 
   const start = performance.now();
@@ -25,7 +26,8 @@ export async function timeBareOpening({ id, count }: { id: string; count: number
   const database = await answerOf(indexedDB.open('VelmoraDB'));
   const sheet = document.createElement('div');
   sheet.style.cssText = 'position: fixed; inset: 0 0 0 400px; overflow: auto; background: var(--vm-wall)';
-  await nextFrame();
+  // What the round before has left to paint is not this one's to pay for.
+  for (let frame = 0; frame < 10; frame++) await nextFrame();
   await afterPaint();
 
   const start = performance.now();
