@@ -3,6 +3,7 @@ import { outputFromObservable } from '@angular/core/rxjs-interop';
 import type { Conversation } from '@core/conversations/conversation';
 import type { RelayJson } from '@core/records';
 import { ThemeService } from '@core/theme/theme.service';
+import { MessageActions } from '@message-actions/messages';
 import { Wallpaper } from '@ui/tone-overlay/wallpaper';
 import { COLUMN_FEATURES } from './column-features';
 import { AnnouncementStrip } from './column-header/announcement-strip';
@@ -13,7 +14,7 @@ import { UnreadThreadsChip } from './column-header/unread-threads-chip';
 import { ColumnKeys } from './column-keys';
 import { ColumnLifecycle } from './column-lifecycle';
 import { Composer } from './composer';
-import { ChatThreadState, ColumnOutputs, type ThreadShell } from './core';
+import { ChatThreadState, ColumnActions, ColumnOutputs, type ThreadShell } from './core';
 import { ColumnPreferences, OpeningScroll } from './navigation';
 import { LatestButton, MessageList } from './render';
 
@@ -22,7 +23,7 @@ import { LatestButton, MessageList } from './render';
   selector: 'chat-thread',
   changeDetection: ChangeDetectionStrategy.OnPush,
   imports: [AnnouncementStrip, ColumnHeader, ColumnStrip, Composer, LatestButton, MessageList, UnreadThreadsChip, Wallpaper],
-  providers: [COLUMN_FEATURES, ColumnLifecycle, ColumnKeys],
+  providers: [COLUMN_FEATURES, ColumnLifecycle, ColumnKeys, { provide: ColumnActions, useExisting: MessageActions }],
   host: { '[attr.data-conversation-id]': 'state.conversationId()' },
   templateUrl: './chat-thread.component.html',
   styleUrl: './chat-thread.component.css',

@@ -1,5 +1,13 @@
+import {
+  MessageActions,
+  MessageDeletion,
+  MessageMenu,
+  MessageOpeners,
+  MessagePopovers,
+  MessageReactions,
+} from '@message-actions/messages';
 import { HeaderItems } from './column-header/header-items';
-import { ComposerDrafts, ComposerEditor, ComposerState, MessageSender } from './composer';
+import { ComposerDrafts, ComposerEditor, ComposerSession, ComposerState, MessageSender } from './composer';
 import {
   ChangeQueue,
   ChatThreadState,
@@ -16,7 +24,7 @@ import {
   ReadReceipts,
   UnreadDivider,
 } from './core';
-import { ColumnPreferences, FetchAndScroll, MessageJump, OpeningScroll } from './navigation';
+import { ColumnPreferences, FetchAndScroll, MessageJump, OpeningScroll, ThreadNavigation } from './navigation';
 import { MessageResponses } from './render';
 
 /** Each column has its own set of these. A feature injects only those that stand before it. */
@@ -41,12 +49,21 @@ export const COLUMN_FEATURES = [
   ComposerState,
   ComposerEditor,
   ComposerDrafts,
+  ComposerSession,
   MessageSender,
 
   ColumnPreferences,
   MessageJump,
   OpeningScroll,
+  ThreadNavigation,
   FetchAndScroll,
+
+  MessagePopovers,
+  MessageReactions,
+  MessageDeletion,
+  MessageOpeners,
+  MessageMenu,
+  MessageActions,
 
   HeaderItems,
 ];

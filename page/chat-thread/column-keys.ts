@@ -3,10 +3,10 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { isInTextEntry, KeyDispatcher, KeyRank } from '@core/keyboard';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { isCloseShortcut } from './close-shortcut';
-import { ChatThreadState, ColumnScroll, MessageHighlights, type MessageSelection, MessageWindow } from './core';
+import { ChatThreadState, ColumnActions, ColumnScroll, MessageHighlights, type MessageSelection, MessageWindow } from './core';
 import { ColumnPreferences } from './navigation';
 
-/** The keys of the enabled column: closing it, and walking through its messages from the one that was clicked. */
+/** The keys of the enabled column: closing it, walking through its messages from the one that was clicked, and their menus. */
 @Injectable()
 export class ColumnKeys {
   private readonly state = inject(ChatThreadState);
@@ -14,6 +14,7 @@ export class ColumnKeys {
   private readonly highlights = inject(MessageHighlights);
   private readonly scroll = inject(ColumnScroll);
   private readonly preferences = inject(ColumnPreferences);
+  private readonly actions = inject(ColumnActions);
   private readonly isInShell = inject(ShellBridge).isInShell;
 
   constructor() {
@@ -22,7 +23,9 @@ export class ColumnKeys {
     keys
       .clicksAround(inject<ElementRef<Element>>(ElementRef).nativeElement)
       .pipe(takeUntilDestroyed())
-      .subscribe(({ event, isInside }) => this.clickOut(isInside ? event.target : null));
+      .subscribe(({ event, isInside }) => {
+        if (!isInOverlay(event)) this.clickOut(isInside ? event.target : null);
+      });
   }
 
   private handleKeyDown(event: KeyboardEvent): boolean {
@@ -30,6 +33,7 @@ export class ColumnKeys {
       this.preferences.closeThread();
       return true;
     }
+    if (event.key === 'ArrowRight') return !isInTextEntry(event) && this.openMenuOfSelection();
     const step = { ArrowUp: -1, ArrowDown: 1 }[event.key];
     const selection = this.highlights.selection();
     if (!step || !selection || isInTextEntry(event)) return false;
@@ -38,6 +42,15 @@ export class ColumnKeys {
     const index = stops.findIndex(({ messageId, isDate }) => messageId === selection.messageId && isDate === selection.isDate);
     if (index >= 0) this.selectMessage(stops[index + step] ?? stops[index]);
     return index >= 0;
+  }
+
+  private openMenuOfSelection(): boolean {
+    const selection = this.highlights.selection();
+    if (!selection || selection.isDate) return false;
+    const message = this.scroll.rowsInView().find(({ messageId }) => messageId === selection.messageId);
+    const bubble = this.scroll.elementOf(selection.messageId)?.querySelector('.vm-bubble');
+    if (message && bubble) this.actions.onRightClick(message, bubble);
+    return true;
   }
 
   /** Every message, and every date between them. */
@@ -60,4 +73,9 @@ export class ColumnKeys {
     const isDate = target instanceof Element && target.matches('.vm-day');
     this.highlights.selection.set(messageId ? { messageId, isDate, isMarked: false } : null);
   }
+}
+
+/** By the event's path, since the click may have closed the overlay already. */
+function isInOverlay(event: Event): boolean {
+  return event.composedPath().some((target) => target instanceof Element && target.matches('.cdk-overlay-container'));
 }

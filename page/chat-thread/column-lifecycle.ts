@@ -4,9 +4,10 @@ import type { Conversation } from '@core/conversations/conversation';
 import { LoggerService } from '@core/logging/logger.service';
 import type { RelayJson } from '@core/records';
 import { AppUtils } from '@core/utils';
+import { MessagePopovers } from '@message-actions/messages';
 import { MessageInfoService } from '@relay/receipts/message-info.service';
 import { COLUMN_FEATURES } from './column-features';
-import { ComposerDrafts } from './composer';
+import { ComposerDrafts, ComposerSession } from './composer';
 import {
   ChangeQueue,
   ChatThreadState,
@@ -39,6 +40,8 @@ export class ColumnLifecycle {
   private readonly latest = inject(LatestMessages);
   private readonly queue = inject(ChangeQueue);
   private readonly drafts = inject(ComposerDrafts);
+  private readonly session = inject(ComposerSession);
+  private readonly popovers = inject(MessagePopovers);
   private readonly opening = inject(OpeningScroll);
   private readonly fetchAndScroll = inject(FetchAndScroll);
   private readonly columns = inject(ChatThreadInfoList);
@@ -84,6 +87,8 @@ export class ColumnLifecycle {
   private leave(): void {
     this.state.switchToken.update((token) => token + 1);
     this.drafts.save();
+    this.session.reset();
+    this.popovers.reset();
     this.queue.hold();
     this.paging.reset();
   }

@@ -33,6 +33,9 @@ export class ListOpening {
     this.dataShareService.onOpenConversationFromShareUrl$
       .pipe(takeUntilDestroyed())
       .subscribe(({ id }) => this.awaitedId.set(id));
+    this.dataShareService.selectConvoFromShareFileModal$
+      .pipe(takeUntilDestroyed())
+      .subscribe((conversation) => this.onConversationSelectEmit(conversation));
 
     effect(() => {
       const conversation = this.dataShareService.getConvoState(this.awaitedId());

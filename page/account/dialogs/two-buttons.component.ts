@@ -6,6 +6,8 @@ type Side = 'left' | 'right';
 export interface DialogButton {
   label: string;
   id?: string;
+  /** Red when it is the highlighted one. */
+  isDestructive?: boolean;
 }
 
 /** The foot of a question. One button is highlighted; the arrow keys move the highlight and Enter presses it. */
@@ -71,7 +73,8 @@ export class TwoButtonsComponent {
   }
 
   protected classOf(side: Side): string {
-    return `vm-button vm-button--${this.highlighted() === side ? 'primary' : 'outlined'}`;
+    if (this.highlighted() !== side) return 'vm-button vm-button--outlined';
+    return `vm-button vm-button--${this[side]()?.isDestructive ? 'danger' : 'primary'}`;
   }
 
   private highlight(side: Side): void {

@@ -29,11 +29,12 @@ export class ComposerDrafts {
     });
   }
 
-  /** Under the key that the column has now: call it before a switch. */
+  /** Under the key that the column has now: call it before a switch. The text of an edit is no draft. */
   save(): void {
     clearTimeout(this.pauseTimer);
     const key = this.state.getThreadId();
     const msg = this.editor.getMarkdownFromHtml();
+    if (this.composer.isEditing()) return;
     if (key && msg !== this.drafts.getMsgDraftFromMap(key).msg) this.drafts.setDraft(key, { msg });
   }
 
@@ -43,13 +44,14 @@ export class ComposerDrafts {
   }
 
   clear(): void {
+    clearTimeout(this.pauseTimer);
     this.editor.setComposerMarkdownValue('');
-    this.save();
+    this.drafts.setDraft(this.state.getThreadId() ?? '', { msg: '' });
   }
 
   /** Puts a text that could not be sent before whatever was written since, also when the column has moved on. */
   giveBack(key: string, text: string): void {
-    const isShown = key === this.state.getThreadId() && !this.destroyRef.destroyed;
+    const isShown = key === this.state.getThreadId() && !this.destroyRef.destroyed && !this.composer.isEditing();
     if (isShown) this.save();
     this.drafts.setDraft(key, { msg: `${text}\n${this.drafts.getMsgDraftFromMap(key).msg}`.trimEnd() });
     if (isShown) this.restore();

@@ -1,10 +1,12 @@
 import { computed, inject, Injectable, signal } from '@angular/core';
 import { ChatThreadInfoList } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
+import { environment } from '@core/environment';
 import { canPostInGroup, type RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { UtilityService } from '@core/utility.service';
 import { AppUtils } from '@core/utils';
+import type { ColumnFacts } from './actions/action-rules';
 import { ChatType } from './column-ids';
 
 /** Where a thread is shown: in a floating window, docked among the columns, or beside a picture. */
@@ -90,6 +92,12 @@ export class ChatThreadState {
   readonly ackEnabled = computed(() => this.shownConversation()?.ackEnabled !== false);
   readonly isMuted = computed(() => !!this.shownConversation()?.muted);
   readonly isChatPinned = computed(() => !!this.shownConversation()?.pinned);
+  readonly facts = computed<ColumnFacts>(() => ({
+    isGroup: this.isGroup(),
+    isCutOff: this.hasLeftGroup() || this.isBlocked() || this.isUserAlreadyDeleted(),
+    isRestrictedGroup: this.isRestrictedGroup(),
+    hasMessageInfo: this.ackEnabled() && environment.featureFlags.messageInfoModal,
+  }));
 
   /** Ask before an await; the result tells afterwards whether the column still shows the same. */
   sameSwitch(): () => boolean {

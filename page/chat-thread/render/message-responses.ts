@@ -2,20 +2,17 @@ import { inject, Injectable, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { LoggerService } from '@core/logging/logger.service';
 import type { RelayJson } from '@core/records';
-import { OutgoingMessages } from '@relay/outgoing/outgoing-messages';
 import { MessageReactionService, type ReactionSummary } from '@relay/threads/message-reaction.service';
 import { MessageThreadService } from '@relay/threads/message-thread.service';
 import { merge } from 'rxjs';
-import { ChatThreadState, MessageWindow } from '../core';
+import { MessageWindow } from '../core';
 
 /** The reactions to the messages on screen, and how many replies each has. What a bubble asks here is tracked as a signal. */
 @Injectable()
 export class MessageResponses {
-  private readonly state = inject(ChatThreadState);
   private readonly window = inject(MessageWindow);
   private readonly reactionService = inject(MessageReactionService);
   private readonly threadService = inject(MessageThreadService);
-  private readonly outgoing = inject(OutgoingMessages);
   private readonly loggerService = inject(LoggerService);
 
   private readonly revision = signal(0);
@@ -39,13 +36,6 @@ export class MessageResponses {
   replyCountOf(messageId: string): number {
     this.revision();
     return this.threadService.getThreadFromState(messageId).size;
-  }
-
-  /** Adds the user's reaction with this emoji, or takes it back. */
-  sendReaction(message: RelayJson, emoji: string): void {
-    this.outgoing
-      .toggleReaction(this.state.currentSelectedConversation(), message, emoji, this.state.currentThreadRootMessage())
-      .catch((error) => this.loggerService.error(`ChatThread: reacting to ${message.messageId} failed`, error));
   }
 
   private async load(messages: RelayJson[]): Promise<void> {

@@ -1,4 +1,5 @@
 import { BehaviorSubject, Subject } from 'rxjs';
+import type { Conversation } from '../conversations/conversation';
 import type { GroupDetailsPayload } from '../conversations/conversation-records';
 import type { QueryType } from '../records';
 
@@ -31,6 +32,8 @@ export abstract class AppStreams {
   readonly chatThreadComposerFocusRequest$ = new Subject<{ conversationId: string; reason: string }>();
   /** Asks the open column of the conversation with this id to show its newest message. */
   readonly forceScrollToBottom = new Subject<string>();
+  /** Asks the sidebar to open a conversation as if its row had been pressed. */
+  readonly selectConvoFromShareFileModal$ = new Subject<Conversation>();
   /** The group of an invitation, once the person is in it. */
   readonly onOpenConversationFromShareUrl$ = new Subject<{ id: string }>();
   readonly userDeleted$ = new Subject<{ isUserDeleted: boolean; userId: string }>();

@@ -5,6 +5,7 @@ import {
   mailOpenOutline,
   pin,
   pinOutline,
+  trashOutline,
   volumeHighOutline,
   volumeMuteOutline,
 } from 'ionicons/icons';
@@ -17,14 +18,16 @@ import { DataShareService } from '@core/state/data-share.service';
 import { DbOperationService } from '@db/db-operation.service';
 import { MessageInfoService } from '@relay/receipts/message-info.service';
 import { type Anchor, type MenuItem, Menus, Toasts } from '@ui/overlays';
+import { ChatDeleteService } from './chat-delete.service';
 
-/** The small menu of one conversation: pin, mute, hide, mark as read. */
+/** The small menu of one conversation: pin, mute, hide, mark as read, delete. */
 @Injectable({ providedIn: 'root' })
 export class ConversationMenu {
   private readonly menus = inject(Menus);
   private readonly toasts = inject(Toasts);
   private readonly columns = inject(ChatThreadInfoList);
   private readonly chatService = inject(ChatService);
+  private readonly chatDeleteService = inject(ChatDeleteService);
   private readonly messageInfoService = inject(MessageInfoService);
   private readonly dbOperationService = inject(DbOperationService);
   private readonly dataShareService = inject(DataShareService);
@@ -48,6 +51,13 @@ export class ConversationMenu {
     ];
     if (unreadCount && !hasLeftGroup)
       actions.push({ label: 'Mark as Read', icon: mailOpenOutline, value: () => this.messageInfoService.markAsRead(id) });
+    actions.push({
+      label: 'Delete chat',
+      icon: trashOutline,
+      danger: true,
+      startsGroup: true,
+      value: () => this.chatDeleteService.deleteChat(conversation),
+    });
     const chosen = await this.menus.choose(at, actions);
     await chosen?.();
   }

@@ -32,7 +32,7 @@ export class Menus {
   changeDetection: ChangeDetectionStrategy.OnPush,
   imports: [CdkMenu, CdkMenuItem, Icon],
   // The CDK's menu keeps Escape from the overlay around it.
-  host: { '(keydown.escape)': 'escape($event)' },
+  host: { '(keydown.escape)': 'escape($event)', '(keydown.arrowleft)': 'escape($event)' },
   template: `
     <div cdkMenu class="vm-menu" [class]="menuClass()">
       @for (item of items(); track $index) {

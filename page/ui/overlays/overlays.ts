@@ -13,6 +13,8 @@ export interface OverlayOptions {
   inputs?: Record<string, unknown>;
   /** With an anchor the overlay is a popover, without one a modal dialog. */
   at?: Anchor;
+  /** A popover opens below its anchor where it fits; with this, centred above it. */
+  side?: 'above';
   cssClass?: string | string[];
   ariaLabel?: string;
   /** False: neither Escape nor a click outside closes it. */
@@ -30,6 +32,7 @@ const POPOVER_PLACES: ConnectedPosition[] = [
   { originX: 'start', originY: 'top', overlayX: 'start', overlayY: 'bottom' },
   { originX: 'end', originY: 'top', overlayX: 'end', overlayY: 'bottom' },
 ];
+const ABOVE: ConnectedPosition = { originX: 'center', originY: 'top', overlayX: 'center', overlayY: 'bottom' };
 const WINDOW_MARGIN = 8;
 
 /**
@@ -61,7 +64,7 @@ export class Overlays {
       panelClass: [`app-${kind}`, options.cssClass ?? []].flat(),
       ariaLabel: options.ariaLabel,
       ariaModal: kind === 'modal',
-      positionStrategy: options.at && this.placeAt(options.at),
+      positionStrategy: options.at && this.placeAt(options.at, options.side),
       injector: options.injector,
       providers: [{ provide: OverlayHandle, useValue: handle }],
     });
@@ -99,11 +102,11 @@ export class Overlays {
     for (const handle of this.opened().toReversed()) if (handle.kind === 'popover') handle.close();
   }
 
-  private placeAt(anchor: Anchor): PositionStrategy {
+  private placeAt(anchor: Anchor, side: OverlayOptions['side']): PositionStrategy {
     return this.overlay
       .position()
       .flexibleConnectedTo(anchor instanceof Element ? anchor : { x: anchor.clientX, y: anchor.clientY })
-      .withPositions(POPOVER_PLACES)
+      .withPositions(side ? [ABOVE, ...POPOVER_PLACES] : POPOVER_PLACES)
       .withFlexibleDimensions(false)
       .withPush()
       .withViewportMargin(WINDOW_MARGIN);

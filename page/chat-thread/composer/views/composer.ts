@@ -5,18 +5,20 @@ import { Tooltip } from '@ui/tooltip';
 import { send } from 'ionicons/icons';
 import { ChatThreadState, elementId, Presence } from '../../core';
 import { ComposerEditor } from '../composer-editor';
+import { ComposerSession } from '../composer-session';
 import { ComposerState } from '../composer-state';
 import { MessageSender } from '../message-sender';
 import { ComposerNotices } from './composer-notices';
 import { EmojiButton } from './emoji-button';
 import { FormatBar } from './format-bar';
+import { ReplyingComponent } from './replying.component';
 
 /** The foot of a column: who is typing, and the place to write or the reason why there is none. */
 @Component({
   selector: 'app-composer',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [ComposerNotices, EmojiButton, FormatBar, Icon, MentionList, Tooltip],
-  host: { class: 'vm-composer', '[id]': 'idOf("footer-wrapper")' },
+  imports: [ComposerNotices, EmojiButton, FormatBar, Icon, MentionList, ReplyingComponent, Tooltip],
+  host: { class: 'vm-composer', '[id]': 'idOf("footer-wrapper")', '(keydown.escape)': 'onEscape($event)' },
   templateUrl: './composer.html',
   styleUrl: './composer.css',
 })
@@ -25,6 +27,7 @@ export class Composer {
   private readonly presence = inject(Presence);
   private readonly editor = inject(ComposerEditor);
   protected readonly composer = inject(ComposerState);
+  protected readonly session = inject(ComposerSession);
   protected readonly sender = inject(MessageSender);
 
   private readonly mount = viewChild.required<ElementRef<HTMLElement>>('mount');
@@ -36,6 +39,13 @@ export class Composer {
 
   constructor() {
     effect(() => this.mount().nativeElement.append(this.editor.element));
+  }
+
+  /** One press does one thing: the list of mentions comes before a reply or an edit, and the page after it. */
+  protected onEscape(event: Event): void {
+    if (event.defaultPrevented || !this.composer.replyWindowData()) return;
+    event.preventDefault();
+    this.session.closeReplyUI();
   }
 
   protected idOf(prefix: string): string {

@@ -1,4 +1,4 @@
-import { ChangeDetectionStrategy, Component, computed, inject, input } from '@angular/core';
+import { ChangeDetectionStrategy, Component, computed, inject, input, viewChild } from '@angular/core';
 import { coerceToString, isSingleEmoji, normalizeContentType } from '@core/messages/content-json';
 import { MessageText } from '@core/messages/message-text';
 import { contentOf, MessageContentType, quoteOf, QuoteType } from '@core/records';
@@ -6,11 +6,21 @@ import { DataShareService } from '@core/state/data-share.service';
 import { Avatar } from '@ui/avatar';
 import { Icon } from '@ui/icon';
 import { chatbubblesOutline, trashOutline } from 'ionicons/icons';
-import { ChatThreadState, elementId, isSameShape, type MessageRow, MessageWindow } from '../../core';
+import {
+  ChatThreadState,
+  ColumnActions,
+  elementId,
+  isSameShape,
+  type MessageRow,
+  MessageWindow,
+  shouldDisableContextMenu,
+  shouldDisableMessageInfo,
+} from '../../core';
 import { MessageResponses } from '../message-responses';
 import { BubbleContent } from './bubble-content';
 import { MessageHead } from './message-head';
 import { MessageMeta } from './message-meta';
+import { QuickActions } from './quick-actions';
 import { ReactionsRow } from './reactions-row';
 import { RepliedComponent } from './replied.component';
 
@@ -18,12 +28,14 @@ import { RepliedComponent } from './replied.component';
 @Component({
   selector: 'app-message-bubble',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Avatar, BubbleContent, Icon, MessageHead, MessageMeta, MessageText, ReactionsRow, RepliedComponent],
+  imports: [Avatar, BubbleContent, Icon, MessageHead, MessageMeta, MessageText, QuickActions, ReactionsRow, RepliedComponent],
+  host: { '(pointerenter)': 'quickActions()?.isAwake?.set(true)' },
   templateUrl: './message-bubble.html',
   styles: `
     :host {
       display: flex;
       flex-direction: column;
+      container-type: inline-size;
     }
     .vm-system {
       overflow-wrap: anywhere;
@@ -32,6 +44,9 @@ import { RepliedComponent } from './replied.component';
       display: inline-block;
       margin-inline-end: var(--vm-3);
       vertical-align: -2px;
+    }
+    .opens {
+      cursor: pointer;
     }
     .thread-title {
       display: block;
@@ -42,11 +57,13 @@ import { RepliedComponent } from './replied.component';
 export class MessageBubble {
   readonly row = input.required<MessageRow>();
 
+  protected readonly actions = inject(ColumnActions);
   private readonly state = inject(ChatThreadState);
   private readonly window = inject(MessageWindow);
   private readonly responses = inject(MessageResponses);
   private readonly dataShareService = inject(DataShareService);
 
+  protected readonly quickActions = viewChild(QuickActions);
   protected readonly icons = { deleted: trashOutline, replies: chatbubblesOutline };
   protected readonly message = computed(() => this.row()());
   protected readonly shape = computed(() => this.window.shapeOf(this.message()), { equal: isSameShape });
@@ -79,6 +96,10 @@ export class MessageBubble {
       !(this.isDeleted() && this.state.isThreadContextActive()),
   );
 
+  protected readonly hasQuickActions = computed(() => !shouldDisableContextMenu(this.message(), this.state.facts()));
+  protected readonly hasInfo = computed(() => !shouldDisableMessageInfo(this.message(), this.isOwn(), this.state.facts()));
+  protected readonly isFromMember = computed(() => this.state.isGroup() && !this.isOwn());
+
   protected readonly senderName = computed(() => {
     const name = this.sender()?.fullName || coerceToString(this.message().senderName);
     return name || (this.state.isGroup() ? 'Unknown Contact' : (this.state.currentSelectedConversation().fullName ?? ''));
@@ -87,6 +108,17 @@ export class MessageBubble {
     const isPeer = !this.state.isGroup() && !this.isOwn();
     return this.sender()?.photo || (isPeer ? this.state.currentSelectedConversation().avatar : null);
   });
+
+  /** The message's menu takes the place of the window's own. */
+  protected onRightClick(event: MouseEvent): void {
+    event.preventDefault();
+    event.stopPropagation();
+    this.actions.onRightClick(this.message(), event);
+  }
+
+  protected onSenderClick(event: MouseEvent): void {
+    this.actions.openUserDetailsPopover(this.message().fromLinkId || this.message().from, event);
+  }
 
   protected idOf(prefix: string): string {
     return elementId(prefix, this.state.chatType(), this.message().messageId);

@@ -1,8 +1,10 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input } from '@angular/core';
 import type { RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
+import { Icon } from '@ui/icon';
 import { Tooltip } from '@ui/tooltip';
-import { ChatThreadState } from '../../core';
+import { peopleOutline } from 'ionicons/icons';
+import { ChatThreadState, ColumnActions, shouldDisableContextMenuEmoji } from '../../core';
 import { MessageResponses } from '../message-responses';
 
 const MOST_NAMES = 10;
@@ -11,7 +13,7 @@ const MOST_NAMES = 10;
 @Component({
   selector: 'app-reactions-row',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Tooltip],
+  imports: [Icon, Tooltip],
   host: { class: 'vm-reactions' },
   styles: '.vm-cut { max-width: 6em; font-size: 14px; } button:disabled { cursor: default; }',
   template: `
@@ -23,24 +25,33 @@ const MOST_NAMES = 10;
         [attr.aria-pressed]="chip.isMine"
         [disabled]="!canReact()"
         [appTooltip]="chip.names"
-        (click)="responses.sendReaction(message(), chip.emoji)"
+        (click)="actions.sendReaction(message(), chip.emoji)"
       >
         <span class="vm-cut">{{ chip.emoji }}</span> {{ chip.count }}
       </button>
     }
+    <button
+      type="button"
+      class="vm-reaction"
+      aria-label="Show reactions"
+      appTooltip="Show reactions"
+      (click)="actions.openMessageReactions(message())"
+    >
+      <app-icon class="vm-icon--xs" [icon]="listIcon" />
+    </button>
   `,
 })
 export class ReactionsRow {
   readonly message = input.required<RelayJson>();
 
-  protected readonly responses = inject(MessageResponses);
+  protected readonly actions = inject(ColumnActions);
+  private readonly responses = inject(MessageResponses);
   private readonly state = inject(ChatThreadState);
   private readonly dataShareService = inject(DataShareService);
 
   private readonly summary = computed(() => this.responses.reactionsTo(this.message().messageId));
-  protected readonly canReact = computed(
-    () => !this.state.hasLeftGroup() && !this.state.isBlocked() && !this.state.isUserAlreadyDeleted(),
-  );
+  protected readonly listIcon = peopleOutline;
+  protected readonly canReact = computed(() => !shouldDisableContextMenuEmoji(this.message(), this.state.facts()));
   protected readonly chips = computed(() =>
     Array.from(this.summary().usersReaction, ([emoji, linkIds]) => ({
       emoji,

@@ -2,12 +2,10 @@ import { ChangeDetectionStrategy, Component, computed, inject, input, resource }
 import { coerceToString, normalizeContentType } from '@core/messages/content-json';
 import { contentOf, MessageContentType, quoteOf, type RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
-import { MessageJumps } from '@core/state/message-jumps';
 import { UtilityService } from '@core/utility.service';
 import { DbOperationService } from '@db/db-operation.service';
 import { Icon } from '@ui/icon';
-import { Toasts } from '@ui/overlays';
-import { ChatThreadState, getMessageThreadId } from '../../core';
+import { ColumnActions } from '../../core';
 import { iconOfContentType } from './content-summary';
 
 /** The block at the top of a reply that tells what it answers. Pressing it goes there. */
@@ -19,8 +17,8 @@ import { iconOfContentType } from './content-summary';
     class: 'vm-quote',
     role: 'button',
     tabindex: '0',
-    '(click)': 'goToRepliedMessage()',
-    '(keydown.enter)': 'goToRepliedMessage()',
+    '(click)': 'actions.goToRepliedMessage(message())',
+    '(keydown.enter)': 'actions.goToRepliedMessage(message())',
   },
   styles: `
     :host {
@@ -53,12 +51,10 @@ export class RepliedComponent {
   /** The reply. */
   readonly message = input.required<RelayJson>();
 
-  private readonly state = inject(ChatThreadState);
+  protected readonly actions = inject(ColumnActions);
   private readonly dataShareService = inject(DataShareService);
   private readonly utilityService = inject(UtilityService);
   private readonly messageTable = inject(DbOperationService).messageTable;
-  private readonly jumps = inject(MessageJumps);
-  private readonly toasts = inject(Toasts);
 
   private readonly quote = computed(() => quoteOf(this.message()));
   private readonly sourceId = computed(() => coerceToString(this.quote().sourceMessageId));
@@ -85,10 +81,4 @@ export class RepliedComponent {
     const fileName = this.sourceType() === MessageContentType.file ? coerceToString(quote.sourceContentName) : '';
     return title || text || fileName || this.sourceType();
   });
-
-  protected async goToRepliedMessage(): Promise<void> {
-    const source = await this.messageTable.getById(this.sourceId());
-    if (source && getMessageThreadId(source) === this.state.getThreadId()) this.jumps.fetchAndScrollToMessage(source);
-    else this.toasts.presentToast('Message not found');
-  }
 }

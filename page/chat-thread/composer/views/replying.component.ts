@@ -1,0 +1,87 @@
+import { ChangeDetectionStrategy, Component, computed, inject, input, output } from '@angular/core';
+import { coerceToString } from '@core/messages/content-json';
+import { contentOf, MessageContentType } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { UtilityService } from '@core/utility.service';
+import { Icon } from '@ui/icon';
+import { closeOutline, createOutline, returnDownBackOutline } from 'ionicons/icons';
+import { summarizeContent } from '../../render';
+import type { ReplyWindowData } from '../composer-state';
+
+/** The strip above the editor that tells that a message is being answered, and which, or that one is being edited. */
+@Component({
+  selector: 'replying',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [Icon],
+  styles: `
+    :host {
+      display: block;
+    }
+    .vm-composer__banner + .vm-composer__banner {
+      padding: var(--vm-2) 14px 0;
+    }
+    .vm-quote {
+      align-items: center;
+      min-width: 0;
+      color: var(--vm-text-2);
+      cursor: default;
+    }
+    .vm-quote b,
+    .vm-quote span {
+      width: fit-content;
+      max-width: 100%;
+    }
+  `,
+  template: `
+    <div class="vm-composer__banner">
+      <app-icon class="vm-icon--sm" [icon]="isEditing() ? icons.edit : icons.reply" />
+      <span class="vm-spacer vm-cut" role="status">{{ isEditing() ? 'Edit Message' : 'Replying to ' + subject() }}</span>
+      <button
+        type="button"
+        class="vm-button vm-button--small vm-button--text"
+        (mousedown)="$event.preventDefault()"
+        (click)="onReplyWindowClose.emit()"
+      >
+        <app-icon class="vm-icon--sm" [icon]="icons.close" />Cancel
+      </button>
+    </div>
+    @if (!isEditing()) {
+      <div class="vm-composer__banner">
+        <div class="vm-quote">
+          @if (content(); as content) {
+            <app-icon [icon]="content.icon" />
+          }
+          <div>
+            <b class="vm-cut" dir="auto">{{ isOwn() ? 'You' : senderName() }}</b>
+            <span class="vm-cut" dir="auto">{{ formattedMsg() || content()?.title }}</span>
+          </div>
+        </div>
+      </div>
+    }
+  `,
+})
+export class ReplyingComponent {
+  readonly replyingMessageData = input.required<ReplyWindowData>();
+  readonly onReplyWindowClose = output();
+
+  private readonly dataShareService = inject(DataShareService);
+  private readonly utilityService = inject(UtilityService);
+
+  private readonly message = computed(() => this.replyingMessageData().msgPayload);
+  protected readonly icons = { edit: createOutline, reply: returnDownBackOutline, close: closeOutline };
+  protected readonly isEditing = computed(() => this.replyingMessageData().isEditing);
+  protected readonly isOwn = computed(() => this.utilityService.isMe(this.message()));
+  protected readonly content = computed(() => summarizeContent(this.message()));
+  protected readonly formattedMsg = computed(() =>
+    this.utilityService.getFilteredChatMsgForNotification(coerceToString(this.message().msg), this.message()),
+  );
+  protected readonly senderName = computed(() => {
+    const { fromLinkId, from, senderName } = this.message();
+    return this.dataShareService.getUserFromState(fromLinkId || from)?.fullName || coerceToString(senderName);
+  });
+  protected readonly subject = computed(() => {
+    const message = this.message();
+    if (message.contentType === MessageContentType.note) return contentOf(message).noteType === 'Task' ? 'Task' : 'Note';
+    return this.isOwn() ? 'yourself' : this.senderName() || 'message';
+  });
+}

@@ -1,0 +1,41 @@
+/** What may not be done to a message where it stands. */
+import { normalizeContentType } from '@core/messages/content-json';
+import { MessageContentType, quoteOf, QuoteType, type RelayJson } from '@core/records';
+
+/** What the rules ask about a column. */
+export interface ColumnFacts {
+  isGroup: boolean;
+  /** The user has left the group or blocked the peer, or the peer's account is gone. */
+  isCutOff: boolean;
+  isRestrictedGroup: boolean;
+  /** The build has the information dialog, and the members send the receipts that it lists. */
+  hasMessageInfo: boolean;
+}
+
+export function isTombstone(message: RelayJson): boolean {
+  return quoteOf(message).quoteType === QuoteType.deleted;
+}
+
+/** Nobody else has this message yet. */
+export function isUploadUnfinished({ uploadStatus }: RelayJson): boolean {
+  return uploadStatus === 'pending' || uploadStatus === 'failed';
+}
+
+/** Hides the whole hover bar. All that is left to ask about a deleted message is its receipts. */
+export function shouldDisableContextMenu(message: RelayJson, column: ColumnFacts): boolean {
+  const type = normalizeContentType(message.contentType);
+  if (type === MessageContentType.systemMessage || type === MessageContentType.call) return true;
+  return isTombstone(message) && !(column.isGroup && column.hasMessageInfo);
+}
+
+export function shouldDisableContextMenuEmoji(message: RelayJson, column: ColumnFacts): boolean {
+  return isTombstone(message) || isUploadUnfinished(message) || column.isCutOff;
+}
+
+export function shouldDisableReply(message: RelayJson, column: ColumnFacts): boolean {
+  return shouldDisableContextMenuEmoji(message, column) || column.isRestrictedGroup;
+}
+
+export function shouldDisableMessageInfo(message: RelayJson, isOwn: boolean, column: ColumnFacts): boolean {
+  return !column.hasMessageInfo || message.contentType === MessageContentType.call || !(isOwn || column.isGroup);
+}

@@ -1,0 +1,70 @@
+import { ChangeDetectionStrategy, Component, computed, inject, input, signal } from '@angular/core';
+import type { RelayJson } from '@core/records';
+import { Icon } from '@ui/icon';
+import { Tooltip } from '@ui/tooltip';
+import { arrowUndoOutline, ellipsisHorizontal, happyOutline } from 'ionicons/icons';
+import { ChatThreadState, ColumnActions, MessageHighlights, shouldDisableContextMenuEmoji, shouldDisableReply } from '../../core';
+
+/** The bar at a bubble's corner, shown while the pointer is on the message, the keyboard in the bar, or a menu of it open. */
+@Component({
+  selector: 'app-quick-actions',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [Icon, Tooltip],
+  host: { class: 'vm-actions', '[class.context-menu--active]': 'hasOpenMenu()', '(focusin)': 'isAwake.set(true)' },
+  template: `
+    @if (isAwake() && canReact()) {
+      <button
+        #react
+        type="button"
+        class="vm-icon-button"
+        aria-label="Add reaction"
+        aria-haspopup="dialog"
+        appTooltip="Add reaction"
+        (click)="actions.onMoreReactionClick(message(), react)"
+      >
+        <app-icon [icon]="icons.react" />
+      </button>
+    }
+    @if (isAwake() && canReply()) {
+      <button
+        type="button"
+        class="vm-icon-button"
+        aria-label="Reply"
+        appTooltip="Reply"
+        (click)="actions.onReplyButtonClick(message())"
+      >
+        <app-icon [icon]="icons.reply" />
+      </button>
+    }
+    <button
+      #more
+      type="button"
+      class="vm-icon-button"
+      aria-label="More actions"
+      aria-haspopup="menu"
+      appTooltip="More actions"
+      (click)="actions.onRightClick(message(), more)"
+    >
+      @if (isAwake()) {
+        <app-icon [icon]="icons.more" />
+      }
+    </button>
+  `,
+})
+export class QuickActions {
+  readonly message = input.required<RelayJson>();
+  /** Most bars are never seen. Until pointer or keyboard come near, one is no more than a button for Tab to find. */
+  readonly isAwake = signal(false);
+
+  protected readonly actions = inject(ColumnActions);
+  private readonly state = inject(ChatThreadState);
+  private readonly highlights = inject(MessageHighlights);
+
+  protected readonly icons = { react: happyOutline, reply: arrowUndoOutline, more: ellipsisHorizontal };
+  protected readonly canReact = computed(() => !shouldDisableContextMenuEmoji(this.message(), this.state.facts()));
+  protected readonly canReply = computed(() => !shouldDisableReply(this.message(), this.state.facts()));
+  protected readonly hasOpenMenu = computed(() => {
+    const highlighted = this.isAwake() ? this.highlights.highlighted() : null;
+    return highlighted?.messageId === this.message().messageId && highlighted.pulse === null;
+  });
+}

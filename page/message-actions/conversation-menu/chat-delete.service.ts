@@ -1,0 +1,83 @@
+import { inject, Injectable } from '@angular/core';
+import { ChatThreadInfoList } from '@core/columns';
+import type { Conversation } from '@core/conversations/conversation';
+import { LoggerService } from '@core/logging/logger.service';
+import { EDIT_HEADER, isGroupOwnerOrAdmin, MessageContentType, quoteOf, QuoteType, type RelayJson } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { UtilityService } from '@core/utility.service';
+import { DbOperationService } from '@db/db-operation.service';
+import { MessageDeletionService } from '@relay/incoming/message-deletion.service';
+import { MessageService } from '@relay/outgoing/message.service';
+import { editRecord, newTextRecord, type Origin, originOf } from '@relay/outgoing/outgoing-records';
+import { MessageInfoService } from '@relay/receipts/message-info.service';
+import { Overlays, Toasts } from '@ui/overlays';
+import { type ChatDeleteChoice, ChatDeleteModalComponent } from '../dialogs/chat-delete-modal.component';
+
+/** Deletes a conversation's history: here, on the user's other devices, and if they wish and may, on everybody's. */
+@Injectable({ providedIn: 'root' })
+export class ChatDeleteService {
+  private readonly messageService = inject(MessageService);
+  private readonly messageInfoService = inject(MessageInfoService);
+  private readonly deletionService = inject(MessageDeletionService);
+  private readonly messageTable = inject(DbOperationService).messageTable;
+  private readonly dataShareService = inject(DataShareService);
+  private readonly utilityService = inject(UtilityService);
+  private readonly columns = inject(ChatThreadInfoList);
+  private readonly overlays = inject(Overlays);
+  private readonly toasts = inject(Toasts);
+  private readonly loggerService = inject(LoggerService);
+
+  /** Asks first. Nothing is deleted here before the other devices are sure to hear of it. */
+  async deleteChat(conversation: Conversation): Promise<void> {
+    const choice = await this.ask(conversation);
+    if (!choice) return;
+    try {
+      await this.sendDeleteMessage(conversation, choice.deleteForOther);
+      await this.messageInfoService.markAsRead(conversation.id);
+      await this.deletionService.deleteChatHistory(conversation.id);
+      this.columns.remove(conversation.id);
+    } catch (error) {
+      this.loggerService.error('ChatDeleteService: chat not deleted', conversation.id, error);
+      this.toasts.presentToast('Could not delete the chat');
+    }
+  }
+
+  private async ask(conversation: Conversation): Promise<ChatDeleteChoice | undefined> {
+    const isGroup = conversation.type === 'group';
+    const isAdmin = !conversation.hasLeftGroup && isGroupOwnerOrAdmin(conversation, this.dataShareService.getCurrentUserLinkId());
+    const title = 'Are you sure you want to delete this chat? ';
+    const deleteForOtherMsg = `Also delete for ${isGroup ? 'everyone' : conversation.fullName}`;
+    const { role, data } = await this.overlays.open<ChatDeleteChoice>(ChatDeleteModalComponent, {
+      id: 'logout-confirmation',
+      ariaLabel: title,
+      inputs: { title, deleteForOtherMsg, canDeleteForOther: !isGroup || isAdmin },
+    }).didDismiss;
+    return role === 'Yes' ? data : undefined;
+  }
+
+  /** The marker is not stored as a message: its pending copies carry it. */
+  private async sendDeleteMessage(conversation: Conversation, deleteForOther: boolean): Promise<void> {
+    const origin = originOf(conversation, this.dataShareService.getCurrentUserId(), this.dataShareService.getCurrentUserLinkId());
+    const last = conversation.lastMessageId ? await this.messageTable.getById(conversation.lastMessageId) : null;
+    const marker = last
+      ? this.utilityService.setMentionUsersTargetAndSenderInfo(markerAt(last, origin))
+      : markerOfEmptyChat(conversation, origin, deleteForOther);
+    await this.messageService.publishNewMessageToMqtt({ ...marker, deleteForOther }, conversation);
+  }
+}
+
+/** Travels as an edit of the last message, which tells each receiver how far to delete. */
+function markerAt(last: RelayJson, origin: Origin): RelayJson {
+  const edit = editRecord(origin, last, last.msg, Date.now());
+  return { ...edit, contentType: MessageContentType.text, contentJson: '', quoteJson: { ...quoteOf(edit), deleteChat: true } };
+}
+
+function markerOfEmptyChat({ id, avatar }: Conversation, origin: Origin, deleteForOther: boolean): RelayJson {
+  return {
+    ...newTextRecord(origin, 'Message deleted', 0, Date.now()),
+    ...EDIT_HEADER,
+    quoteJson: { quoteType: QuoteType.deleted, deleteChat: true, deleteForMe: !deleteForOther },
+    threadId: id,
+    threadAvatar: avatar,
+  };
+}

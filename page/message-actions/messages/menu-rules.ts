@@ -1,0 +1,50 @@
+/** Which entries the menu of a message has. */
+import { type ColumnFacts, isTombstone, isUploadUnfinished, shouldDisableMessageInfo } from '@chat-thread/core';
+import { normalizeContentType } from '@core/messages/content-json';
+import { contentOf, MessageContentType as Type, quoteOf, type RelayJson } from '@core/records';
+
+/** By id, in the order in which they are shown. */
+export const MessageContextMenuOptions = {
+  copy: 'Copy',
+  selectedCopy: 'Copy selection',
+  copyWeblink: 'Copy link',
+  edit: 'Edit',
+  info: 'Message info',
+  markAsUnread: 'Mark as unread',
+  goToSource: 'View original',
+  delete: 'Delete',
+} as const;
+
+export type MenuOptionId = keyof typeof MessageContextMenuOptions;
+
+export interface MenuFacts extends ColumnFacts {
+  isOwn: boolean;
+  /** The user is the group's owner or one of its admins. */
+  isAdmin: boolean;
+  /** This is the one message of its conversation that is marked as unread. */
+  isMarkedUnread: boolean;
+  /** Some of the message's text is selected. */
+  hasSelection: boolean;
+}
+
+/** Empty for a message that has no menu. */
+export function buildContextMenuForMessage(message: RelayJson, facts: MenuFacts): MenuOptionId[] {
+  const { isOwn, isCutOff } = facts;
+  const type = normalizeContentType(message.contentType);
+  const hasInfo = !shouldDisableMessageInfo(message, isOwn, facts);
+  if (type === Type.systemMessage || (type === Type.call && isOwn)) return [];
+  if (isTombstone(message)) return hasInfo ? ['info'] : [];
+  if (isOwn && isUploadUnfinished(message)) return ['delete'];
+
+  const isOffered: Record<MenuOptionId, boolean> = {
+    copy: !!message.msg && type !== Type.call,
+    selectedCopy: facts.hasSelection,
+    copyWeblink: type === Type.webLink && !!contentOf(message).url,
+    edit: isOwn && (type === Type.text || type === Type.webLink) && !isCutOff && !facts.isRestrictedGroup,
+    info: hasInfo,
+    markAsUnread: !isOwn && type !== Type.call && !isCutOff && !facts.isMarkedUnread,
+    goToSource: !!quoteOf(message).forwardedSourceMessageId,
+    delete: (isOwn || facts.isAdmin || type === Type.note) && !isCutOff,
+  };
+  return (Object.keys(MessageContextMenuOptions) as MenuOptionId[]).filter((id) => isOffered[id]);
+}

@@ -1,0 +1,100 @@
+import { DOCUMENT, inject, Injectable } from '@angular/core';
+import { ComposerEditor, ComposerSession } from '@chat-thread/composer';
+import { ChatThreadState, ColumnScroll, MessageHighlights, MessageWindow, ReadReceipts } from '@chat-thread/core';
+import { ThreadNavigation } from '@chat-thread/navigation';
+import { LoggerService } from '@core/logging/logger.service';
+import { coerceToString } from '@core/messages/content-json';
+import { contentOf, isGroupOwnerOrAdmin, quoteOf, type RelayJson } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { UtilityService } from '@core/utility.service';
+import { type Anchor, Menus } from '@ui/overlays';
+import { buildContextMenuForMessage, type MenuOptionId, MessageContextMenuOptions } from './menu-rules';
+import { MessageDeletion } from './message-deletion';
+import { MessageOpeners } from './message-openers';
+import { MessagePopovers } from './message-popovers';
+
+/** After these the arrow keys go on from the message; after all others the keyboard returns to the composer. */
+const KEEP_SELECTION: MenuOptionId[] = ['copy', 'delete'];
+
+/** Opens the menu of a message, and carries out what is chosen. */
+@Injectable()
+export class MessageMenu {
+  private readonly state = inject(ChatThreadState);
+  private readonly window = inject(MessageWindow);
+  private readonly highlights = inject(MessageHighlights);
+  private readonly scroll = inject(ColumnScroll);
+  private readonly receipts = inject(ReadReceipts);
+  private readonly editor = inject(ComposerEditor);
+  private readonly session = inject(ComposerSession);
+  private readonly navigation = inject(ThreadNavigation);
+  private readonly popovers = inject(MessagePopovers);
+  private readonly deletion = inject(MessageDeletion);
+  private readonly openers = inject(MessageOpeners);
+  private readonly dataShareService = inject(DataShareService);
+  private readonly utilityService = inject(UtilityService);
+  private readonly menus = inject(Menus);
+  private readonly document = inject(DOCUMENT);
+  private readonly loggerService = inject(LoggerService);
+
+  async onRightClick(message: RelayJson, at: Anchor): Promise<void> {
+    const selectedText = this.selectedTextOf(message);
+    const items = this.optionsFor(message, !!selectedText).map((id) => ({
+      label: MessageContextMenuOptions[id],
+      value: id,
+      danger: id === 'delete',
+    }));
+    if (items.length === 0) return;
+
+    const choice = await this.popovers.about(message, this.menus.choose(at, items, 'vm-menu--message'));
+    if (!choice) return;
+    if (!KEEP_SELECTION.includes(choice)) this.focusToTextEditor();
+    try {
+      await this.carryOut(choice, this.window.findLoadedMessageById(message.messageId) ?? message, selectedText);
+    } catch (error) {
+      this.loggerService.error(`ChatThread: "${choice}" failed for ${message.messageId}`, error);
+    }
+  }
+
+  private optionsFor(message: RelayJson, hasSelection: boolean): MenuOptionId[] {
+    const { state, dataShareService } = this;
+    return buildContextMenuForMessage(message, {
+      ...state.facts(),
+      isOwn: state.isOwn(message),
+      isAdmin: isGroupOwnerOrAdmin(state.currentSelectedConversation(), dataShareService.getCurrentUserLinkId()),
+      isMarkedUnread: dataShareService.markAsUnreadPerConversationMap.get(message.conversationRefId) === message.messageId,
+      hasSelection,
+    });
+  }
+
+  /** Read before the menu opens, since a click in it ends the selection. */
+  private selectedTextOf({ messageId }: RelayJson): string {
+    const [selection, row] = [this.document.getSelection(), this.scroll.elementOf(messageId)];
+    return row && selection?.containsNode(row, true) ? selection.toString() : '';
+  }
+
+  private focusToTextEditor(): void {
+    this.highlights.selection.set(null);
+    this.editor.focusTextArea();
+  }
+
+  private async carryOut(choice: MenuOptionId, message: RelayJson, selectedText: string): Promise<void> {
+    switch (choice) {
+      case 'copy':
+        return navigator.clipboard.writeText(this.utilityService.removeMentionIdFromMessage(message.msg, message));
+      case 'selectedCopy':
+        return navigator.clipboard.writeText(selectedText);
+      case 'copyWeblink':
+        return navigator.clipboard.writeText(coerceToString(contentOf(message).url));
+      case 'edit':
+        return this.session.handleEditOptionSelection(message);
+      case 'info':
+        return this.openers.openMessageInfo(message);
+      case 'markAsUnread':
+        return this.receipts.markAsUnreadMessage(message);
+      case 'goToSource':
+        return this.navigation.goToMessage(coerceToString(quoteOf(message).forwardedSourceMessageId));
+      case 'delete':
+        return this.deletion.deleteMessage(message);
+    }
+  }
+}

@@ -1,0 +1,55 @@
+import { inject, Injectable } from '@angular/core';
+import { UserService } from '@account/directory/user.service';
+import { ChatThreadState, shouldDisableMessageInfo } from '@chat-thread/core';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
+import type { RelayJson } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { UtilityService } from '@core/utility.service';
+import { ConversationUtils } from '@core/utils';
+import { type Anchor, Menus, Overlays } from '@ui/overlays';
+import { chatbubbleOutline } from 'ionicons/icons';
+import { MessageInfoModalComponent } from '../index';
+
+/** What a click on a part of a message opens. Links and phone numbers are `MessageText`'s, wherever it stands. */
+@Injectable()
+export class MessageOpeners {
+  private readonly state = inject(ChatThreadState);
+  private readonly userService = inject(UserService);
+  private readonly conversations = inject(ConversationListModel);
+  private readonly dataShareService = inject(DataShareService);
+  private readonly utilityService = inject(UtilityService);
+  private readonly overlays = inject(Overlays);
+  private readonly menus = inject(Menus);
+
+  async onClickChatMessage({ target }: MouseEvent): Promise<void> {
+    const mention = (target as Element).closest<HTMLElement>('[data-mentioneduserid]');
+    const userId = mention?.dataset['mentioneduserid'];
+    if (mention && userId) await this.offerUser(userId, mention);
+  }
+
+  /** Nothing opens for somebody who has left the group. */
+  async openUserDetailsPopover(userId: string, at: Anchor): Promise<void> {
+    if (this.utilityService.isUserInGroup(this.state.conversationId(), userId)) await this.offerUser(userId, at);
+  }
+
+  openMessageInfo(message: RelayJson): void {
+    if (shouldDisableMessageInfo(message, this.state.isOwn(message), this.state.facts())) return;
+    this.overlays.open(MessageInfoModalComponent, { ariaLabel: 'Message info', inputs: { message } });
+  }
+
+  private async offerUser(userId: string, at: Anchor): Promise<void> {
+    if (this.utilityService.isCurrentUser(userId)) return;
+    const wantsChat = await this.menus.choose(at, [{ label: 'Send Message', icon: chatbubbleOutline, value: true }]);
+    if (wantsChat) await this.openChatThread(userId);
+  }
+
+  private async openChatThread(userId: string): Promise<void> {
+    const person = await this.userService.getUserDetails(await this.userService.getLinkIdFromUserId(userId));
+    if (!person) return;
+    const record = ConversationUtils.constructConversationFromUser(person);
+    const conversation =
+      this.conversations.getConversationById(record.id) ??
+      this.conversations.addOrUpdate({ ...record, isOnlyVisibleInContact: true });
+    this.dataShareService.selectConvoFromShareFileModal$.next(conversation);
+  }
+}
