@@ -22,7 +22,7 @@ import type { MentionSuggestions } from './editor-host';
         [attr.aria-selected]="$index === suggestions().active"
         (click)="suggestions().pick(person)"
       >
-        <app-avatar size="xs" [name]="person.name" [picture]="person.photo" />
+        <app-avatar size="sm" [name]="person.name" [picture]="person.photo" />
         <span class="vm-cut mention-list-item-fullname" dir="auto">{{ person.name }}</span>
       </button>
     }

@@ -34,7 +34,6 @@ export abstract class HtmlWriter {
     let previous: MessageToken | undefined;
     let gap = '';
     for (const token of tokens as MessageToken[]) {
-      if (token.type === 'checkbox') continue;
       if (token.type === 'space') {
         gap += token.raw;
         continue;
@@ -83,7 +82,7 @@ export abstract class HtmlWriter {
   }
 
   private list({ ordered, start, items }: Tokens.List): string {
-    const html = items.map((item) => `<li>${this.blocks(item.tokens) || this.emptyLine}</li>`).join('');
+    const html = items.map((item) => `<li>${this.blocks(withBoxAsText(item.tokens)) || this.emptyLine}</li>`).join('');
     if (!ordered) return `<ul>${html}</ul>`;
     return start === 1 ? `<ol>${html}</ol>` : `<ol start="${Number(start)}">${html}</ol>`;
   }
@@ -119,6 +118,13 @@ export abstract class HtmlWriter {
         return this.text(token.raw);
     }
   }
+}
+
+/** The "[x]" of a task item belongs to the item's first line. */
+function withBoxAsText(tokens: Token[]): Token[] {
+  const [box, line, ...rest] = tokens as MessageToken[];
+  if (box?.type !== 'checkbox' || line?.type !== 'text') return tokens;
+  return [{ ...line, tokens: [box, ...(line.tokens ?? [])] }, ...rest];
 }
 
 /** One empty line after a list is only how the list ends. */

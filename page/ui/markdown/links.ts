@@ -2,15 +2,12 @@
 export const WEB_ADDRESS = /\b(?:https?:\/\/|www\.)[^\s<>"`]*[^\s<>"`'.,:;!?)\]*~]/i;
 
 const EMAIL = /^[^\s@/]+@[^\s@/]+\.[^\s@/]+$/;
-/** A colon before digits is a host's port. */
-const SCHEME = /^[a-z][a-z\d+.-]*:(?!\d)/i;
+const HOST_FIRST = /^[\p{L}\d-]+(?:\.[\p{L}\d-]+)+(?::\d+)?(?:[/?#]|$)/u;
 
 /** Where a link's target leads: always to the web, "https://" when it names no scheme. Null for anything else. */
 export function webAddressOf(target: string): string | null {
-  const isWeb = /^https?:\/\//i.test(target);
-  if (!isWeb && SCHEME.test(target)) return null;
-  const address = isWeb ? target : `https://${target.replace(/^\/\//, '')}`;
-  return URL.canParse(address) ? address : null;
+  const address = HOST_FIRST.test(target) ? `https://${target}` : target;
+  return /^https?:\/\//i.test(address) && URL.canParse(address) ? address : null;
 }
 
 /** Empty when the text has none. */

@@ -41,11 +41,11 @@ class MessageWriter extends HtmlWriter {
   }
 
   /** A picture is never loaded: its address would tell a stranger that the message was opened. It becomes a link. */
-  protected link({ href, tokens }: Tokens.Link | Tokens.Image): string {
+  protected link({ raw, href, tokens }: Tokens.Link | Tokens.Image): string {
     this.isInLink = true;
     const label = this.inline(tokens) || escapeHtml(href);
     this.isInLink = false;
-    return /^tel:/i.test(href) ? phoneNumber(label.replace(/^tel:/i, '')) : webLink(href, label);
+    return /^tel:/i.test(href) ? phoneNumber(label.replace(/^tel:/i, '')) : webLink(raw.startsWith('www.') ? raw : href, label);
   }
 
   protected formula(source: string): string {

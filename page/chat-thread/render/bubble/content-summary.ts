@@ -69,7 +69,8 @@ export function summarizeContent(message: RelayJson): ContentSummary | null {
   if (!kind) return null;
   const name = UNNAMED.includes(type) ? '' : coerceToString(message.contactName || content.name);
   const size = type === Type.contact ? '' : formatBytes(content.size);
-  const facts = [name && kind.name, coerceToString(message.contactNumber), getDurationFromSeconds(content.duration), size];
+  const duration = content.duration ? getDurationFromSeconds(content.duration) : '';
+  const facts = [name && kind.name, coerceToString(message.contactNumber), duration, size];
   return { form: 'card', icon: kind.icon, title: name || kind.name, detail: facts.filter(Boolean).join(' · ') };
 }
 

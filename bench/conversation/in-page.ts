@@ -1,0 +1,33 @@
+/** The least that a message costs: stored by its sender, passed on by a server, stored by its receiver, and drawn. */
+const STORE = 'messages';
+
+let line: { database: IDBDatabase; sender: WebSocket; receiver: WebSocket };
+
+export async function connect(port: number): Promise<void> {
+  const opening = indexedDB.open('bare-conversation');
+  opening.onupgradeneeded = () => opening.result.createObjectStore(STORE, { autoIncrement: true });
+  const [sender, receiver] = [new WebSocket(`ws://127.0.0.1:${port}`), new WebSocket(`ws://127.0.0.1:${port}`)];
+  await Promise.all([once(opening, 'success'), once(sender, 'open'), once(receiver, 'open')]);
+  line = { database: opening.result, sender, receiver };
+}
+
+export async function measureBareMessage(text: string): Promise<number> {
+  const start = performance.now();
+  await store(text);
+  line.sender.send(text);
+  const { data } = (await once(line.receiver, 'message')) as MessageEvent<string>;
+  await store(data);
+  document.body.append(data);
+  await new Promise(requestAnimationFrame);
+  return performance.now() - start;
+}
+
+function store(text: string): Promise<Event> {
+  const transaction = line.database.transaction(STORE, 'readwrite');
+  transaction.objectStore(STORE).add(text);
+  return once(transaction, 'complete');
+}
+
+function once(target: EventTarget, type: string): Promise<Event> {
+  return new Promise((resolve) => target.addEventListener(type, resolve, { once: true }));
+}

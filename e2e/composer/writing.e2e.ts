@@ -1,0 +1,142 @@
+import { Column } from '../support/column';
+import { editorOf, send, write } from '../support/composer';
+import { seeded, shareSignedIn, startSignedIn } from '../support/signed-in';
+
+const shared = shareSignedIn({ backend: { manner: 'receives' } });
+const { ana, ben, cleo, design, weekend } = seeded;
+
+/** Types the text; what stands in braces is a key. */
+async function press(keys: string): Promise<void> {
+  for (const [index, piece] of keys.split(/[{}]/).entries()) {
+    if (index % 2) await shared.page.keyboard.press(piece);
+    else await shared.page.keyboard.type(piece);
+  }
+}
+
+async function paste(column: Column, type: string, data: string): Promise<void> {
+  await editorOf(column.root).evaluate(
+    (editor, [format, content]) => {
+      const clipboardData = new DataTransfer();
+      clipboardData.setData(format, content);
+      editor.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+    },
+    [type, data],
+  );
+}
+
+async function lastReceivedBy(person: string) {
+  return (await shared.backend.control.received({ person })).at(-1);
+}
+
+async function expectSent(markdown: string): Promise<void> {
+  await shared.page.keyboard.press('Enter');
+  await expect.poll(async () => (await lastReceivedBy(ben))?.msg).toBe(markdown);
+}
+
+async function openToWrite(conversationId: string): Promise<Column> {
+  const column = await Column.open(shared.page, conversationId);
+  await editorOf(column.root).and(shared.page.locator(':focus')).waitFor();
+  return column;
+}
+
+test('keys, buttons and pastes make the Markdown that the peer gets', async () => {
+  const column = await openToWrite(design);
+  const next = '{Shift+Enter}';
+  for (const [keys, markdown] of [
+    [`{Enter} {Enter}a${next}${next}b`, 'a\n\nb'],
+    ['{Control+b}a{Control+b} **b** *c* 2 * 3 * 4', '**a** **b** _c_ 2 * 3 * 4'],
+    [`- a${next}{Tab}b${next}${next}c${next}${next}d`, '*   a\n    *   b\n*   c\n\nd'],
+    [`1. a${next}{Backspace}b`, '1.  a\n\nb'],
+    [`> a${next}b${next}${next}${next}c`, '>a\n>b\nc'],
+    ['> {Backspace}a', 'a'],
+    [`\`\`\`${next}a :) *b*${next}  c${next}${next}${next}d`, '```\na :) *b*\n  c\n```\nd'],
+    [`\`\`\`${next}f(y)`, '```\nf(y)\n```'],
+    ['a:-) `b :) *c* d` <3', 'a🙂 `b :) *c* d` ❤️'],
+    ['@cle{Enter}{Backspace}{Backspace}@{ArrowDown}{ArrowUp}{Tab}hi', `@[${ben}] hi`],
+  ]) {
+    await press(keys);
+    await expectSent(markdown);
+  }
+  expect((await lastReceivedBy(ben))?.target).toEqual([ben]);
+
+  await press('@b{Escape}');
+  await expectSent('@b');
+
+  await press('x ');
+  await paste(column, 'text/plain', '**a** | b\n\n<i>c</i>');
+  await expectSent('x **a** | b\n\n<i>c</i>');
+  await paste(column, 'text/html', '<p>a<img src=x><script>c</script></p><p><a href="https://a.test">b</a></p>');
+  await expectSent('a\n\nb');
+
+  const quoteButton = column.root.getByRole('button', { name: 'Quote' });
+  await quoteButton.click();
+  await quoteButton.and(shared.page.locator('[aria-pressed="true"]')).waitFor();
+  await column.root.getByRole('button', { name: 'Emoji' }).click();
+  await shared.page.getByRole('combobox', { name: 'Search' }).fill('avocado');
+  await shared.page.getByRole('option', { name: /avocado/ }).click();
+  await column.root.locator('.vm-editor').getByText('🥑').waitFor();
+  await expectSent('>🥑');
+  await shared.page.locator('emoji-picker').waitFor({ state: 'detached' });
+  expect(await shared.desktop.pageErrors()).toEqual([]);
+});
+
+test('each conversation keeps its own draft over quick switches, and what was sent does not come back', async () => {
+  const { page } = shared;
+  const drafts = [
+    { id: cleo, keys: 'for **Cleo**', shown: 'for Cleo' },
+    { id: weekend, keys: 'ask @ben{Enter}first', shown: 'ask @Ben Ode first' },
+    { id: ben, keys: 'gone{Enter}', shown: '' },
+  ];
+  for (const { id, keys } of drafts) {
+    await page.locator(`[id="convo_${id}"]`).first().click();
+    await editorOf(new Column(page, id).root).and(page.locator(':focus')).waitFor();
+    await press(keys);
+  }
+  for (const { id, shown } of drafts) {
+    const column = await openToWrite(id);
+    await press('{Control+z}!');
+    expect(await editorOf(column.root).textContent()).toMatch(new RegExp(`^${shown}!$`));
+  }
+
+  await openToWrite(weekend);
+  await expectSent(`ask @[${ben}] first!`);
+});
+
+test('formatted and hostile text looks the same on both sides', async () => {
+  const bens = await startSignedIn({ backend: shared.backend, person: ben });
+  const [ours, theirs] = await Promise.all([openToWrite(ben), Column.open(bens.page, ana)]);
+  await press('{Control+a}{Backspace}');
+  await write(ours.root, '**Bold**\n\n\n- outer\n');
+  await press('{Tab}');
+  await send(ours.root, 'inner\n\n\n> quoted\n\n\n```\n2 * 3 :) <b>\n\n\n<img src=x onerror=alert(1)> https://a.test/b');
+
+  const html = [
+    '<p><strong>Bold</strong></p><p><br></p><p><br></p>',
+    '<ul><li><p>outer</p><ul><li><p>inner</p></li></ul></li></ul>',
+    '<blockquote><p>quoted</p></blockquote>',
+    '<pre><code>2 * 3 :) &lt;b&gt;</code></pre>',
+    '<p>&lt;img src=x onerror=alert(1)&gt; <a href="https://a.test/b">https://a.test/b</a></p>',
+  ].join('');
+  for (const { root } of [ours, theirs]) {
+    const shown = await root.locator('.vm-bubble .vm-text', { hasText: 'Bold' }).innerHTML();
+    expect(shown.replace(/ (class|target)="[^"]*"/g, '')).toBe(html);
+  }
+
+  await theirs.root.getByRole('link', { name: 'https://a.test/b' }).click();
+  await bens.desktop.opened(/^https:\/\/a\.test\/b$/);
+  expect([await shared.desktop.pageErrors(), await bens.desktop.pageErrors()]).toEqual([[], []]);
+});
+
+test('blocking gives up what was begun, and unblocking brings an empty composer back', async () => {
+  const column = await openToWrite(cleo);
+  await press('begun');
+  const body = { prefs: { blocked: true } };
+  await shared.backend.control.request({ person: ana, method: 'POST', path: `/v2/userpref/user/${cleo}`, body });
+  await column.root.getByText('You can’t send messages to +12025550103.').waitFor();
+  expect(await editorOf(column.root).isVisible()).toBe(false);
+
+  await column.root.getByRole('button', { name: 'Unblock' }).click();
+  await editorOf(column.root).and(shared.page.locator(':focus')).waitFor();
+  await press('anew{Enter}');
+  await expect.poll(async () => (await lastReceivedBy(cleo))?.msg).toBe('anew');
+});

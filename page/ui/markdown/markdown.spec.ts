@@ -1,0 +1,146 @@
+import { toEditorHtml } from './editor-html';
+import { typesetFormulas } from './formulas';
+import { getFirstLinkFromMsg, isEmail } from './links';
+import { toMessageHtml } from './message-html';
+import { cleanMessageHtml } from './safe-html.pipe';
+import { toMarkdown } from './to-markdown';
+
+const NAMES = new Map([
+  ['ben', 'Ben Ode'],
+  ['eve', '"><img src=x onerror=alert(1)> **Eve**'],
+]);
+const nameOf = (id: string) => NAMES.get(id);
+
+function shown(markdown: string): HTMLElement {
+  const element = document.createElement('div');
+  element.innerHTML = cleanMessageHtml(toMessageHtml(markdown, nameOf));
+  return element;
+}
+
+const shortHtml = (markdown: string) => shown(markdown).innerHTML.replace(/ (class|target|data-mention\w*)="[^"]*"/g, '');
+
+describe('a message as it is read', () => {
+  it.each([
+    ['**a** _b_ ~~c~~ `d`', '<p><strong>a</strong> <em>b</em> <s>c</s> <code>d</code></p>'],
+    ['a\nb\n\n\nc', '<p>a</p><p>b</p><p><br></p><p><br></p><p>c</p>'],
+    ['>a\n>\n>b\nc', '<blockquote><p>a</p><p><br></p><p>b</p></blockquote><p>c</p>'],
+    ['*   a\n    *   b\n\nc', '<ul><li><p>a</p><ul><li><p>b</p></li></ul></li></ul><p>c</p>'],
+    ['3.  a', '<ol start="3"><li><p>a</p></li></ol>'],
+    ['- [x] done', '<ul><li><p>[x] done</p></li></ul>'],
+    ['# a\n\nb', '<h1>a</h1><p><br></p><p>b</p>'],
+    ['a\n---\nb', '<p>a</p><p>---</p><p>b</p>'],
+    ['*', '<p>*</p>'],
+    ['a\n+\n##', '<p>a</p><p>+</p><p>##</p>'],
+    ['[ref]: somewhere', '<p>[ref]: somewhere</p>'],
+    ['a|b\n-|-\n1|2', '<table><thead><tr><th>a</th><th>b</th></tr></thead><tbody><tr><td>1</td><td>2</td></tr></tbody></table>'],
+    ['see www.a.test/x_y_z.', '<p>see <a href="https://www.a.test/x_y_z">www.a.test/x_y_z</a>.</p>'],
+    [
+      '[a](a.test) https://hotel:8080',
+      '<p><a href="https://a.test">a</a> <a href="https://hotel:8080">https://hotel:8080</a></p>',
+    ],
+    ['`get https://a.test?b&c`', '<p><code>get <a href="https://a.test?b&amp;c">https://a.test?b&amp;c</a></code></p>'],
+    ['ben@a.test', '<p>ben@a.test</p>'],
+    ['call +1-202-555-0101 in 2026', '<p>call <span>+1-202-555-0101</span> in 2026</p>'],
+    ['```\n2025550101 @[ben]\n\n  *a*\n```', '<pre><code>2025550101 @[ben]\n\n  *a*</code></pre>'],
+    ['@[ben], `@[ben]` @[nobody] @[', '<p><span>@Ben Ode</span>, <code>@[ben]</code> @[nobody] @[</p>'],
+    ['5$ or 6$, $5 and $10, $a*b*c$', '<p>5$ or 6$, $5 and $10, <span>$a*b*c$</span></p>'],
+  ])('%j', (markdown, html) => {
+    expect(shortHtml(markdown)).toBe(html);
+  });
+
+  it.each([
+    ['<img src=x onerror=alert(1)>'],
+    ['<script>alert(1)</script>'],
+    ['<div class="vm-dialog" style="position:fixed">a</div>'],
+    ['<code><svg onload=alert(1)></code> <!-- a -->'],
+    ['&lt;b&gt; &amp; &#60;b&#62; &nbsp;'],
+    ['`<b onclick="a">&amp;</b>`', '<b onclick="a">&amp;</b>'],
+    ['```html"><b>\n</code></pre><img src=x>\n```', '</code></pre><img src=x>'],
+    ['[a](javascript:alert(1))', 'a'],
+    ['[a](JaVaScRiPt:1) [b](data:text/html,x) [c](file:///etc/passwd) [d](velmora://x)', 'a b c d'],
+    ['[a](java&#115;cript:alert(1))', 'a'],
+    ['<javascript:alert(1)>', 'javascript:alert(1)'],
+    ['@[eve]', `@${NAMES.get('eve')}`],
+    ['@["><img/src=x>]'],
+    ['$<img src=x>$'],
+  ])('shows %j as harmless text', (markdown, text = markdown) => {
+    const element = shown(markdown);
+    expect(element.textContent).toBe(text);
+    expect(element.querySelector(':not(p, pre, code, .mention, .formula)')).toBeNull();
+  });
+
+  it('loads no picture, and lets no address break out of its link', () => {
+    const element = shown('![](https://a.test/spy.png) [b](<https://a.test/" onclick="c>)');
+    expect([...element.querySelectorAll('p *')].map((link) => [link.nodeName, ...link.getAttributeNames()])).toEqual([
+      ['A', 'class', 'href', 'target'],
+      ['A', 'class', 'href', 'target'],
+    ]);
+  });
+
+  it.each([['>'], ['*   '], ['*a '], ['['], ['$'], ['`a``'], ['@['], ['www.']])(
+    'survives %j thousands of times over',
+    (piece) => {
+      expect(toMessageHtml(`${piece.repeat(19_000 / piece.length)}end`, nameOf)).toContain('end');
+    },
+  );
+
+  it('typesets formulas, and leaves one that is broken or reaches outside without effect', async () => {
+    const element = shown('$x^2$ $\\frac{$ $\\href{javascript:a}{b}$ $$\n\\def\\a{\\a\\a}\\a\n$$');
+    await typesetFormulas(element);
+    const [good, broken, , endless] = element.querySelectorAll('.formula');
+    expect(good.querySelector('.katex')).not.toBeNull();
+    expect([broken.innerHTML, endless.childElementCount]).toEqual(['$\\frac{$', 0]);
+    expect(element.querySelector('a')).toBeNull();
+  });
+});
+
+describe('safeHtml', () => {
+  it('keeps only what a message may hold, whoever made the HTML', () => {
+    const html =
+      '<p style="top:0" id="a" onclick="b">c<img src=x><style>d</style><a href="javascript:e">f</a><a href="g">h</a></p>';
+    expect(cleanMessageHtml(html)).toBe('<p>c<a>f</a><a>h</a></p>');
+  });
+});
+
+describe('what the editor holds, as Markdown', () => {
+  it.each([
+    ['<p></p><ul><li><p> </p></li></ul>', ''],
+    ['<p><strong>a </strong>b<em>c</em>d <em>e</em></p>', '**a** b*c*d _e_'],
+    ['<p>10&nbsp;km, a&nbsp; b</p>', '10 km, a b'],
+    ['<p><a href="https://a.test">a</a></p>', 'a'],
+    ['<p>- a</p><p>1. b</p><p>&gt; [c] \\ `</p>', '\\- a\n1\\. b\n\\> \\[c\\] \\\\ \\`'],
+    ['<p>a :) b <code>c :)  \\* d</code></p>', 'a 🙂 b `c :)  \\* d`'],
+    ['<ul><li><p>a</p></li></ul><p></p><p>b</p>', '*   a\n\nb'],
+    ['<blockquote><p>a<br><br>b</p></blockquote>', '>a\n>\n>b'],
+    ['<p><span class="mention" data-id="second-ben">@Ben_Ode</span></p>', '@[second-ben]'],
+  ])('%s', (html, markdown) => {
+    expect(toMarkdown(html)).toBe(markdown);
+  });
+
+  it.each([
+    'a\nb\n\n\nc',
+    '**a** _b_ ~~c~~ `d` snake_case 2 * 3',
+    'a\n*   b\n    *   c\n        1.  d\n*   e\n\nf',
+    '9.  a\n10.  b\n     *   c',
+    '*   a\n\n\nb',
+    '>a\n>\n>b\nc\n\n>d',
+    '>*   a\n>     *   b',
+    '>```\n>a\n>   b\n>```',
+    '## a\nb',
+    'a\n```\n  * :) \\* <b>&amp;</b>\n\n\n\tb\n```\n\nc',
+    '````\n```\n````',
+    '``a`b``',
+    '@[ben] @[eve] @[nobody]',
+    '<img src=x onerror=alert(1)> &amp; a|b',
+    'https://a.test/a_b_c?d[0]=1',
+    '$\\frac{a}{b}$ and\n$$\n\\sum_{i} [a]\n$$',
+    'C:\\\\temp \\[a\\]\n\\- b',
+  ])('%j comes back from the editor as it went in', (markdown) => {
+    expect(toMarkdown(toEditorHtml(markdown, nameOf))).toBe(markdown);
+  });
+});
+
+it('finds the first web address of a text, and tells an e-mail address', () => {
+  expect(['see (https://a.test/b), www.c.test', 'ben@a.test'].map(getFirstLinkFromMsg)).toEqual(['https://a.test/b', '']);
+  expect(['ben@a.test', 'https://ben@a.test'].map(isEmail)).toEqual([true, false]);
+});
