@@ -49,6 +49,18 @@ describe('bundles', () => {
     }
   });
 
+  it('never signs twice with one nonce, which would give the private key away', () => {
+    const keyPair = generateKeyPair();
+    const commitments = [1, 1, 2].map((byte) => toBase64(sign(keyPair, Uint8Array.of(byte)).subarray(0, 32)));
+    expect(new Set(commitments).size).toBe(3);
+  });
+
+  it('takes no signature from an identity of low order, for which anybody can make one', () => {
+    const identity = toBase64(new Uint8Array(33).fill(5, 0, 1));
+    const forged = new Uint8Array(64).fill(1, 0, 1);
+    for (let byte = 0; byte < 16; byte++) expect(verifySignature(identity, Uint8Array.of(byte), forged)).toBe(false);
+  });
+
   it('publishes pre-keys 1 to 500, each behind its id, and the signed pre-key 501', () => {
     const upload = new SignalDevice().bundleUpload();
     expect([upload.pre_keys.length, upload.signed_prekey_id]).toEqual([500, 501]);
@@ -83,6 +95,37 @@ describe('sessions', () => {
     for (let count = 0; count < 2100; count++) alice.encrypt('bob', 'lost');
     alice.decrypt('bob', bob.encrypt('alice', 'still there?'));
     expect(bob.decrypt('alice', alice.encrypt('bob', 'yes'))).toBe('yes');
+  });
+
+  it('skip 2,000 messages at once and no more, and keep the keys of the last 2,000 skipped', () => {
+    const { alice, bob } = startedPair();
+    const messages = Array.from({ length: 2003 }, (_, index) => alice.encrypt('bob', String(index)));
+    const read = (index: number) => bob.decrypt('alice', messages[index]);
+    expect(() => read(2001)).toThrow('too-far');
+    expect([2000, 2002, 1].map(read)).toEqual(['2000', '2002', '1']);
+    expect(() => read(0)).toThrow('repeated');
+  });
+
+  it('are not piled up by a peer who keeps starting new ones', () => {
+    const { alice, bob } = startedPair({ withPreKey: false });
+    for (let count = 0; count < 8; count++) {
+      alice.startSession('bob', readBundle(bob.bundleUpload())!);
+      bob.decrypt('alice', alice.encrypt('bob', 'anew'));
+    }
+    expect(bob.toJSON().peers['alice'].sessions).toHaveLength(6);
+  });
+
+  it.each<[string, (opening: Uint8Array) => Uint8Array]>([
+    ['another version', (opening) => opening.with(0, 0x23)],
+    ['a field longer than the rest', (opening) => Uint8Array.of(...opening, 0x3a, 2, 0)],
+    ['an integer beyond 32 bits', (opening) => Uint8Array.of(...opening, 0x28, 0xff, 0xff, 0xff, 0xff, 0x10)],
+    ['a base key of another type', (opening) => Uint8Array.of(...opening, 0x12, 33, 6, ...new Uint8Array(32).fill(9))],
+    ['a base key of low order', (opening) => Uint8Array.of(...opening, 0x12, 33, 5, ...new Uint8Array(32))],
+  ])('refuse an opening with %s, which no MAC covers', (_, change) => {
+    const { alice, bob } = startedPair();
+    const { type, body } = alice.encrypt('bob', 'true');
+    expect(() => bob.decrypt('alice', { type, body: toBase64(change(fromBase64(body))) })).toThrow('malformed');
+    expect(bob.decrypt('alice', { type, body })).toBe('true');
   });
 
   it.each([

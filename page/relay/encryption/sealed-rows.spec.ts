@@ -1,0 +1,57 @@
+import { ProtectedStorage } from '@core/shell/protected-storage';
+import { DbOperationService } from '@db/db-operation.service';
+import { TestDatabase } from '@db/testing/test-database';
+import { TestDevice } from '../testing/test-device';
+import { RowSealer } from './row-sealer';
+import { SealedRows } from './sealed-rows';
+
+describe('SealedRows', () => {
+  let device: TestDevice;
+  let rows: SealedRows;
+
+  async function restart(): Promise<void> {
+    device.restart();
+    rows = device.get(SealedRows);
+    await rows.open();
+  }
+
+  beforeEach(async () => {
+    device = await TestDevice.registered();
+    rows = device.get(SealedRows);
+  });
+
+  afterEach(() => device.get(ProtectedStorage).clear());
+
+  it('writes what a failed write has left together with the next change', async () => {
+    device.get(TestDatabase).failsWhen = () => true;
+    rows.put('first', 1);
+    rows.remove('registrationId');
+    await expect(rows.flush()).rejects.toThrow();
+
+    device.get(TestDatabase).failsWhen = () => false;
+    rows.put('second', 2);
+    await rows.flush();
+    await restart();
+    expect(['first', 'second', 'registrationId'].map((id) => rows.get(id))).toEqual([1, 2, undefined]);
+  });
+
+  it('gives up a write that signing out overtakes', async () => {
+    const sealer = device.get(RowSealer);
+    const seal = sealer.seal.bind(sealer);
+    vi.spyOn(sealer, 'seal').mockImplementation((id, value) => seal(id, value).finally(() => rows.forget()));
+    rows.put('late', 1);
+    await expect(rows.flush()).rejects.toThrow();
+    await restart();
+    expect(rows.get('late')).toBeUndefined();
+  });
+
+  it('seals each value anew, and opens none that was moved to another row', async () => {
+    const sealer = device.get(RowSealer);
+    const [value, again] = await Promise.all([sealer.seal('own', 'secret'), sealer.seal('own', 'secret')]);
+    expect([...again.iv]).not.toEqual([...value.iv]);
+
+    await device.get(DbOperationService).signalTable.commit(['own', 'other'].map((id) => ({ id, value })));
+    await restart();
+    expect([rows.get('own'), rows.get('other'), rows.unreadableIds]).toEqual(['secret', undefined, ['other']]);
+  });
+});
