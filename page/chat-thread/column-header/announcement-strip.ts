@@ -43,6 +43,8 @@ import { HeaderItems } from './header-items';
       text-align: start;
     }
     velm-info-ticker {
+      /* A piece may be this much wider than the room that it was cut for. */
+      margin-inline-end: -12px;
       font: inherit;
       color: inherit;
     }

@@ -11,6 +11,8 @@ import { PaginationInstrumentationService } from './pagination-instrumentation.s
 /** The next page is read while the reader is still this far from an end of the window. */
 const AUTO_TRIGGER_PX = 240;
 const ROWS_AROUND_TARGET = 14;
+/** A whole page drawn in one go would make the scrolling stutter. */
+const ROWS_AT_ONCE = 9;
 
 type Load = 'window' | 'older' | 'newer';
 
@@ -37,7 +39,7 @@ export class MessagePaging {
   private running: Promise<unknown> = Promise.resolve();
 
   readonly loading = signal<Load | null>(null);
-  /** The messages of the last older page; their rows fade in. */
+  /** The messages of the last older page that are near enough to be seen arriving; their rows fade in. */
   readonly lastPagedIds = signal<ReadonlySet<string>>(new Set());
 
   constructor() {
@@ -86,21 +88,30 @@ export class MessagePaging {
 
   async paginatePrevMessageFromDb(): Promise<void> {
     if (this.loading()) return;
-    await this.load('older', 'paginatePrevMessageFromDb', this.read('older', this.window.oldest(), PAGE_SIZE), (page) => {
-      this.lastPagedIds.set(new Set(page.messages.map(({ messageId }) => messageId)));
-      if (this.window.pushMessagesIntoChats(page.messages)) this.state.newestMessageLoaded.set(false);
-      this.state.isOldestMsgLoadedFromDb.set(page.isLast);
-    });
+    await this.load(
+      'older',
+      'paginatePrevMessageFromDb',
+      this.read('older', this.window.oldest(), PAGE_SIZE),
+      (page, isCurrent) => {
+        this.lastPagedIds.set(new Set(page.messages.slice(0, ROWS_AT_ONCE).map(({ messageId }) => messageId)));
+        return this.showInSlices(page, isCurrent, (messages, isLast) => {
+          if (this.window.pushMessagesIntoChats(messages)) this.state.newestMessageLoaded.set(false);
+          this.state.isOldestMsgLoadedFromDb.set(isLast);
+        });
+      },
+    );
   }
 
   async paginateNextMessageFromDb(): Promise<void> {
     if (this.loading() || this.state.newestMessageLoaded()) return;
     const newest = this.window.newest();
     if (!newest) return void (await this.clearChatsAndLoadNewestMessages());
-    await this.load('newer', 'paginateNextMessageFromDb', this.read('newer', newest, PAGE_SIZE), (page) => {
-      if (this.window.pushNewerMessagesIntoChats(page.messages)) this.state.isOldestMsgLoadedFromDb.set(false);
-      this.state.newestMessageLoaded.set(page.isLast);
-    });
+    await this.load('newer', 'paginateNextMessageFromDb', this.read('newer', newest, PAGE_SIZE), (page, isCurrent) =>
+      this.showInSlices(page, isCurrent, (messages, isLast) => {
+        if (this.window.pushNewerMessagesIntoChats(messages)) this.state.isOldestMsgLoadedFromDb.set(false);
+        this.state.newestMessageLoaded.set(isLast);
+      }),
+    );
   }
 
   /** Where a stored message lies in relation to the window. Only what is "inside" can be shown without leaving a gap. */
@@ -146,14 +157,19 @@ export class MessagePaging {
   }
 
   /** Counts as under way until it is drawn, so that the next look at the distances sees it. */
-  private load<Rows>(kind: Load, name: string, page: Promise<Rows>, show: (rows: Rows) => unknown): Promise<boolean> {
+  private load<Rows>(
+    kind: Load,
+    name: string,
+    page: Promise<Rows>,
+    show: (rows: Rows, isCurrent: () => boolean) => unknown,
+  ): Promise<boolean> {
     const load = ++this.loads;
     const isCurrent = () => load === this.loads;
     const stop = this.instrumentation.beginMeasurement(name, { conversationId: this.state.conversationId() });
     const run = async () => {
       try {
         const rows = await page;
-        if (isCurrent()) await show(rows);
+        if (isCurrent()) await show(rows, isCurrent);
         await this.scroll.rendered();
         stop({ status: 'success', isConversationStale: !isCurrent(), windowLength: this.window.chats().length });
       } catch (error) {
@@ -171,6 +187,20 @@ export class MessagePaging {
     const done = run();
     this.running = done;
     return done;
+  }
+
+  private async showInSlices(
+    page: Page,
+    isCurrent: () => boolean,
+    show: (slice: RelayJson[], isLast: boolean) => void,
+  ): Promise<void> {
+    const waiting = [...page.messages];
+    while (isCurrent()) {
+      show(waiting.splice(0, ROWS_AT_ONCE), page.isLast && waiting.length === 0);
+      if (waiting.length === 0) return;
+      await this.scroll.rendered();
+      await new Promise((resolve) => setTimeout(resolve));
+    }
   }
 
   /** Up to `count` messages next to one, nearest first; without one, the newest. */

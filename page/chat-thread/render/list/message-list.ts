@@ -48,6 +48,10 @@ import { PagingSentinel } from './paging-sentinel';
       overflow-anchor: none;
       overflow-x: hidden;
     }
+    /* As flex items, all rows would be laid out anew whenever one comes or goes. */
+    .chat {
+      display: block;
+    }
     .intersection-spinner {
       display: grid;
       place-items: end center;
