@@ -12,7 +12,7 @@ test(
     const { desktop: second } = await startSignedIn({ backend });
     const onBoth = <Result>(look: (desktop: Program) => Promise<Result>) => Promise.all([first, second].map(look));
     const [{ messageId }] = await backend.control.write({ from: ben, to: ana, text: 'Good news' });
-    const chip = (desktop: Program) => bubble(desktop, messageId).locator('.vm-reaction');
+    const chip = (desktop: Program) => bubble(desktop, messageId).locator('.vm-reaction[aria-pressed]');
     const isMine = (desktop: Program) => chip(desktop).getAttribute('aria-pressed');
 
     await backend.control.react({ person: ben, messageId, emoji: '👍' });

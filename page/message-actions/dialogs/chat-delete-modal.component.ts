@@ -13,7 +13,7 @@ export interface ChatDeleteChoice {
   changeDetection: ChangeDetectionStrategy.OnPush,
   imports: [MatCheckbox, TwoButtonsComponent],
   host: { class: 'vm-dialog vm-dialog--ask' },
-  styles: 'mat-checkbox { margin: 0 var(--vm-6) 0 5px; overflow-wrap: anywhere; }',
+  styles: 'mat-checkbox { margin: 0 var(--vm-6) 0 11px; overflow-wrap: anywhere; }',
   template: `
     <header class="vm-dialog__head">
       <h2 class="vm-dialog__title">{{ title() }}</h2>

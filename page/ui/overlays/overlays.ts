@@ -32,7 +32,11 @@ const POPOVER_PLACES: ConnectedPosition[] = [
   { originX: 'start', originY: 'top', overlayX: 'start', overlayY: 'bottom' },
   { originX: 'end', originY: 'top', overlayX: 'end', overlayY: 'bottom' },
 ];
-const ABOVE: ConnectedPosition = { originX: 'center', originY: 'top', overlayX: 'center', overlayY: 'bottom' };
+const PLACES_ABOVE: ConnectedPosition[] = [
+  { originX: 'center', originY: 'top', overlayX: 'center', overlayY: 'bottom' },
+  { originX: 'end', originY: 'top', overlayX: 'end', overlayY: 'bottom' },
+  ...POPOVER_PLACES,
+];
 const WINDOW_MARGIN = 8;
 
 /**
@@ -106,7 +110,7 @@ export class Overlays {
     return this.overlay
       .position()
       .flexibleConnectedTo(anchor instanceof Element ? anchor : { x: anchor.clientX, y: anchor.clientY })
-      .withPositions(side ? [ABOVE, ...POPOVER_PLACES] : POPOVER_PLACES)
+      .withPositions(side ? PLACES_ABOVE : POPOVER_PLACES)
       .withFlexibleDimensions(false)
       .withPush()
       .withViewportMargin(WINDOW_MARGIN);
