@@ -46,9 +46,13 @@ export function deletionOperations(db: AppDatabase) {
   };
 }
 
-/** A conversation's messages and the replies, which lie under the ids of their roots, stored or not. */
+/**
+ * A conversation's messages and the replies, which lie under the ids of their roots, stored or not. A peer chooses the ids of
+ * its messages, so the range under one may hold the messages of any other conversation.
+ */
 async function readHistory(db: AppDatabase, convId: string, threads: ThreadRecord[]): Promise<RelayJson[]> {
-  const under = (key: string) => bySortingId(db.messages, messageRange(key)).toArray();
+  const under = async (key: string) =>
+    (await bySortingId(db.messages, messageRange(key)).toArray()).filter((message) => message.conversationRefId === convId);
   const messages = await under(convId);
   const rootIds = new Set([...threads.map(({ id }) => id), ...messages.map(({ messageId }) => messageId)]);
   const replies = await Promise.all([...rootIds].map(under));

@@ -80,8 +80,12 @@ describe('an event of a group', () => {
     expect([desk.conversation('design')!.unreadCount, desk.info.getReadCountOfMessage(message.messageId)]).toEqual([0, 0]);
 
     changeGroup({ ackEnabled: true });
-    await desk.event(EventType.groupUpdated, data);
+    await desk.event(EventType.groupUpdated, data, 'e1');
     expect(desk.connector.subscribeToPersistentClient).toHaveBeenCalledExactlyOnceWith(topics);
+
+    await desk.receive(desk.message({ groupId: 'design' }));
+    await desk.event(EventType.groupUpdated, data, 'e1');
+    expect(desk.conversation('design')!.unreadCount, 'after the same event once more').toBe(1);
   });
 });
 

@@ -65,7 +65,7 @@ export class GroupEventHandler {
       if (group) await this.saveAndAnnounce(group);
     }
 
-    if (data.updated_fields === GroupUpdatedField.ackEnabled) await this.switchReceipts(group);
+    if (data.updated_fields === GroupUpdatedField.ackEnabled) await this.switchReceipts(group, event);
     if (hasNewMembers) void this.groupMembers.fetchGroupMembersDetails(group.members, groupId, group.groupCategory);
     if ((await this.writeSystemMessage(event, group)) && isMyEntry) await this.tellOfEntry(data, group, isCreated);
   }
@@ -77,10 +77,12 @@ export class GroupEventHandler {
   }
 
   /** Receipts of single members and the back end's counts don't mix, so the group's receipts start anew. */
-  private async switchReceipts({ id, ackEnabled }: Conversation): Promise<void> {
+  private async switchReceipts({ id, ackEnabled }: Conversation, event: EventPayload): Promise<void> {
     const topics = [parseMqttTopic(TopicSuffix.read, id), parseMqttTopic(TopicSuffix.delivered, id)];
     if (ackEnabled === false) this.mqttConnectorService.unsubscribeFromPersistentClientTopic(topics);
     else this.mqttConnectorService.subscribeToPersistentClient(topics);
+    // Its line is written last: the event has been here before, and what is unread has come since.
+    if (event.id && (await this.db.messageTable.getById(event.id))) return;
     const rows = await this.db.messageStatusTable.deleteMessageStatusByConvoIdWithoutMyLinkedId(id);
     this.messageInfoService.resetCacheOfMessageStatus(rows);
     await this.messageInfoService.clearUnreadCount(id);

@@ -115,8 +115,10 @@ export class Admission {
     ]);
     const listed = this.conversations.getConversationById(record.conversationRefId);
     const standing = this.standingOf(record.fromLinkId!, record, listed);
-    if (!standing.isMember || !mayApply(record, stored, standing)) await this.checkAfresh(record, stored);
-    if (!stored && this.wasDeleted(record)) throw new Refusal('was deleted');
+    // The user may clear the chat of a group after leaving it.
+    const belongsHere = standing.isMember || (standing.isOwnAccount && changeKindOf(record) === 'chatDeletion');
+    if (!belongsHere || !mayApply(record, stored, standing)) await this.checkAfresh(record, stored);
+    if (changeKindOf(record) === 'message' && this.wasDeleted(record, stored)) throw new Refusal('was deleted');
     return { record, stored };
   }
 
@@ -126,10 +128,15 @@ export class Admission {
     if (rootId && this.conversations.list.some(({ id }) => rootId.startsWith(id)))
       throw new Refusal('names a conversation as its thread');
     const reactedTo = changeKindOf(record) === 'reaction' ? quoteOf(record).sourceMessageId : undefined;
-    const targets = await Promise.all([rootId, reactedTo].flatMap((id) => (id ? this.db.messageTable.getById(id) : [])));
-    if (targets.some((target) => target && target.conversationRefId !== record.conversationRefId)) {
+    const [root, source] = await Promise.all(
+      [rootId, reactedTo].map(async (id) => (id ? this.db.messageTable.getById(id) : null)),
+    );
+    if ([root, source].some((target) => target && target.conversationRefId !== record.conversationRefId)) {
       throw new Refusal('refers to another conversation');
     }
+    // A reaction quotes its message, and would bring a deleted text back into the preview and a notification.
+    const quoted = reactedTo && { ...record, messageId: reactedTo, fromLinkId: quoteOf(record).sourceUserLinkId };
+    if (quoted && this.wasDeleted(quoted, source)) throw new Refusal('refers to a deleted message');
   }
 
   /** What is known of members and roles may be behind, so the back end has the last word before a refusal. */
@@ -162,8 +169,9 @@ export class Admission {
     return false;
   }
 
-  private wasDeleted(record: RelayJson): boolean {
-    if (changeKindOf(record) !== 'message') return false;
+  /** A deletion is final, even where an edit from another device bears a later time. */
+  private wasDeleted(record: RelayJson, stored: RelayJson | null): boolean {
+    if (stored) return changeKindOf(stored) === 'deletion';
     const conversation = this.conversations.getConversationById(record.conversationRefId);
     return this.deletions
       .deletersOf(record.messageId)

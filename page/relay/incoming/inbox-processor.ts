@@ -125,7 +125,9 @@ export class InboxProcessor {
   /** What was written after the deletion stays: the marker stands for the last message, or else for its own time. */
   private async deleteChat(marker: RelayJson, stored: RelayJson | null): Promise<void> {
     const { conversationRefId } = marker;
-    await this.messageInfoService.markAsRead(conversationRefId);
+    await this.messageInfoService.markAsReadWhere(conversationRefId, ({ orderId = '', createAt }) =>
+      stored?.sortingId ? orderId <= stored.orderId! : createAt <= marker.modifyAt,
+    );
     await this.deletion.deleteChatHistory(conversationRefId, stored?.sortingId ?? { createAt: marker.modifyAt });
     this.columns.remove(conversationRefId);
   }

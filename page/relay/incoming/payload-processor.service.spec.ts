@@ -2,6 +2,8 @@ import { MessageContentType, MessagePayloadType, QuoteType, type RelayJson } fro
 import { UtilityService } from '@core/utility.service';
 import { TestDatabase } from '@db/testing/test-database';
 import { RetryLater } from '../encryption/retry-later';
+import { OutgoingMessages } from '../outgoing/outgoing-messages';
+import { PendingTaskReplay } from '../outgoing/pending-task-replay';
 import { PayloadProcessorService } from './payload-processor.service';
 import { eventually, TestDesktop } from './testing/test-desktop';
 
@@ -58,6 +60,12 @@ describe('a message that arrives', () => {
     desk.isBackEndDown = false;
     await desk.receive(desk.message({ from: 'gone-desk', fromLinkId: 'fay', msg: 'Farewell' }));
     expect(await desk.texts('fay')).toEqual(['Farewell']);
+  });
+
+  it('is kept when its sender has run out of sequence ids', async () => {
+    const sequenceIds = [1e15 - 1, 1e15, 1e21];
+    await desk.receive(...sequenceIds.map((sequenceId) => desk.message({ sequenceId })));
+    expect(await desk.texts('ben')).toEqual(['Text 1', 'Text 2', 'Text 3']);
   });
 
   it('counts in a group when the back end knows its sender as a member, or the sender has written there', async () => {
@@ -169,6 +177,66 @@ describe('a change', () => {
     expect(await desk.texts('ben')).toEqual(['Newer']);
     await desk.receive(desk.change(newer, WIPE));
     expect(desk.conversation('ben')).toMatchObject({ lastMessage: '', unreadCount: 0 });
+  });
+
+  it('that wipes the chat reports as read only what goes', async () => {
+    const [last, newer] = [desk.message(), desk.message()];
+    await desk.receive(last, newer, desk.change(last, WIPE), desk.change(last, WIPE));
+    const receipts = desk.published.filter(({ topic }) => topic === 'ben/read');
+    expect(receipts).toMatchObject([{ payload: { messageId: last.messageId } }]);
+    expect([...desk.info.getSelfUnreadMessages('ben')]).toEqual([newer.messageId]);
+  });
+
+  it.each<[string, (victim: RelayJson) => Partial<RelayJson>]>([
+    ['is named like another conversation', () => ({ messageId: 'design' })],
+    ["begins like a thread's root", ({ messageId }) => ({ messageId: messageId.slice(0, 1) })],
+    ["lies in a thread that begins like another's root", ({ messageId }) => ({ messageThreadId: messageId.slice(0, 1) })],
+  ])('that wipes the chat reaches no other one through a message that %s', async (_, baitFor) => {
+    const root = desk.message({ groupId: 'design' });
+    await desk.receive(root, desk.message({ groupId: 'design', messageThreadId: root.messageId }));
+    const last = desk.message({ from: 'dov' });
+    await desk.receive({ ...last, messageId: 'bait', ...baitFor(root) }, last, desk.change(last, WIPE));
+    expect(await Promise.all(['dov', 'design', root.messageId].map((key) => desk.texts(key)))).toEqual([
+      [],
+      ['Text 1'],
+      ['Text 2'],
+    ]);
+  });
+
+  it('that wipes the chat of a group is taken from the own account after it has left', async () => {
+    const last = desk.message({ groupId: 'design' });
+    await desk.receive(last);
+    desk.groups.delete('design');
+    desk.conversation('design')!.removeGroupMembers('ana');
+    await desk.receive(desk.change(last, WIPE, { from: 'ana-laptop' }));
+    expect(await desk.texts('design')).toEqual([]);
+  });
+
+  it('that edits does not bring back what the user has deleted here meanwhile', async () => {
+    const own = desk.message({ from: 'ana-laptop', receivers: ['ben'] });
+    await desk.receive(own);
+    const { modifyAt } = await desk.get(OutgoingMessages).deleteMessage(desk.conversation('ben')!, own);
+    await desk.receive(desk.change(own, EDIT, { modifyAt: modifyAt + 1 }));
+    expect(await desk.texts('ben')).toEqual(['Message was deleted']);
+  });
+
+  it('that edits stays unread although pending work is replayed in the middle of it', async () => {
+    const message = desk.message();
+    await desk.receive(message);
+    const { pendingTaskTable: tasks, messageStatusTable: statuses } = desk.db;
+    const reset = statuses.resetMessageStatusBySrcMsg.bind(statuses);
+    const read = tasks.getAllPendingTask.bind(tasks);
+    let replay!: Promise<void>;
+    vi.spyOn(statuses, 'resetMessageStatusBySrcMsg').mockImplementationOnce(async (messageId) => {
+      const found = await read();
+      vi.spyOn(tasks, 'getAllPendingTask').mockImplementationOnce(() => editing.then(() => found));
+      replay = desk.get(PendingTaskReplay).executePendingTask();
+      return reset(messageId);
+    });
+    const editing = desk.receive(desk.change(message, EDIT));
+    await editing;
+    await replay;
+    expect(desk.info.getUnreadCount('ben')).toBe(1);
   });
 
   it('that this device sent to a large group leaves its own row alone when it comes back', async () => {

@@ -69,22 +69,26 @@ describe('limitBursts', () => {
 });
 
 describe('NotificationService', () => {
+  let shown: FakeNotification[];
+  class FakeNotification {
+    static readonly permission = 'granted';
+    readonly close = vi.fn();
+    onclick?: () => void;
+    constructor(
+      readonly title: string,
+      readonly options: NotificationOptions,
+    ) {
+      shown.push(this);
+    }
+  }
+
+  beforeEach(() => {
+    shown = [];
+    vi.stubGlobal('Notification', FakeNotification);
+  });
   afterEach(() => vi.unstubAllGlobals());
 
   it('tells of news once, leads to its thread, and takes back what was read elsewhere', async () => {
-    const shown: FakeNotification[] = [];
-    class FakeNotification {
-      static readonly permission = 'granted';
-      readonly close = vi.fn();
-      onclick?: () => void;
-      constructor(
-        readonly title: string,
-        readonly options: NotificationOptions,
-      ) {
-        shown.push(this);
-      }
-    }
-    vi.stubGlobal('Notification', FakeNotification);
     const desk = await TestDesktop.start();
     const service = desk.get(NotificationService);
     const clicks: NotificationClickEvent[] = [];
@@ -103,5 +107,16 @@ describe('NotificationService', () => {
     shown[1].onclick!();
     const click = { conversation: { id: 'design' }, thread: { messageId: root.messageId }, targetMessage: { msg: 'More' } };
     await eventually(() => expect(clicks).toMatchObject([click]));
+  });
+
+  it('does not show the text of a message that was deleted while its notification was held back', async () => {
+    const desk = await TestDesktop.start();
+    desk.get(NotificationService).init();
+    const burst = Array.from({ length: 6 }, () => desk.message());
+    const deletion = desk.change(burst[5], { quoteType: QuoteType.deleted });
+    await desk.receive(...burst, deletion, desk.message({ from: 'cleo', msg: 'Last' }));
+
+    await eventually(() => expect(shown.at(-1)?.options.body).toBe('Last'));
+    expect(shown.filter(({ options, close }) => options.body === burst[5].msg && close.mock.calls.length === 0)).toEqual([]);
   });
 });

@@ -94,12 +94,13 @@ export class NotificationService {
   }
 
   private async showNotificationV1(message: RelayJson): Promise<void> {
-    // One that was held back may have been read meanwhile.
-    if (this.messageInfoService.isReadByMe(message.conversationRefId, message.messageId)) return;
     if (!NotificationUtils.isNotificationPermissionGranted()) {
       this.loggerService.info('NotificationService: notification-permission', await Notification.requestPermission());
     }
     const sender = await this.directory.getUserDetails(message.fromLinkId ?? message.from);
+    // It may have been deleted or read while it was held back.
+    const stored = await this.db.messageTable.getById(message.messageId);
+    if (!stored || this.messageInfoService.isReadByMe(message.conversationRefId, message.messageId)) return;
     const names = {
       sender: sender?.fullName || message.senderName || 'Unknown Contact',
       group: this.dataShareService.getConvoState(message.groupId)?.name ?? '',

@@ -22,6 +22,7 @@ import { DbOperationService } from '@db/db-operation.service';
 import { firstValueFrom, Subject, Subscription } from 'rxjs';
 import { CentrifugalService } from '../connection/centrifugal.service';
 import { OpenNotifications } from '../notifications/open-notifications';
+import { PendingTasks } from '../outgoing/pending-tasks';
 import type { MessagePlace } from './message-receipts';
 import { ReceiptIntake } from './receipt-intake';
 import { ReceiptPublisher } from './receipt-publisher';
@@ -52,6 +53,7 @@ export class MessageInfoService {
   private readonly unread = inject(UnreadState);
   private readonly intake = inject(ReceiptIntake);
   private readonly publisher = inject(ReceiptPublisher);
+  private readonly pendingTasks = inject(PendingTasks);
   private readonly notifications = inject(OpenNotifications);
 
   readonly unreadCountChanges$ = this.unread.changes$.asObservable();
@@ -238,6 +240,14 @@ export class MessageInfoService {
     return this.readAll(this.unread.messages.allOf(conversationId));
   }
 
+  /** Like `markAsRead`, but stored messages that fail the test stay unread. */
+  async markAsReadWhere(conversationId: string, test: (message: RelayJson) => boolean): Promise<void> {
+    this.readNotificationMessagesByConvId(conversationId, true);
+    const places = this.unread.messages.allOf(conversationId);
+    const messages = await Promise.all(places.map(({ messageId }) => this.db.messageTable.getById(messageId)));
+    await this.readAll(places.filter((_, index) => !messages[index] || test(messages[index])));
+  }
+
   markThreadAsRead(threadId: string): Promise<void> {
     this.readNotificationMessagesByThreadId(threadId);
     return this.readAll(this.unread.messages.allOf(threadId));
@@ -276,12 +286,12 @@ export class MessageInfoService {
   async resetMsgStatusForEditedAndDeletedMsg(message: RelayJson): Promise<void> {
     const { quoteType } = quoteOf(message);
     if (quoteType !== QuoteType.edited && quoteType !== QuoteType.deleted) return;
-    const id = `${message.messageId}_status_reset`;
-    await this.db.pendingTaskTable.save({ id, query: PendingTaskQuery.msgStatusReset, payload: message });
+    const task = { id: `${message.messageId}_status_reset`, query: PendingTaskQuery.msgStatusReset, payload: message } as const;
+    await this.pendingTasks.save([task]);
     await this.store.reset(message.messageId);
     this.unread.remove([message.messageId]);
     this.intake.announce(placeOf(message), MessageStatus.sent);
-    await this.db.pendingTaskTable.deletePendingTask(id);
+    await this.pendingTasks.finish([task]);
   }
 
   /** Drops from memory the receipts whose rows were just deleted. */

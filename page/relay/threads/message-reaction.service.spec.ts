@@ -1,5 +1,6 @@
 import { MessageContentType, QuoteType, type RelayJson } from '@core/records';
 import { eventually, TestDesktop } from '../incoming/testing/test-desktop';
+import { OutgoingMessages } from '../outgoing/outgoing-messages';
 import { MessageReactionService } from './message-reaction.service';
 import { removalOf } from './reaction-rules';
 
@@ -17,7 +18,7 @@ const reaction = (emoji: string, from = 'ben-desk') =>
     conversationRefId: 'ben',
     contentType: MessageContentType.reaction,
     msg: emoji,
-    quoteJson: { quoteType: QuoteType.replied, sourceMessageId: message.messageId, contentText: emoji },
+    quoteJson: { quoteType: QuoteType.replied, sourceMessageId: message.messageId, sourceUserLinkId: 'ben', contentText: emoji },
   });
 
 async function shown(): Promise<string[]> {
@@ -45,6 +46,20 @@ describe('reactions', () => {
     await desk.restart();
     expect(await shown()).toEqual(['👍 ben']);
     expect(await desk.texts('ben')).toEqual([message.msg]);
+  });
+
+  it.each([
+    ['its author', 'ben-desk', 'ben-desk'],
+    ['the user, here', 'ana-desk', 'ana-laptop'],
+  ])('to a message that %s has deleted do not bring its text back', async (_, deleter, author) => {
+    message = desk.message({ from: author, receivers: ['ben'], conversationRefId: 'ben' });
+    const late = reaction('👍');
+    await desk.receive(message);
+    if (deleter === author) await desk.receive(desk.change(message, { quoteType: QuoteType.deleted }));
+    else await desk.get(OutgoingMessages).deleteMessage(desk.conversation('ben')!, message);
+    await desk.receive(late);
+    expect(await shown()).toEqual([]);
+    expect(desk.conversation('ben')!.lastMessageId).not.toBe(late.messageId);
   });
 
   it.each([

@@ -10,7 +10,8 @@ const ID = /^(?!\.+$)[^_/+#\s\p{Surrogate}]{1,128}$/u;
 type Check = (value: unknown) => boolean;
 const isText: Check = (value) => typeof value === 'string';
 const isTextList: Check = (value) => Array.isArray(value) && value.every(isText);
-const isOrderNumber: Check = (value) => Number.isInteger(value) && (value as number) >= 0 && (value as number) < MAX_ORDER_NUMBER;
+const isCount: Check = (value) => Number.isInteger(value) && (value as number) >= 0;
+const isOrderNumber: Check = (value) => isCount(value) && (value as number) < MAX_ORDER_NUMBER;
 const isTime: Check = (value) => typeof value === 'number' && Math.abs(value) < MAX_ORDER_NUMBER;
 const isIdOrEmpty: Check = (value) => value === '' || isId(value);
 const isDetails: Check = (value) => value === '' || isJson(tryParse(value).value) || value === 'null';
@@ -25,7 +26,7 @@ const RECORD_FIELDS = [
   ...each(isText, 'msg', 'senderName', 'senderAvatar', 'threadTitle', 'threadAvatar', 'rootThreadTitle', 'headerText', 'layout'),
   ...each(isText, 'attachmentKey', 'attachmentIV', 'quoteThumbUrl'),
   ...each(isTextList, 'receivers', 'target', 'contentUrls', 'thumbUrls', 'contentRemoteFileIds', 'thumbRemoteFileIds'),
-  ...each(isOrderNumber, 'sequenceId'),
+  ...each(isCount, 'sequenceId'),
   ...each(isTime, 'modifyAt'),
   ...each(isDetails, 'contentJson', 'quoteJson'),
   ...each(isMentions, 'mentionUsers'),
@@ -59,6 +60,8 @@ export function readRecord(input: unknown): RelayJson | undefined {
   if (!fits(contentOf(record), CONTENT_FIELDS) || !fits(quote, QUOTE_FIELDS)) return undefined;
   delete quote.sourceThumbURL;
   delete record.messageStatus;
+  // Anybody can drive an honest sender's count up to the limit, so a message beyond it only loses its place.
+  if (!isOrderNumber(record.sequenceId)) delete (record as Partial<RelayJson>).sequenceId;
 
   const threadId = record.messageThreadId || record.threadId;
   return {

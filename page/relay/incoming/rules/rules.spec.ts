@@ -27,7 +27,7 @@ describe('readRecord', () => {
     ['a group that would change an address', { ...text, groupId: '..' }],
     ['a thread that would split a key', { ...text, messageThreadId: 'ana_0' }],
     ['no creation time', { ...text, createAt: undefined }],
-    ['a sequence id beyond the order ids', { ...text, sequenceId: 1e21 }],
+    ['a sequence id that is no whole number', { ...text, sequenceId: 1.5 }],
     ['a text that is none', { ...text, msg: { length: 1 } }],
     ['a quote that does not parse', { ...text, quoteJson: '{"quoteType"' }],
     ['a title that is no text', { ...text, contentJson: '{"title":7}' }],
