@@ -47,7 +47,7 @@ function watchEnter(page: Page) {
 
 function watchBubble(page: Page, text: string) {
   return page.evaluateHandle((expected) => {
-    const isDrawn = () => [...document.querySelectorAll('.vm-bubble p')].some((line) => line.textContent === expected);
+    const isDrawn = () => [...document.querySelectorAll('.vm-text__line')].some((line) => line.textContent === expected);
     const time = new Promise<number>((resolve) => {
       const look = () => (isDrawn() ? resolve(Date.now()) : requestAnimationFrame(look));
       look();

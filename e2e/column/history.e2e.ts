@@ -14,7 +14,7 @@ function scrollUntil(list: Locator, step: number, lastText: string) {
     async (list, { step, lastText }) => {
       const [seen, faults] = [new Set<string>(), new Set<string>()];
       for (let frame = 0; frame < 2000; frame++) {
-        const bubbles = [...list.querySelectorAll('.vm-bubble p')];
+        const bubbles = [...list.querySelectorAll('.vm-text__line')];
         const texts = bubbles.map((bubble) => bubble.textContent.trim());
         const numbers = texts.map((text) => Number(text.split(' ')[1]));
         if (numbers.some((number, index) => number !== numbers[0] + index)) faults.add(`broken: ${numbers.join()}`);

@@ -95,7 +95,7 @@ test.each([
           document.getElementById(`convo_${ids[click % ids.length]}`)!.click();
           for (let frame = click % 5; frame > 0; frame--) {
             await new Promise(requestAnimationFrame);
-            for (const bubble of document.querySelectorAll('.vm-bubble p')) {
+            for (const bubble of document.querySelectorAll('.vm-text__line')) {
               const owner = ids.find((id) => bubble.textContent.includes(id));
               if (owner && !bubble.closest(`[data-conversation-id="${owner}"]`)) strays.add(bubble.textContent);
             }

@@ -111,16 +111,20 @@ test('formatted and hostile text looks the same on both sides', async () => {
   await send(ours.root, 'inner\n\n\n> quoted\n\n\n```\n2 * 3 :) <b>\n\n\n<img src=x onerror=alert(1)> https://a.test/b');
 
   const html = [
-    '<p><strong>Bold</strong></p><p><br></p><p><br></p>',
-    '<ul><li><p>outer</p><ul><li><p>inner</p></li></ul></li></ul>',
-    '<blockquote><p>quoted</p></blockquote>',
+    '<div><strong>Bold</strong></div><div><br></div><div><br></div>',
+    '<ul><li><div>outer</div><ul><li><div>inner</div></li></ul></li></ul>',
+    '<blockquote><div>quoted</div></blockquote>',
     '<pre><code>2 * 3 :) &lt;b&gt;</code></pre>',
-    '<p>&lt;img src=x onerror=alert(1)&gt; <a href="https://a.test/b">https://a.test/b</a></p>',
+    '<div>&lt;img src=x onerror=alert(1)&gt; <a href="https://a.test/b">https://a.test/b</a></div>',
   ].join('');
   for (const { root } of [ours, theirs]) {
     const shown = await root.locator('.vm-bubble .vm-text', { hasText: 'Bold' }).innerHTML();
     expect(shown.replace(/ (class|target)="[^"]*"/g, '')).toBe(html);
   }
+
+  const text = theirs.root.locator('.vm-text', { hasText: 'Bold' });
+  const selectAll = (element: Element) => (getSelection()?.selectAllChildren(element), String(getSelection()));
+  expect(await text.evaluate(selectAll), 'as it is copied').toMatch(/^Bold\n\n\nouter\ninner\nquoted\n/);
 
   await theirs.root.getByRole('link', { name: 'https://a.test/b' }).click();
   await bens.desktop.opened(/^https:\/\/a\.test\/b$/);

@@ -27,9 +27,9 @@ export class Column {
     return this;
   }
 
-  /** The first paragraph of each bubble in the window, oldest first. */
+  /** The first line of each bubble in the window, oldest first. */
   texts = (): Promise<string[]> =>
-    this.rows.evaluateAll((rows) => rows.map((row) => row.querySelector('.vm-bubble p')?.textContent.trim() ?? ''));
+    this.rows.evaluateAll((rows) => rows.map((row) => row.querySelector('.vm-text__line')?.textContent.trim() ?? ''));
 
   messageIds = (): Promise<string[]> => this.rows.evaluateAll((rows) => rows.map((row) => row.dataset['messageId'] ?? ''));
 

@@ -18,6 +18,8 @@ export class ComposerDrafts {
   private readonly destroyRef = inject(DestroyRef);
 
   private pauseTimer?: ReturnType<typeof setTimeout>;
+  /** What came back last, so that several failed messages return in their order. */
+  private givenBack = '';
 
   constructor() {
     this.editor.changed$.pipe(takeUntilDestroyed()).subscribe(() => {
@@ -53,7 +55,10 @@ export class ComposerDrafts {
   giveBack(key: string, text: string): void {
     const isShown = key === this.state.getThreadId() && !this.destroyRef.destroyed && !this.composer.isEditing();
     if (isShown) this.save();
-    this.drafts.setDraft(key, { msg: `${text}\n${this.drafts.getMsgDraftFromMap(key).msg}`.trimEnd() });
+    const { msg } = this.drafts.getMsgDraftFromMap(key);
+    const earlier = msg.startsWith(this.givenBack) ? this.givenBack : '';
+    this.givenBack = `${earlier}\n${text}`.trimStart();
+    this.drafts.setDraft(key, { msg: `${this.givenBack}\n${msg.slice(earlier.length).trimStart()}`.trimEnd() });
     if (isShown) this.restore();
   }
 

@@ -24,9 +24,9 @@ export function pastePlainText(view: EditorView, { clipboardData }: ClipboardEve
   return true;
 }
 
-/** Elsewhere paragraphs stand apart; here that takes an empty line. What was copied from an editor or a bubble has its own. */
+/** Elsewhere paragraphs stand apart; here that takes an empty line. What was copied from an editor has its own. */
 export function spaceParagraphs(html: string): string {
-  return /data-pm-slice|class="vm-line"/.test(html) ? html : html.replace(/<\/p>\s*<p(?=[\s>])/g, '</p><p></p><p');
+  return html.includes('data-pm-slice') ? html : html.replace(/<\/p>\s*<p(?=[\s>])/g, '</p><p></p><p');
 }
 
 /** The selection as plain text: a line for each paragraph, and "- " before those that are list items. */

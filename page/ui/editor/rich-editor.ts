@@ -53,7 +53,7 @@ export class RichEditor {
       ],
       editorProps: {
         attributes: {
-          class: 'vm-text vm-editor',
+          class: 'vm-text vm-editor vm-scroll',
           role: 'textbox',
           'aria-multiline': 'true',
           'aria-label': host.placeholder,

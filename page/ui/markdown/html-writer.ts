@@ -9,7 +9,7 @@ export function escapeHtml(text: string): string {
 }
 
 /**
- * Writes a message's tokens as HTML, each line a paragraph and each empty line an empty one. Every character of the
+ * Writes a message's tokens as HTML, with a block for each line, the empty ones too. Every character of the
  * text is escaped here, once. A subclass says what differs between reading a message and editing it.
  */
 export abstract class HtmlWriter {

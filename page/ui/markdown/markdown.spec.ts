@@ -21,29 +21,29 @@ const shortHtml = (markdown: string) => shown(markdown).innerHTML.replace(/ (cla
 
 describe('a message as it is read', () => {
   it.each([
-    ['**a** _b_ ~~c~~ `d`', '<p><strong>a</strong> <em>b</em> <s>c</s> <code>d</code></p>'],
-    ['a\nb\n\n\nc', '<p>a</p><p>b</p><p><br></p><p><br></p><p>c</p>'],
-    ['>a\n>\n>b\nc', '<blockquote><p>a</p><p><br></p><p>b</p></blockquote><p>c</p>'],
-    ['*   a\n    *   b\n\nc', '<ul><li><p>a</p><ul><li><p>b</p></li></ul></li></ul><p>c</p>'],
-    ['3.  a', '<ol start="3"><li><p>a</p></li></ol>'],
-    ['- [x] done', '<ul><li><p>[x] done</p></li></ul>'],
-    ['# a\n\nb', '<h1>a</h1><p><br></p><p>b</p>'],
-    ['a\n---\nb', '<p>a</p><p>---</p><p>b</p>'],
-    ['*', '<p>*</p>'],
-    ['a\n+\n##', '<p>a</p><p>+</p><p>##</p>'],
-    ['[ref]: somewhere', '<p>[ref]: somewhere</p>'],
+    ['**a** _b_ ~~c~~ `d`', '<div><strong>a</strong> <em>b</em> <s>c</s> <code>d</code></div>'],
+    ['a\nb\n\n\nc', '<div>a</div><div>b</div><div><br></div><div><br></div><div>c</div>'],
+    ['>a\n>\n>b\nc', '<blockquote><div>a</div><div><br></div><div>b</div></blockquote><div>c</div>'],
+    ['*   a\n    *   b\n\nc', '<ul><li><div>a</div><ul><li><div>b</div></li></ul></li></ul><div>c</div>'],
+    ['3.  a', '<ol start="3"><li><div>a</div></li></ol>'],
+    ['- [x] done', '<ul><li><div>[x] done</div></li></ul>'],
+    ['# a\n\nb', '<h1>a</h1><div><br></div><div>b</div>'],
+    ['a\n---\nb', '<div>a</div><div>---</div><div>b</div>'],
+    ['*', '<div>*</div>'],
+    ['a\n+\n##', '<div>a</div><div>+</div><div>##</div>'],
+    ['[ref]: somewhere', '<div>[ref]: somewhere</div>'],
     ['a|b\n-|-\n1|2', '<table><thead><tr><th>a</th><th>b</th></tr></thead><tbody><tr><td>1</td><td>2</td></tr></tbody></table>'],
-    ['see www.a.test/x_y_z.', '<p>see <a href="https://www.a.test/x_y_z">www.a.test/x_y_z</a>.</p>'],
+    ['see www.a.test/x_y_z.', '<div>see <a href="https://www.a.test/x_y_z">www.a.test/x_y_z</a>.</div>'],
     [
       '[a](a.test) https://hotel:8080',
-      '<p><a href="https://a.test">a</a> <a href="https://hotel:8080">https://hotel:8080</a></p>',
+      '<div><a href="https://a.test">a</a> <a href="https://hotel:8080">https://hotel:8080</a></div>',
     ],
-    ['`get https://a.test?b&c`', '<p><code>get <a href="https://a.test?b&amp;c">https://a.test?b&amp;c</a></code></p>'],
-    ['ben@a.test', '<p>ben@a.test</p>'],
-    ['call +1-202-555-0101 in 2026', '<p>call <span>+1-202-555-0101</span> in 2026</p>'],
+    ['`get https://a.test?b&c`', '<div><code>get <a href="https://a.test?b&amp;c">https://a.test?b&amp;c</a></code></div>'],
+    ['ben@a.test', '<div>ben@a.test</div>'],
+    ['call +1-202-555-0101 in 2026', '<div>call <span>+1-202-555-0101</span> in 2026</div>'],
     ['```\n2025550101 @[ben]\n\n  *a*\n```', '<pre><code>2025550101 @[ben]\n\n  *a*</code></pre>'],
-    ['@[ben], `@[ben]` @[nobody] @[', '<p><span>@Ben Ode</span>, <code>@[ben]</code> @[nobody] @[</p>'],
-    ['5$ or 6$, $5 and $10, $a*b*c$', '<p>5$ or 6$, $5 and $10, <span>$a*b*c$</span></p>'],
+    ['@[ben], `@[ben]` @[nobody] @[', '<div><span>@Ben Ode</span>, <code>@[ben]</code> @[nobody] @[</div>'],
+    ['5$ or 6$, $5 and $10, $a*b*c$', '<div>5$ or 6$, $5 and $10, <span>$a*b*c$</span></div>'],
   ])('%j', (markdown, html) => {
     expect(shortHtml(markdown)).toBe(html);
   });
@@ -66,15 +66,17 @@ describe('a message as it is read', () => {
   ])('shows %j as harmless text', (markdown, text = markdown) => {
     const element = shown(markdown);
     expect(element.textContent).toBe(text);
-    expect(element.querySelector(':not(p, pre, code, .mention, .formula)')).toBeNull();
+    expect(element.querySelector(':not(.vm-text__line, pre, code, .mention, .formula)')).toBeNull();
   });
 
   it('loads no picture, and lets no address break out of its link', () => {
     const element = shown('![](https://a.test/spy.png) [b](<https://a.test/" onclick="c>)');
-    expect([...element.querySelectorAll('p *')].map((link) => [link.nodeName, ...link.getAttributeNames()])).toEqual([
-      ['A', 'class', 'href', 'target'],
-      ['A', 'class', 'href', 'target'],
-    ]);
+    expect([...element.querySelectorAll('.vm-text__line *')].map((link) => [link.nodeName, ...link.getAttributeNames()])).toEqual(
+      [
+        ['A', 'class', 'href', 'target'],
+        ['A', 'class', 'href', 'target'],
+      ],
+    );
   });
 
   it.each([['>'], ['*   '], ['*a '], ['['], ['$'], ['`a``'], ['@['], ['www.']])(

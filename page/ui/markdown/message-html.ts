@@ -20,12 +20,13 @@ export function linkifyMsg(text: string): string {
 }
 
 class MessageWriter extends HtmlWriter {
-  protected readonly emptyLine = '<p class="vm-line"><br></p>';
+  protected readonly emptyLine = this.line('<br>');
   /** Within a link's label nothing is a link of its own. */
   private isInLink = false;
 
+  /** Not a paragraph: copying would put an empty line after each. */
   protected line(html: string): string {
-    return `<p class="vm-line">${html}</p>`;
+    return `<div class="vm-text__line">${html}</div>`;
   }
 
   protected override text(text: string): string {

@@ -48,6 +48,10 @@ import { RepliedComponent } from './replied.component';
     .opens {
       cursor: pointer;
     }
+    span.vm-replies {
+      padding-inline: 4px 0;
+      background: none;
+    }
     .thread-title {
       display: block;
       font-weight: 600;

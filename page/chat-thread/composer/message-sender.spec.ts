@@ -1,0 +1,62 @@
+import { TestBed } from '@angular/core/testing';
+import { DataShareService } from '@core/state/data-share.service';
+import { Drafts } from '@core/state/drafts';
+import { provideTestDatabase } from '@db/testing/test-database';
+import { OutgoingMessages } from '@relay/outgoing/outgoing-messages';
+import { Toasts } from '@ui/overlays';
+import { ChatThreadState, ChatType, ColumnConversation, MessageWindow, Presence } from '../core';
+import { ComposerDrafts } from './composer-drafts';
+import { ComposerEditor } from './composer-editor';
+import { ComposerSession } from './composer-session';
+import { ComposerState } from './composer-state';
+import { MessageSender } from './message-sender';
+
+/** A composer in the chat with Ana, on a computer that can store nothing. */
+async function openComposer() {
+  TestBed.configureTestingModule({
+    providers: [
+      provideTestDatabase(),
+      [ChatThreadState, MessageWindow, ComposerState, ComposerEditor, ComposerDrafts, ComposerSession, MessageSender],
+      { provide: ColumnConversation, useValue: {} },
+      { provide: Presence, useValue: {} },
+      { provide: Toasts, useValue: { presentToast: vi.fn() } },
+      { provide: OutgoingMessages, useValue: { sendText: () => Promise.reject(new Error('The disk is full.')) } },
+    ],
+  });
+  const [state, editor, drafts] = [
+    TestBed.inject(ChatThreadState),
+    TestBed.inject(ComposerEditor),
+    TestBed.inject(ComposerDrafts),
+  ];
+  const switchTo = (id: string) => {
+    drafts.save();
+    state.shownConversation.set(TestBed.inject(DataShareService).setConvoState({ id, type: 'oneToOne' }));
+    drafts.restore();
+  };
+  const send = (text: string) => {
+    editor.setComposerMarkdownValue(text);
+    return TestBed.inject(MessageSender).sendMessage();
+  };
+  state.chatType.set(ChatType.conversation);
+  switchTo('ana');
+  await vi.dynamicImportSettled();
+  return { editor, send, switchTo };
+}
+
+describe('a text that cannot be stored', () => {
+  it('comes back in its order, before what was written since', async () => {
+    const { editor, send } = await openComposer();
+    const sends = [send('one'), send('**two**')];
+    editor.setComposerMarkdownValue('three');
+    await Promise.all(sends);
+    expect(editor.getMarkdownFromHtml()).toBe('one\n**two**\nthree');
+  });
+
+  it('goes to its own conversation when the column has moved on', async () => {
+    const { editor, send, switchTo } = await openComposer();
+    const sending = send('for Ana');
+    switchTo('ben');
+    await sending;
+    expect([editor.getMarkdownFromHtml(), TestBed.inject(Drafts).getMsgDraftFromMap('ana').msg]).toEqual(['', 'for Ana']);
+  });
+});
