@@ -7,7 +7,6 @@ import { MessageWindow } from './message-window';
 const AT_BOTTOM_PX = 10;
 /** So much of a message must show for it to count as on screen. */
 const IN_VIEW_PX = 10;
-const FULLY_VISIBLE_MARGIN_PX = 8;
 const SCROLL_END_MS = 100;
 
 /** Where the reader is. */
@@ -84,12 +83,6 @@ export class ColumnScroll {
   /** Whether the column stands at its bottom, or is on its way there. */
   detectBottom(tolerance = AT_BOTTOM_PX): boolean {
     return this.isHeadingForBottom || (this.distances()?.toBottom ?? 0) <= tolerance;
-  }
-
-  isElementFullyVisible(element: HTMLElement): boolean {
-    const area = this.scroller?.getBoundingClientRect();
-    const { top, bottom } = element.getBoundingClientRect();
-    return !!area && top >= area.top + FULLY_VISIBLE_MARGIN_PX && bottom <= area.bottom - FULLY_VISIBLE_MARGIN_PX;
   }
 
   /** An element taller than the area comes to stand at its top. */
