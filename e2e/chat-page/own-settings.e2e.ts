@@ -79,10 +79,14 @@ test('theme and column limit show at once and outlast a restart', async () => {
   const darkenedForWhiteText = 'rgb(115, 115, 115)';
   await expect.poll(background).toContain(darkenedForWhiteText);
 
+  await page.getByRole('button', { name: 'Dark', exact: true }).click();
+
   page = await restart();
-  await page.emulateMedia({ colorScheme: 'dark' });
-  await expect.poll(background).toContain(darkenedForWhiteText);
   await page.emulateMedia({ colorScheme: 'light' });
+  await expect.poll(background).toContain(darkenedForWhiteText);
+  await chooseInListMenu(page, 'Edit theme color');
+  await page.getByRole('button', { name: 'Reset to defaults' }).click();
+  await page.keyboard.press('Escape');
   await expect.poll(background).toContain('rgb(238, 242, 247)');
 
   await resizeWindow(page, 1920);

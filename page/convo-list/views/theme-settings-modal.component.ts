@@ -5,7 +5,7 @@ import { ThemeService } from '@core/theme/theme.service';
 import { Icon } from '@ui/icon';
 import { OverlayHandle } from '@ui/overlays';
 
-/** Picks the two background colours of the theme that is shown. Every change shows and is stored at once. */
+/** Picks the theme, and the two background colours of the one that is shown. Every change shows and is stored at once. */
 @Component({
   selector: 'app-theme-settings-modal',
   changeDetection: ChangeDetectionStrategy.OnPush,
@@ -61,6 +61,19 @@ import { OverlayHandle } from '@ui/overlays';
       </button>
     </header>
     <div class="vm-dialog__body">
+      <div class="vm-tabs" role="group" aria-label="Theme">
+        @for (selection of selections; track selection) {
+          @let isChosen = selection === theme.getThemeSelection();
+          <button
+            class="vm-tab vm-spacer"
+            [class.is-selected]="isChosen"
+            [attr.aria-pressed]="isChosen"
+            (click)="theme.setThemeSelection(selection)"
+          >
+            {{ selection | titlecase }}
+          </button>
+        }
+      </div>
       <p>Currently showing {{ theme.getCurrentTheme() | titlecase }} colors.</p>
       @for (stop of stops; track stop.key) {
         @let colour = theme.getPaneBackgroundStops()[stop.key];
@@ -99,6 +112,7 @@ export class ThemeSettingsModalComponent {
   protected readonly theme = inject(ThemeService);
   protected readonly handle = inject(OverlayHandle);
   protected readonly icons = { closeOutline, colorPaletteOutline, refreshOutline };
+  protected readonly selections = ['auto', 'light', 'dark'] as const;
   protected readonly stops = [
     { key: 'a', label: 'Top color' },
     { key: 'b', label: 'Bottom color' },
