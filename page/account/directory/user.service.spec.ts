@@ -61,11 +61,12 @@ it('forgets a registration only when the back end says that it is gone, and noti
   expect([conversation.isUserDeleted, announced.at(0), announced.at(-1)]).toEqual([false, true, false]);
 });
 
-it("stores nothing of a meeting's guest, and lets no id change the path", async () => {
+it("stores nothing of a meeting's guest or of an answer that is no user, and lets no id change the path", async () => {
   const { backend, dataShare, lookUp } = setUp();
   expect(await lookUp('../auth/logout?', { user_role: 'web_user' })).toBeNull();
+  expect(await lookUp('linked', { user_id: undefined })).toBeNull();
   expect(dataShare.getAllUsersFromStateAsArray()).toEqual([]);
-  expect(backend.paths).toEqual(['/v2/user/..%2Fauth%2Flogout%3F?share-prekey=false']);
+  expect(backend.paths[0]).toBe('/v2/user/..%2Fauth%2Flogout%3F?share-prekey=false');
 });
 
 it('tells to which conversation a message, a receipt and a typing notice belong', async () => {

@@ -93,6 +93,8 @@ export class UserService implements Directory {
     try {
       const { success } = await this.api.get<Partial<Success<RestUser>>>(path`/v2/user/${id}?share-prekey=${sharePreKey}`);
       if (!success) throw new Error('The answer holds no user');
+      // An id from a peer can name another resource, such as "linked".
+      if (success.user_id !== id) return null;
       const [user] = await this.records.takeAnswers([success], sharePreKey);
       return user ?? null;
     } catch (error) {

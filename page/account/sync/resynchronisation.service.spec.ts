@@ -27,7 +27,9 @@ it.each([
   const statuses = await Promise.all(['sent_ana', 'unsent_ana'].map((id) => db.messageStatusTable.getById(id)));
   expect((await db.messageTable.getAllMessages()).map(({ messageId }) => messageId).sort()).toEqual(kept);
   expect(statuses.flatMap((row) => row?.messageId ?? [])).toEqual(kept);
-  expect(await db.pendingTaskTable.getAllPendingTask()).toMatchObject([task]);
+  expect(await db.pendingTaskTable.getAllPendingTask()).toMatchObject([
+    kept.includes('sent') ? task : { ...task, relayJson: { messageId: 'unsent' } },
+  ]);
   expect(AppUtils.getConversationStoreCompleted()).toBe(kept.includes('sent'));
   expect(localStorage.getItem('unprocessed_messages')).toBe(agrees ? '0' : lost);
 });

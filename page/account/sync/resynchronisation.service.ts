@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
-import { PendingTaskQuery } from '@core/records';
+import { type PendingTask, PendingTaskQuery } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { DbOperationService } from '@db/db-operation.service';
 import { AccountDialogs } from '../dialogs/account-dialogs.service';
@@ -29,18 +29,26 @@ export class Resynchronisation {
   private async clearHistory(): Promise<void> {
     const { messageTable, messageStatusTable, conversationTable, pendingTaskTable } = this.db;
     const tasks = await pendingTaskTable.getAllPendingTask();
-    const publications = tasks.filter(({ query }) => query === PendingTaskQuery.pendingMsgPublish);
-    const unsentIds = [...new Set(publications.map(({ id }) => id.split('_')[0]))];
+    const publications = tasks.filter((task) => task.query === PendingTaskQuery.pendingMsgPublish);
+    const unsentIds = [...new Set(publications.map(messageIdOf))];
     const ownLinkId = this.dataShare.getCurrentUserLinkId();
     const messages = await Promise.all(unsentIds.map((id) => messageTable.getById(id)));
     const statuses = await Promise.all(unsentIds.map((id) => messageStatusTable.getById(`${id}_${ownLinkId}`)));
 
+    // Should the program end before the messages are put back, their rows still send them.
+    const storedFor = (task: PendingTask) => messages.find((message) => message?.messageId === messageIdOf(task));
+    await pendingTaskTable.bulkPut(publications.map((task) => ({ ...task, relayJson: storedFor(task) ?? task.relayJson })));
+
     this.conversations.clear();
     await Promise.all([
       conversationTable.clear(),
-      pendingTaskTable.bulkDelete(tasks.filter((task) => !publications.includes(task)).map(({ id }) => id)),
+      pendingTaskTable.bulkDelete(tasks.filter((task) => task.query !== PendingTaskQuery.pendingMsgPublish).map(({ id }) => id)),
       messageTable.clear().then(() => messageTable.bulkPut(messages.filter((row) => !!row))),
       messageStatusTable.clear().then(() => messageStatusTable.bulkPut(statuses.filter((row) => !!row))),
     ]);
   }
+}
+
+function messageIdOf({ id }: PendingTask): string {
+  return id.split('_')[0];
 }
