@@ -1,5 +1,6 @@
 import { HTTP_INTERCEPTORS } from '@angular/common/http';
 import { type EnvironmentProviders, inject, provideAppInitializer, type Provider } from '@angular/core';
+import { FileAddresses } from '@core/files/attachment-transfer';
 import {
   ContactDirectory,
   Directory,
@@ -27,6 +28,7 @@ export const directoryProviders: Provider[] = [
   { provide: GroupMemberDirectory, useExisting: GroupMemberSyncService },
   { provide: TeamDirectory, useExisting: TeamService },
   { provide: PreferenceDirectory, useExisting: ChatService },
+  { provide: FileAddresses, useExisting: ChatService },
   { provide: RelayCredentials, useExisting: AuthService },
 ];
 

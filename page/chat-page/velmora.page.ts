@@ -1,6 +1,7 @@
 import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
 import { ChatLayout, ChatThreadInfoList, TOTAL_COLUMN_SIZE } from '@core/columns';
 import { ConversationCellComponent } from './columns/conversation-cell.component';
+import { FileDownloadService, ToastDisplayService } from '@media/index';
 import { PageColumns } from './columns/page-columns';
 import { MobileAppVersionComponent } from './landing/mobile-app-version.component';
 import { MultiColumnLandingComponent } from './landing/multi-column-landing.component';
@@ -49,6 +50,8 @@ export class VelmoraPage {
   constructor() {
     inject(ChatLayout).restore();
     inject(PageInput);
+    inject(ToastDisplayService);
+    void inject(FileDownloadService).populateDowloadsListFromDB();
     // The watchers come first: when the program closes they must stop before the connection does.
     inject(SessionWatchers).start();
     inject(LiveServices).start();

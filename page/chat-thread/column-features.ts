@@ -25,7 +25,7 @@ import {
   UnreadDivider,
 } from './core';
 import { ColumnPreferences, FetchAndScroll, MessageJump, OpeningScroll, ThreadNavigation } from './navigation';
-import { MessageResponses } from './render';
+import { MediaHydration, MessageResponses } from './render';
 
 /** Each column has its own set of these. A feature injects only those that stand before it. */
 export const COLUMN_FEATURES = [
@@ -45,6 +45,7 @@ export const COLUMN_FEATURES = [
   ChangeQueue,
 
   MessageResponses,
+  MediaHydration,
 
   ComposerState,
   ComposerEditor,

@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import {
   colorPaletteOutline,
+  downloadOutline,
   exitOutline,
   gridOutline,
   informationCircleOutline,
@@ -21,6 +22,7 @@ import { LoggerService } from '@core/logging/logger.service';
 import type { TeamRecord } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { DataShareService } from '@core/state/data-share.service';
+import { openDownloadModal } from '@media/index';
 import { type Anchor, type MenuItem, Menus, Overlays, Toasts } from '@ui/overlays';
 import { ListSections } from './list-sections';
 import { ThemeSettingsModalComponent } from './views/theme-settings-modal.component';
@@ -55,6 +57,7 @@ export class ListMenus {
     const sorting = this.sections.isSortedByTime() ? 'Sort by section' : 'Sort by time';
     return this.offer(at, [
       { label: 'Profile', icon: personOutline, value: () => this.firstColumnEvent$.next({ view: 'userProfile' }) },
+      { label: 'Downloads', icon: downloadOutline, value: () => openDownloadModal(this.overlays) },
       { label: sorting, icon: swapVerticalOutline, value: () => this.sections.toggleSorting() },
       {
         label: this.columns.getModeName(),

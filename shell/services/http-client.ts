@@ -1,5 +1,6 @@
 import { request as plainRequest, type IncomingMessage, type RequestOptions } from 'node:http';
 import { request as secureRequest } from 'node:https';
+import { refusalText } from '@core/records';
 
 const MOST_REDIRECTS = 10;
 const REDIRECT_STATUSES = [301, 302, 303, 307, 308];
@@ -24,7 +25,7 @@ export async function request(
     const { statusCode = 0, headers } = response;
     if (statusCode >= 200 && statusCode < 300) return { response, url };
     response.destroy();
-    if (!REDIRECT_STATUSES.includes(statusCode) || !headers.location) throw new Error(`The server answered ${statusCode}`);
+    if (!REDIRECT_STATUSES.includes(statusCode) || !headers.location) throw new Error(refusalText(statusCode));
     url = new URL(headers.location, url);
   }
   throw new Error('Too many redirects');

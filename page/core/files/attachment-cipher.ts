@@ -13,14 +13,6 @@ export async function decryptAttachment(encrypted: BufferSource, secret: Attachm
   return crypto.subtle.decrypt({ name: ATTACHMENT_ALGORITHM, iv: bytesOf(secret.attachmentIV) }, key, encrypted);
 }
 
-/** The plain bytes of a stored file. The address comes from a peer, so it gets neither token nor cookie. */
-export async function downloadAndDecryptMedia(secret: AttachmentSecret, url: string, signal?: AbortSignal): Promise<ArrayBuffer> {
-  if (!/^https?:\/\//i.test(url)) throw new Error('Not a web address');
-  const response = await fetch(url, { credentials: 'omit', signal });
-  if (!response.ok) throw new Error(`Storage answered ${response.status}`);
-  return decryptAttachment(new Uint8Array(await response.arrayBuffer()), secret);
-}
-
 function bytesOf(base64 = ''): Uint8Array<ArrayBuffer> {
   return Uint8Array.from(atob(base64), (character) => character.charCodeAt(0));
 }

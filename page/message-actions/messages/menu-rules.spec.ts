@@ -12,6 +12,7 @@ const RECEIVED_FROM_PEER: MenuFacts = {
   hasMessageInfo: false,
   isMarkedUnread: false,
   hasSelection: false,
+  isDownloaded: false,
 };
 const own = { isOwn: true };
 const admin = { isGroup: true, isAdmin: true };
@@ -22,6 +23,7 @@ const forwardedLink = {
   contentJson: '{"url":"https://example.org"}',
   quoteJson: { quoteType: QuoteType.forwarded, forwardedSourceMessageId: 'source' },
 };
+const picture = { contentType: Type.image, msg: '', contentUrls: ['https://storage.example/1'] };
 const WHOLE_BAR = 'react reply more';
 
 test.each<[string, Partial<RelayJson>, Partial<MenuFacts>, menu: string, bar: string]>([
@@ -43,6 +45,8 @@ test.each<[string, Partial<RelayJson>, Partial<MenuFacts>, menu: string, bar: st
   ['an own text in a restricted group', {}, { ...own, isGroup: true, isRestrictedGroup: true }, 'copy delete', 'react more'],
   ['an own text after leaving or blocking', {}, { ...own, isCutOff: true }, 'copy', 'more'],
   ["a member's text, for an admin who has left", {}, { ...admin, isCutOff: true }, 'copy', 'more'],
+  ['a picture that was saved', picture, { isDownloaded: true }, 'download showInFinder markAsUnread', WHOLE_BAR],
+  ['a picture that failed to load', { ...picture, errorOccured: true }, {}, 'markAsUnread', WHOLE_BAR],
   ['a failed upload', { contentType: Type.image, uploadStatus: 'failed' }, { ...own, ...withInfo }, 'delete', 'more'],
   ['a deleted message', deleted, own, '', ''],
   ['a deleted message in a group with receipts', deleted, { ...own, ...admin, ...withInfo }, 'info', 'more'],

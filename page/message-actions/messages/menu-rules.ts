@@ -1,13 +1,17 @@
 /** Which entries the menu of a message has. */
 import { type ColumnFacts, isTombstone, isUploadUnfinished, shouldDisableMessageInfo } from '@chat-thread/core';
+import { addressOf } from '@core/files/attachment-transfer';
 import { normalizeContentType } from '@core/messages/content-json';
-import { contentOf, MessageContentType as Type, quoteOf, type RelayJson } from '@core/records';
+import { contentOf, MediaType, MessageContentType as Type, quoteOf, type RelayJson } from '@core/records';
+import { AppUtils } from '@core/utils';
 
 /** By id, in the order in which they are shown. */
 export const MessageContextMenuOptions = {
   copy: 'Copy',
   selectedCopy: 'Copy selection',
   copyWeblink: 'Copy link',
+  download: 'Download',
+  showInFinder: 'Show in Finder',
   edit: 'Edit',
   info: 'Message info',
   markAsUnread: 'Mark as unread',
@@ -25,6 +29,8 @@ export interface MenuFacts extends ColumnFacts {
   isMarkedUnread: boolean;
   /** Some of the message's text is selected. */
   hasSelection: boolean;
+  /** The message's file was saved, and it is known where. */
+  isDownloaded: boolean;
 }
 
 /** Empty for a message that has no menu. */
@@ -40,6 +46,8 @@ export function buildContextMenuForMessage(message: RelayJson, facts: MenuFacts)
     copy: !!message.msg && type !== Type.call,
     selectedCopy: facts.hasSelection,
     copyWeblink: type === Type.webLink && !!contentOf(message).url,
+    download: hasFile(message) && !message.errorOccured,
+    showInFinder: hasFile(message) && facts.isDownloaded,
     edit: isOwn && (type === Type.text || type === Type.webLink) && !isCutOff && !facts.isRestrictedGroup,
     info: hasInfo,
     markAsUnread: !isOwn && type !== Type.call && !isCutOff && !facts.isMarkedUnread,
@@ -47,4 +55,15 @@ export function buildContextMenuForMessage(message: RelayJson, facts: MenuFacts)
     delete: (isOwn || facts.isAdmin || type === Type.note) && !isCutOff,
   };
   return (Object.keys(MessageContextMenuOptions) as MenuOptionId[]).filter((id) => isOffered[id]);
+}
+
+export function labelOf(id: MenuOptionId, { isDownloaded }: MenuFacts): string {
+  if (id === 'download' && isDownloaded) return 'Download again';
+  if (id !== 'showInFinder' || AppUtils.isMacPlatform()) return MessageContextMenuOptions[id];
+  return AppUtils.isWindowsPlatform() ? 'Show in File Explorer' : 'Show in Folder';
+}
+
+/** Whether there is something to save. */
+export function hasFile(message: RelayJson): boolean {
+  return message.contentType !== Type.note && !!addressOf(message, MediaType.content);
 }

@@ -49,6 +49,10 @@ export class MessageActions implements ColumnActions {
     void this.openers.openUserDetailsPopover(userId, at);
   }
 
+  handleMessagePrimaryAction(message: RelayJson, event: MouseEvent): void {
+    void this.openers.handleMessagePrimaryAction(message, event);
+  }
+
   onClickChatMessage(event: MouseEvent): void {
     void this.openers.onClickChatMessage(event);
   }

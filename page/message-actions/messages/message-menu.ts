@@ -2,13 +2,14 @@ import { DOCUMENT, inject, Injectable } from '@angular/core';
 import { ComposerEditor, ComposerSession } from '@chat-thread/composer';
 import { ChatThreadState, ColumnScroll, MessageHighlights, MessageWindow, ReadReceipts } from '@chat-thread/core';
 import { ThreadNavigation } from '@chat-thread/navigation';
+import { MediaHydration } from '@chat-thread/render';
 import { LoggerService } from '@core/logging/logger.service';
 import { coerceToString } from '@core/messages/content-json';
 import { contentOf, isGroupOwnerOrAdmin, quoteOf, type RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { UtilityService } from '@core/utility.service';
 import { type Anchor, Menus } from '@ui/overlays';
-import { buildContextMenuForMessage, type MenuOptionId, MessageContextMenuOptions } from './menu-rules';
+import { buildContextMenuForMessage, labelOf, type MenuFacts, type MenuOptionId } from './menu-rules';
 import { MessageDeletion } from './message-deletion';
 import { MessageOpeners } from './message-openers';
 import { MessagePopovers } from './message-popovers';
@@ -24,6 +25,7 @@ export class MessageMenu {
   private readonly highlights = inject(MessageHighlights);
   private readonly scroll = inject(ColumnScroll);
   private readonly receipts = inject(ReadReceipts);
+  private readonly hydration = inject(MediaHydration);
   private readonly editor = inject(ComposerEditor);
   private readonly session = inject(ComposerSession);
   private readonly navigation = inject(ThreadNavigation);
@@ -38,8 +40,9 @@ export class MessageMenu {
 
   async onRightClick(message: RelayJson, at: Anchor): Promise<void> {
     const selectedText = this.selectedTextOf(message);
-    const items = this.optionsFor(message, !!selectedText).map((id) => ({
-      label: MessageContextMenuOptions[id],
+    const facts = this.factsOf(message, !!selectedText);
+    const items = buildContextMenuForMessage(message, facts).map((id) => ({
+      label: labelOf(id, facts),
       value: id,
       danger: id === 'delete',
     }));
@@ -55,15 +58,16 @@ export class MessageMenu {
     }
   }
 
-  private optionsFor(message: RelayJson, hasSelection: boolean): MenuOptionId[] {
+  private factsOf(message: RelayJson, hasSelection: boolean): MenuFacts {
     const { state, dataShareService } = this;
-    return buildContextMenuForMessage(message, {
+    return {
       ...state.facts(),
       isOwn: state.isOwn(message),
       isAdmin: isGroupOwnerOrAdmin(state.currentSelectedConversation(), dataShareService.getCurrentUserLinkId()),
       isMarkedUnread: dataShareService.markAsUnreadPerConversationMap.get(message.conversationRefId) === message.messageId,
       hasSelection,
-    });
+      isDownloaded: this.hydration.isDownloaded(message),
+    };
   }
 
   /** Read before the menu opens, since a click in it ends the selection. */
@@ -85,6 +89,10 @@ export class MessageMenu {
         return navigator.clipboard.writeText(selectedText);
       case 'copyWeblink':
         return navigator.clipboard.writeText(coerceToString(contentOf(message).url));
+      case 'download':
+        return this.hydration.downloadFileToDirectory(message);
+      case 'showInFinder':
+        return this.hydration.showDownloadedMessageInFolder(message);
       case 'edit':
         return this.session.handleEditOptionSelection(message);
       case 'info':

@@ -1,25 +1,39 @@
 import { inject, Injectable } from '@angular/core';
 import { UserService } from '@account/directory/user.service';
 import { ChatThreadState, shouldDisableMessageInfo } from '@chat-thread/core';
+import { MediaHydration } from '@chat-thread/render';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import type { RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { UtilityService } from '@core/utility.service';
 import { ConversationUtils } from '@core/utils';
+import { FileDownloadService } from '@media/index';
 import { type Anchor, Menus, Overlays } from '@ui/overlays';
-import { chatbubbleOutline } from 'ionicons/icons';
+import { chatbubbleOutline, downloadOutline } from 'ionicons/icons';
 import { MessageInfoModalComponent } from '../index';
+import { hasFile } from './menu-rules';
 
 /** What a click on a part of a message opens. Links and phone numbers are `MessageText`'s, wherever it stands. */
 @Injectable()
 export class MessageOpeners {
   private readonly state = inject(ChatThreadState);
+  private readonly hydration = inject(MediaHydration);
+  private readonly downloads = inject(FileDownloadService);
   private readonly userService = inject(UserService);
   private readonly conversations = inject(ConversationListModel);
   private readonly dataShareService = inject(DataShareService);
   private readonly utilityService = inject(UtilityService);
   private readonly overlays = inject(Overlays);
   private readonly menus = inject(Menus);
+
+  /** A file that was saved opens in its own program; one that wasn't, or is gone, is offered for download. */
+  async handleMessagePrimaryAction(message: RelayJson, event: MouseEvent): Promise<void> {
+    // A press by key has no pointer position.
+    const at = event.detail === 0 ? (event.currentTarget as Element) : event;
+    if (!hasFile(message) || (await this.downloads.openDownloadedFile(message.messageId))) return;
+    const wantsFile = await this.menus.choose(at, [{ label: 'Download', icon: downloadOutline, value: true }]);
+    if (wantsFile) this.hydration.downloadFileToDirectory(message);
+  }
 
   async onClickChatMessage({ target }: MouseEvent): Promise<void> {
     const mention = (target as Element).closest<HTMLElement>('[data-mentioneduserid]');

@@ -1,6 +1,8 @@
 import { Overlay } from '@angular/cdk/overlay';
 import { ComponentPortal } from '@angular/cdk/portal';
 import { ChangeDetectionStrategy, Component, Injectable, inject, signal } from '@angular/core';
+import { closeOutline } from 'ionicons/icons';
+import { Icon } from '../icon';
 
 /** A link at the end of a toast. Pressing it closes the toast. */
 export interface ToastAction {
@@ -12,6 +14,8 @@ interface Toast {
   readonly text: string;
   readonly durationMs: number;
   readonly action?: ToastAction;
+  /** With these the text is a file's name, and they stand below it. */
+  readonly links?: readonly ToastAction[];
 }
 
 const MAX_OPEN = 3;
@@ -29,6 +33,12 @@ export class Toasts {
     this.list.add({ text, durationMs, action });
   }
 
+  /** Names a file, with a line of links below it and a cross that closes it. */
+  presentFileToast(fileName: string, durationMs: number, links: readonly ToastAction[]): void {
+    this.list ??= this.attachList();
+    this.list.add({ text: fileName, durationMs, links });
+  }
+
   private attachList(): ToastList {
     const overlay = this.overlay.create({ positionStrategy: this.overlay.position().global().bottom('16px').right('16px') });
     overlay.hostElement.style.zIndex = 'var(--vm-z-toast)';
@@ -39,11 +49,22 @@ export class Toasts {
 @Component({
   selector: 'app-toasts',
   changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [Icon],
   host: { class: 'vm-toasts', role: 'status', 'aria-live': 'polite' },
   template: `
     @for (toast of toasts(); track toast) {
-      <div class="vm-toast" (mouseenter)="stopTimer(toast)" (mouseleave)="startTimer(toast)">
-        {{ toast.text }}
+      <div class="vm-toast" [class.vm-toast--file]="toast.links" (mouseenter)="stopTimer(toast)" (mouseleave)="startTimer(toast)">
+        @if (toast.links; as links) {
+          <p class="vm-cut" dir="auto">{{ toast.text }}</p>
+          @for (link of links; track link) {
+            <button type="button" (click)="remove(toast); link.run()">{{ link.label }}</button>{{ $last ? '' : ' | ' }}
+          }
+          <button type="button" class="vm-toast__close" aria-label="Close" (click)="remove(toast)">
+            <app-icon class="vm-icon--sm" [icon]="closeIcon" />
+          </button>
+        } @else {
+          {{ toast.text }}
+        }
         @if (toast.action; as action) {
           <button type="button" (click)="remove(toast); action.run()">{{ action.label }}</button>
         }
@@ -52,6 +73,7 @@ export class Toasts {
   `,
 })
 class ToastList {
+  protected readonly closeIcon = closeOutline;
   protected readonly toasts = signal<readonly Toast[]>([]);
   private readonly timers = new Map<Toast, ReturnType<typeof setTimeout>>();
 

@@ -15,6 +15,8 @@ export abstract class ColumnActions {
   abstract goToRepliedMessage(reply: RelayJson): void;
   /** For a member of the conversation, by user id or link id. */
   abstract openUserDetailsPopover(userId: string, at: Anchor): void;
+  /** A click on a picture or a file. */
+  abstract handleMessagePrimaryAction(message: RelayJson, event: MouseEvent): void;
   /** A click in a message's text. */
   abstract onClickChatMessage(event: MouseEvent): void;
 }

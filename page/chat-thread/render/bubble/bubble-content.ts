@@ -1,35 +1,60 @@
 import { ChangeDetectionStrategy, Component, computed, input } from '@angular/core';
 import type { RelayJson } from '@core/records';
+import { WebLinkPreviewComponent } from '@media/index';
 import { Icon } from '@ui/icon';
 import { Tooltip } from '@ui/tooltip';
+import { AudioPlayer } from '../content/audio-player';
+import { ContactInChatWindowComponent } from '../content/contact-in-chat-window.component';
+import { blockOf } from '../content/content-layout';
+import { FileBlock } from '../content/file-block';
+import { MediaBox } from '../content/media-box';
 import { summarizeContent } from './content-summary';
 
-/** Names what a message holds besides its text: a file, a picture, a call, a note. */
+/** What a message holds besides its text. A content without a block of its own is named in a few words. */
 @Component({
   selector: 'app-bubble-content',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Icon, Tooltip],
+  imports: [AudioPlayer, ContactInChatWindowComponent, FileBlock, Icon, MediaBox, Tooltip, WebLinkPreviewComponent],
   styles: `
     :host {
       display: contents;
     }
     .vm-file {
+      margin-bottom: var(--vm-2);
+    }
+    div.vm-file {
       grid-template-columns: auto minmax(0, 1fr);
       min-width: 170px;
       max-width: 340px;
-      margin-bottom: var(--vm-2);
       cursor: default;
     }
     .vm-file__kind {
       color: var(--link);
       background: color-mix(in srgb, var(--link) 14%, transparent);
     }
-    .unsupported-feature {
+    div.unsupported-feature {
       max-width: none;
       font: var(--vm-type-small);
     }
   `,
   template: `
+    @switch (block()) {
+      @case ('picture') {
+        <app-media-box [message]="message()" />
+      }
+      @case ('audio') {
+        <app-audio-player [message]="message()" />
+      }
+      @case ('file') {
+        <app-file-block [message]="message()" />
+      }
+      @case ('contact') {
+        <app-contact-in-chat-window [message]="message()" />
+      }
+      @case ('link') {
+        <web-link-preview [message]="message()" />
+      }
+    }
     @if (summary(); as content) {
       @switch (content.form) {
         @case ('call') {
@@ -54,5 +79,6 @@ import { summarizeContent } from './content-summary';
 export class BubbleContent {
   readonly message = input.required<RelayJson>();
 
-  protected readonly summary = computed(() => summarizeContent(this.message()));
+  protected readonly block = computed(() => blockOf(this.message()));
+  protected readonly summary = computed(() => (this.block() ? null : summarizeContent(this.message())));
 }

@@ -16,6 +16,7 @@ import {
   shouldDisableContextMenu,
   shouldDisableMessageInfo,
 } from '../../core';
+import { blockOf, bubbleWidthOf } from '../content/content-layout';
 import { MessageResponses } from '../message-responses';
 import { BubbleContent } from './bubble-content';
 import { MessageHead } from './message-head';
@@ -93,6 +94,12 @@ export class MessageBubble {
   );
   protected readonly isLargeEmoji = computed(
     () => isSingleEmoji(this.text()) && !this.hasContent() && !this.hasQuote() && !this.threadTitle() && !this.replyCount(),
+  );
+  /** A caption wraps to the width of what it describes. */
+  protected readonly width = computed(() => (this.isDeleted() ? null : bubbleWidthOf(this.message())));
+  /** Then the time lies on the picture. */
+  protected readonly endsWithPicture = computed(
+    () => blockOf(this.message()) === 'picture' && !this.isDeleted() && !this.body() && !this.threadTitle() && !this.replyCount(),
   );
   protected readonly showsReactions = computed(
     () =>

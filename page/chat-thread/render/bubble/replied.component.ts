@@ -1,9 +1,12 @@
+import { AsyncPipe } from '@angular/common';
 import { ChangeDetectionStrategy, Component, computed, inject, input, resource } from '@angular/core';
 import { coerceToString, normalizeContentType } from '@core/messages/content-json';
 import { contentOf, MessageContentType, quoteOf, type RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { UtilityService } from '@core/utility.service';
+import { AppUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
+import { QuoteThumbPipe, sameFiles } from '@media/index';
 import { Icon } from '@ui/icon';
 import { ColumnActions } from '../../core';
 import { iconOfContentType } from './content-summary';
@@ -12,7 +15,7 @@ import { iconOfContentType } from './content-summary';
 @Component({
   selector: 'replied',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Icon],
+  imports: [AsyncPipe, Icon, QuoteThumbPipe],
   host: {
     class: 'vm-quote',
     role: 'button',
@@ -33,6 +36,9 @@ import { iconOfContentType } from './content-summary';
       -webkit-box-orient: vertical;
       -webkit-line-clamp: 3;
     }
+    .keeps-room {
+      margin: var(--vm-4);
+    }
     app-icon {
       color: var(--soft);
     }
@@ -42,8 +48,10 @@ import { iconOfContentType } from './content-summary';
       <b class="vm-cut" dir="auto">{{ fullName() }}</b>
       <span class="text" dir="auto">{{ formattedMsg() }}</span>
     </div>
-    @if (icon(); as icon) {
-      <app-icon [icon]="icon" />
+    @if (hasPicture() && (files() | quoteThumb | async); as picture) {
+      <img alt="" draggable="false" [src]="picture" />
+    } @else if (icon(); as icon) {
+      <app-icon [icon]="icon" [class.keeps-room]="hasPicture()" />
     }
   `,
 })
@@ -65,6 +73,10 @@ export class RepliedComponent {
     loader: async ({ params: id }) => coerceToString(contentOf((await this.messageTable.getById(id)) ?? {}).title),
   });
 
+  protected readonly files = sameFiles(this.message);
+  protected readonly hasPicture = computed(() =>
+    AppUtils.shouldExistThumbInMediaDb(this.sourceType() ?? MessageContentType.text),
+  );
   protected readonly icon = computed(() => iconOfContentType(this.sourceType()));
 
   protected readonly fullName = computed(() => {

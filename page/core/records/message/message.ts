@@ -108,6 +108,8 @@ export interface MediaContentJson {
   aspectRatio: number;
   uploadFrom: string;
   mediaId?: string;
+  /** Some senders name a shared contact here too. */
+  contactName?: string;
 }
 
 export interface WebLinkContentJson {

@@ -7,6 +7,11 @@ export interface DownloadRequest {
   properties: { filename: string; extension?: string; downloadId: string; srcPreview: boolean };
 }
 
+/** The error of a download that the server turned down; the page tells an expired address by it. */
+export function refusalText(status: number): string {
+  return `The server answered ${status}`;
+}
+
 /** Where the page stood in a send when it asked the shell; it comes back unread with the answer. */
 export interface SendContext {
   threadId?: string;

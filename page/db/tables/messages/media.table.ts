@@ -1,3 +1,4 @@
+import { toDataUrl } from '@core/files/data-url';
 import { type MediaRecord, MediaType } from '@core/records';
 import { AppUtils } from '@core/utils';
 import { DataNotFoundError, InvalidBlobError } from '../../db-errors';
@@ -105,13 +106,4 @@ function contentsBefore(time: number): KeyRange {
 function blobOf({ attachment }: MediaRecord): Blob {
   if (!(attachment instanceof Blob)) throw new InvalidBlobError();
   return attachment;
-}
-
-function toDataUrl(blob: Blob): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(reader.result as string);
-    reader.onerror = () => reject(reader.error ?? new InvalidBlobError());
-    reader.readAsDataURL(blob);
-  });
 }

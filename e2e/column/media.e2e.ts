@@ -1,0 +1,115 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Locator } from 'playwright-core';
+import type { AttachmentKind } from '../../backend/device/attachments';
+import { sample } from '../../backend/project';
+import { Column } from '../support/column';
+import { send } from '../support/composer';
+import { seeded, shareSignedIn } from '../support/signed-in';
+
+const shared = shareSignedIn({ backend: { manner: 'receives' } });
+let column: Column;
+
+beforeAll(async () => void (column = await Column.open(shared.page, seeded.ben)));
+afterEach(() => shared.backend.control.reset());
+
+/** Ben sends a file; the answer is its row. */
+async function receive(attach: AttachmentKind, text = ''): Promise<Locator> {
+  const [{ messageId }] = await shared.backend.control.write({ from: seeded.ben, to: seeded.ana, text, attach });
+  const row = column.root.locator(`app-message-list-row[data-message-id="${messageId}"]`);
+  await row.scrollIntoViewIfNeeded();
+  return row;
+}
+
+async function choose(row: Locator, entry: string | RegExp): Promise<void> {
+  await row.locator('.vm-bubble').click({ button: 'right' });
+  await shared.page.getByRole('menuitem', { name: entry, exact: true }).click();
+}
+
+const button = (within: Locator, name: string) => within.getByRole('button', { name, exact: true });
+const pictureWidth = (row: Locator) => row.locator('.vm-bubble img').evaluate((image: HTMLImageElement) => image.naturalWidth);
+const player = (row: Locator) =>
+  row.locator('audio, video').evaluate(({ paused, played }: HTMLMediaElement) => ({ paused, hasPlayed: played.length > 0 }));
+const toastOf = (name: string) => shared.page.locator('.vm-toast--file').filter({ hasText: name });
+const savedFile = (name: string) => join(shared.desktop.downloadsFolder, name);
+const renewals = async () => (await shared.backend.control.requests('regenerate-file-readonly-url')).length;
+
+async function expectSaved(name: string, original: string): Promise<void> {
+  await toastOf(name).waitFor();
+  expect(readFileSync(savedFile(name)).equals(sample(original))).toBe(true);
+}
+
+test('each kind that Ben sends shows or plays', async () => {
+  const picture = await receive('picture', 'The lake this morning');
+  await expect.poll(() => pictureWidth(picture)).toBeGreaterThan(0);
+  const gif = await receive('gif');
+  await expect.poll(() => pictureWidth(gif)).toBe(180);
+  await (await receive('contact')).getByText('+12025550177').waitFor();
+
+  const voice = await receive('voice');
+  await button(voice, 'Play').click();
+  await voice.locator('audio').evaluate((audio: HTMLAudioElement) => (audio.loop = true));
+  await expect.poll(() => player(voice)).toEqual({ paused: false, hasPlayed: true });
+  const video = await receive('video');
+  await button(video, 'Play video').click();
+  await expect.poll(() => player(video)).toMatchObject({ hasPlayed: true });
+  await button(voice, 'Play').waitFor();
+
+  await shared.backend.control.behave({ person: seeded.ben, manner: 'answers' });
+  await send(column.root, 'link');
+  const link = column.rows.filter({ has: shared.page.locator('web-link-preview') }).last();
+  await expect.poll(() => pictureWidth(link)).toBeGreaterThan(0);
+  await shared.backend.control.behave({ person: seeded.ben, manner: 'receives' });
+  await link.locator('web-link-preview').click();
+  await shared.desktop.opened(new RegExp(await link.locator('.vm-text a').innerText()));
+
+  await choose(picture, 'Download');
+  await expectSaved('lake.jpg', 'lake.jpg');
+  expect(await shared.desktop.pageErrors()).toEqual([]);
+});
+
+test('a changed byte gives the error mark, a retry brings the file, and no bubble changes its size', async () => {
+  await shared.backend.control.switch('file', 'changed-byte');
+  const [picture, voice, contact] = [await receive('picture'), await receive('voice'), await receive('contact')];
+  const rows = [picture, voice, contact];
+  const mark = (row: Locator) => button(row, 'Could not load. Try again');
+  const sizes = () =>
+    Promise.all(rows.map((row) => row.locator('.vm-bubble').evaluate((it) => [it.clientWidth, it.clientHeight])));
+  for (const row of rows) await mark(row).waitFor();
+  const before = await sizes();
+
+  await shared.backend.control.reset();
+  for (const row of rows) await mark(row).click();
+  await expect.poll(() => pictureWidth(picture)).toBeGreaterThan(0);
+  await button(voice, 'Play').waitFor();
+  await contact.getByText('Harbour Boat Hire').waitFor();
+  await expect.poll(() => column.root.locator('app-media-mark').count()).toBe(0);
+  expect(await sizes()).toEqual(before);
+});
+
+test('an expired address is renewed, and a file saved twice is the same file twice', async () => {
+  const { backend, desktop, page } = shared;
+  await backend.control.switch('file', 'forbidden-once', { times: 1 });
+  await button(await receive('voice'), 'Play').waitFor();
+  expect(await renewals()).toBe(1);
+
+  const file = await receive('file');
+  await backend.control.switch('file', 'forbidden-once', { times: 1 });
+  await button(file, 'Download').click();
+  await expectSaved('launch-plan.pdf', 'launch-plan.pdf');
+  expect(await renewals()).toBe(2);
+
+  await choose(file, 'Download again');
+  await expectSaved('launch-plan (1).pdf', 'launch-plan.pdf');
+  await button(toastOf('launch-plan (1).pdf'), 'Show list').click();
+  const list = page.getByRole('dialog', { name: 'Downloads' });
+  await list.getByText('launch-plan.pdf').click();
+  await button(list, 'Close').click();
+
+  await page.reload();
+  await Column.open(page, seeded.ben);
+  await choose(file, /^Show in/);
+  await expect
+    .poll(async () => (await desktop.state()).shownInFolder)
+    .toEqual(['launch-plan.pdf', 'launch-plan (1).pdf'].map(savedFile));
+});

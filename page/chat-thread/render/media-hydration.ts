@@ -1,0 +1,73 @@
+import { DestroyRef, inject, Injectable, signal } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { addressOf } from '@core/files/attachment-transfer';
+import { MediaType, type RelayJson } from '@core/records';
+import { AppUtils } from '@core/utils';
+import { DbOperationService } from '@db/db-operation.service';
+import { FileDownloadService, hasStoredThumb, MediaLoader, MediaThumbCacheService } from '@media/index';
+import { isTombstone, isUploadUnfinished, MessageWindow } from '../core';
+
+/** Has the files of a column's messages fetched as they come into its window, tries again on request, and saves them. */
+@Injectable()
+export class MediaHydration {
+  private readonly loader = inject(MediaLoader);
+  private readonly downloads = inject(FileDownloadService);
+  private readonly db = inject(DbOperationService);
+
+  private readonly retryingIds = signal<readonly string[]>([]);
+
+  constructor() {
+    inject(MessageWindow)
+      .entered$.pipe(takeUntilDestroyed())
+      .subscribe((messages) => this.mediaDownloadAndDecryptHandler(messages));
+    const cache = inject(MediaThumbCacheService);
+    inject(DestroyRef).onDestroy(() => cache.trim());
+  }
+
+  /** The newest first, since the reader most likely stands there. One that failed earlier is tried again. */
+  mediaDownloadAndDecryptHandler(messages: RelayJson[]): void {
+    for (const message of [...messages].reverse()) {
+      if (isTombstone(message)) continue;
+      const { contentType, isContentExists } = message;
+      if (AppUtils.shouldContentPresentBeforeRenderingUi(contentType) && !isContentExists) void this.loader.content(message);
+      const hasThumb = AppUtils.shouldExistThumbInMediaDb(contentType) && !!addressOf(message, MediaType.thumb);
+      if (hasThumb && !hasStoredThumb(message)) void this.loader.thumbnail(message);
+    }
+  }
+
+  /** Whether the bubble shows the error mark. Tracked, like the question below. */
+  hasFailed(message: RelayJson): boolean {
+    return !!message.errorOccured && !this.isRetrying(message);
+  }
+
+  isRetrying({ messageId }: RelayJson): boolean {
+    return this.retryingIds().includes(messageId);
+  }
+
+  /** Ends with the error mark, or without it and with all of the message's files stored. */
+  async retryMedia(message: RelayJson): Promise<void> {
+    if (this.isRetrying(message)) return;
+    const { messageId, contentType } = message;
+    const isShownFromContent = AppUtils.shouldContentPresentBeforeRenderingUi(contentType);
+    const loads = isShownFromContent ? [] : [this.loader.thumbnail(message)];
+    if (isShownFromContent || addressOf(message, MediaType.content)) loads.push(this.loader.content(message));
+
+    this.retryingIds.update((ids) => [...ids, messageId]);
+    const errorOccured = (await Promise.all(loads)).includes(null);
+    // The table logs a failed write.
+    await this.db.messageTable.updateFieldsInMessageDB({ messageId, errorOccured }).catch(() => undefined);
+    this.retryingIds.update((ids) => ids.filter((id) => id !== messageId));
+  }
+
+  downloadFileToDirectory(message: RelayJson): void {
+    if (!isUploadUnfinished(message)) this.downloads.downloadFileToDirectory(message);
+  }
+
+  isDownloaded({ messageId }: RelayJson): boolean {
+    return !!this.downloads.getDownloadedLocationByMessageId(messageId);
+  }
+
+  showDownloadedMessageInFolder({ messageId }: RelayJson): void {
+    this.downloads.showInFolder(this.downloads.getDownloadedLocationByMessageId(messageId));
+  }
+}

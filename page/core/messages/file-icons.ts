@@ -1,0 +1,37 @@
+/** The coloured tile that stands for a file. */
+export interface FileTypeIcon {
+  /** Empty for a file whose name tells nothing of its kind. */
+  label: string;
+  colour?: string;
+}
+
+const COLOURS: [extensions: RegExp, colour: string][] = [
+  [/^pdf$/, '#C4453C'],
+  [/^(docx?|odt|rtf|txt|md)$/, '#2F62C9'],
+  [/^(xlsx?|ods|csv)$/, '#237A4B'],
+  [/^(pptx?|odp|key)$/, '#B4531A'],
+  [/^(zip|rar|7z|tar|gz)$/, '#86691C'],
+  [/^(json|xml|html?|css|js|ts|py|java|c|cpp|sh)$/, '#6B4FC0'],
+];
+
+/** What is read or played, never run, by the program that the system opens it with. */
+const DOCUMENTS =
+  /^(pdf|docx?|xlsx?|pptx?|od[tsp]|rtf|txt|md|csv|json|epub|vcf|ics|zip|jpe?g|png|gif|webp|bmp|tiff?|hei[cf]|mp[34]|m4[av]|aac|wav|ogg|opus|flac|mov|webm|mkv|avi)$/;
+
+/** In lower case, without the dot; empty when there is none. */
+export function extensionOf(fileName: string): string {
+  return /\.([a-z\d]+)$/i.exec(fileName)?.[1].toLowerCase() ?? '';
+}
+
+export function getFileTypeIcon(fileName: string): FileTypeIcon {
+  const extension = extensionOf(fileName);
+  return {
+    label: extension.length <= 4 ? extension.toUpperCase() : '',
+    colour: COLOURS.find(([extensions]) => extensions.test(extension))?.[1],
+  };
+}
+
+/** False for programs and scripts, and for every kind that might be one. */
+export function isSafeToOpen(fileName: string): boolean {
+  return DOCUMENTS.test(extensionOf(fileName));
+}

@@ -1,0 +1,58 @@
+import { inject, Injectable, signal } from '@angular/core';
+import { LoggerService } from '@core/logging/logger.service';
+import type { DownloadState } from '@core/records';
+import { DbOperationService } from '@db/db-operation.service';
+
+/** The attempts to save files. Finished and cancelled ones outlast the program, failed ones don't. */
+@Injectable({ providedIn: 'root' })
+export class DownloadList {
+  private readonly db = inject(DbOperationService);
+  private readonly loggerService = inject(LoggerService);
+
+  /** Newest first. Attempts that were taken off the list stay known until the program ends. */
+  private readonly attempts = signal<readonly DownloadState[]>([]);
+  private readonly removedIds = signal<ReadonlySet<string>>(new Set());
+  private loading?: Promise<void>;
+
+  listed(): DownloadState[] {
+    return this.attempts().filter(({ id }) => !this.removedIds().has(id));
+  }
+
+  newestOf(messageId: string): DownloadState | null {
+    return this.attempts().find(({ downloadId }) => downloadId === messageId) ?? null;
+  }
+
+  /** Where the message's file was saved last. */
+  locationOf(messageId: string): string | null {
+    return this.attempts().find((state) => state.downloadId === messageId && state.downloadedToPc)?.downloadedLocation ?? null;
+  }
+
+  load(): Promise<void> {
+    return (this.loading ??= this.db.downloadTable.getAllDownloads().then(
+      (rows) =>
+        this.attempts.update((live) => {
+          const earlier = rows.filter((row) => !live.some(({ id }) => id === row.id));
+          return [...live, ...earlier.sort((a, b) => b.createAt - a.createAt)];
+        }),
+      (error) => this.loggerService.warn('FileDownloadService: failed to hydrate downloads from db', error),
+    ));
+  }
+
+  add(state: DownloadState): void {
+    this.attempts.update((attempts) => [state, ...attempts]);
+  }
+
+  change(state: DownloadState, fields: Partial<DownloadState>): DownloadState {
+    const changed = { ...state, ...fields };
+    this.attempts.update((attempts) => attempts.map((other) => (other.id === state.id ? changed : other)));
+    const isKept = (changed.status === 'complete' || changed.status === 'canceled') && !this.removedIds().has(state.id);
+    // The table logs a failed write, and the list stands without it.
+    if (isKept) this.db.downloadTable.save(changed).catch(() => undefined);
+    return changed;
+  }
+
+  remove(state: DownloadState): void {
+    this.removedIds.update((ids) => new Set(ids).add(state.id));
+    this.db.downloadTable.deleteDownload(state).catch(() => undefined);
+  }
+}

@@ -1,0 +1,72 @@
+import { ChangeDetectionStrategy, Component, computed, inject, input } from '@angular/core';
+import { contentOf, type RelayJson } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { AppUtils } from '@core/utils';
+import { Icon } from '@ui/icon';
+import { Tooltip } from '@ui/tooltip';
+import { closeOutline, downloadOutline } from 'ionicons/icons';
+import { isUnderWay } from './download-state';
+import { FileDownloadService } from './file-download.service';
+
+/** Beside a file in a bubble: the button that saves it, then the ring that fills while it arrives. */
+@Component({
+  selector: 'app-download-progress-status-ui',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [Icon, Tooltip],
+  styles: `
+    :host {
+      display: grid;
+      place-items: center;
+      width: 32px;
+      height: 32px;
+    }
+    .vm-icon-button {
+      color: inherit;
+    }
+    .vm-ring {
+      color: var(--link);
+    }
+  `,
+  template: `
+    @if (state()?.status === 'progress') {
+      <button
+        type="button"
+        class="vm-ring"
+        aria-label="Stop download"
+        appTooltip="Stop download"
+        [class.vm-ring--spin]="!state()?.unformattedTotalSize"
+        [style.--value]="state()?.completionPercentageLastDisplayed"
+        (click)="downloads.abortDownload(message().messageId)"
+      >
+        <app-icon class="vm-icon--xs" [icon]="icons.stop" />
+      </button>
+    } @else if (canDownload()) {
+      <button
+        type="button"
+        class="vm-icon-button"
+        aria-label="Download"
+        appTooltip="Download"
+        (click)="downloads.downloadFileToDirectory(message())"
+      >
+        <app-icon [icon]="icons.download" />
+      </button>
+    }
+  `,
+})
+export class DownloadProgressStatusUiComponent {
+  readonly message = input.required<RelayJson>();
+
+  protected readonly downloads = inject(FileDownloadService);
+  private readonly dataShareService = inject(DataShareService);
+
+  protected readonly icons = { stop: closeOutline, download: downloadOutline };
+  protected readonly state = computed(() => this.downloads.getDownloadStateByDownloadId(this.message().messageId));
+
+  protected readonly canDownload = computed(() => {
+    const [message, state] = [this.message(), this.state()];
+    const { uploadFrom } = contentOf(message);
+    const isFromHere =
+      !!uploadFrom && uploadFrom === AppUtils.getDeviceId() && message.from === this.dataShareService.getCurrentUserId();
+    return !isFromHere && !isUnderWay(state) && state?.status !== 'complete';
+  });
+}

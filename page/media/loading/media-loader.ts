@@ -1,0 +1,127 @@
+import { inject, Injectable } from '@angular/core';
+import { addressOf } from '@core/files/attachment-transfer';
+import { LoggerService } from '@core/logging/logger.service';
+import { coerceToString } from '@core/messages/content-json';
+import { type LocalMessageFields, MediaType, MessageContentType as Type, quoteOf, type RelayJson } from '@core/records';
+import { AppUtils } from '@core/utils';
+import { DbOperationService } from '@db/db-operation.service';
+import { ContentPrefetch } from '@relay/incoming/content-prefetch';
+import { MediaFetchQueueService } from './media-fetch-queue.service';
+import { MediaProcessorService } from './media-processor.service';
+import { MediaThumbCacheService } from './media-thumb-cache.service';
+
+/** These have nothing to show without their thumbnail. For the others it is an extra, whose failure leaves no mark. */
+const SHOWN_FROM_THUMB = [Type.image, Type.camera, Type.video];
+const THUMB_STORED = { isThumbExists: true, isThumbDecrypted: true, isThumbDownloadCompleted: true };
+
+/**
+ * The plain bytes of a message's files: from the media store, else downloaded, decrypted and stored. The outcome of a
+ * download is noted on the message's row. Nothing here rejects; a file that can't be had is null.
+ */
+@Injectable({ providedIn: 'root' })
+export class MediaLoader {
+  private readonly db = inject(DbOperationService);
+  private readonly cache = inject(MediaThumbCacheService);
+  private readonly lanes = inject(MediaFetchQueueService);
+  private readonly processor = inject(MediaProcessorService);
+  private readonly prefetch = inject(ContentPrefetch);
+  private readonly loggerService = inject(LoggerService);
+
+  thumbnail(message: RelayJson): Promise<Blob | null> {
+    return this.shared(message, MediaType.thumb, async () => {
+      // After an edit the store may still hold the former picture.
+      const isStored = hasStoredThumb(message) || !addressOf(message, MediaType.thumb);
+      return (isStored && (await this.read(message.messageId, MediaType.thumb))) || this.fetchThumbnail(message);
+    });
+  }
+
+  /** The picture of what a reply answers: the original's own when it is here, else the copy that came with the reply. */
+  quoteThumbnail(reply: RelayJson): Promise<Blob | null> {
+    const kind = MediaType.quoteThumb;
+    return this.shared(reply, kind, async () => {
+      const sourceId = coerceToString(quoteOf(reply).sourceMessageId);
+      const stored = (await this.read(reply.messageId, kind)) ?? (await this.read(sourceId, MediaType.thumb));
+      if (stored || !AppUtils.shouldDownloadQuoteThumb(reply)) return stored;
+      const picture = await this.lanes.run(() => this.processor.downloadAndDecryptThumb(reply, kind));
+      if (await this.isCurrent(reply, kind)) await this.db.mediaTable.save(reply, picture, kind);
+      return picture;
+    });
+  }
+
+  /** Contents leave the store after a week, so one that is marked as present may have to be fetched again. */
+  async content(message: RelayJson): Promise<Blob | null> {
+    const { messageId } = message;
+    const isStored = message.isContentExists || (await this.db.messageTable.getById(messageId))?.isContentExists;
+    const stored = isStored && (await this.read(messageId, MediaType.content));
+    if (stored) return stored;
+    return (await this.fetchContent(message)) ? this.read(messageId, MediaType.content) : null;
+  }
+
+  /** A film takes long and was asked for by hand: it neither waits for thumbnails nor holds them up. */
+  private async fetchContent(message: RelayJson): Promise<boolean> {
+    const store = () => this.prefetch.storeContentInMediaDb(message);
+    if (message.contentType === Type.video) return store();
+    const key = this.keyOf(message, MediaType.content);
+    try {
+      return await this.cache.getOrSet(key, () => this.lanes.run(store));
+    } catch {
+      return false;
+    } finally {
+      this.cache.evict(key);
+    }
+  }
+
+  private async fetchThumbnail(message: RelayJson): Promise<Blob> {
+    const isNeeded = SHOWN_FROM_THUMB.includes(message.contentType);
+    try {
+      const picture = await this.lanes.run(() => this.processor.downloadAndDecryptThumb(message, MediaType.thumb));
+      if (await this.isCurrent(message, MediaType.thumb)) {
+        await this.db.mediaTable.save(message, picture, MediaType.thumb);
+        await this.note(message, { ...THUMB_STORED, ...(isNeeded && { errorOccured: false }) });
+      }
+      return picture;
+    } catch (error) {
+      if (isNeeded && (await this.isCurrent(message, MediaType.thumb))) await this.note(message, { errorOccured: true });
+      throw error;
+    }
+  }
+
+  /** One load for all who ask. What came to nothing is tried again by the next. */
+  private async shared(message: RelayJson, kind: MediaType, load: () => Promise<Blob | null>): Promise<Blob | null> {
+    const key = this.keyOf(message, kind);
+    try {
+      const blob = await this.cache.getOrSet(key, load);
+      if (!blob) this.cache.evict(key);
+      return blob;
+    } catch (error) {
+      this.loggerService.warn(`MediaLoader: no ${kind} for message ${message.messageId}`, error);
+      return null;
+    }
+  }
+
+  /** Keys are logged, so the address's signature stays out. */
+  private keyOf(message: RelayJson, kind: MediaType): string {
+    return this.cache.buildKey('attachment', message.messageId, kind, addressOf(message, kind).split('?')[0], message.modifyAt);
+  }
+
+  /** A store that can't be read counts as empty; its table logs why. */
+  private async read(messageId: string, kind: MediaType): Promise<Blob | null> {
+    const id = AppUtils.appendThumbPrefix(messageId, kind);
+    const blob = await this.lanes.run(() => this.db.mediaTable.getAttachmentAsBlob(id), { lane: 'db' }).catch(() => null);
+    return blob ?? null;
+  }
+
+  /** False when the message was deleted or got another file meanwhile. */
+  private async isCurrent(message: RelayJson, kind: MediaType): Promise<boolean> {
+    const stored = await this.db.messageTable.getById(message.messageId);
+    return !!stored && addressOf(stored, kind) === addressOf(message, kind);
+  }
+
+  private async note({ messageId }: RelayJson, flags: LocalMessageFields): Promise<void> {
+    await this.db.messageTable.updateFieldsInMessageDB({ messageId, ...flags }).catch(() => undefined);
+  }
+}
+
+export function hasStoredThumb({ isThumbExists, isThumbDecrypted }: RelayJson): boolean {
+  return !!(isThumbExists || isThumbDecrypted);
+}
