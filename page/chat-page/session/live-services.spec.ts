@@ -11,7 +11,7 @@ import { LiveServices } from './live-services';
 const DAY = 86_400_000;
 let calls: string[];
 
-const noting = (...names: string[]) => Object.fromEntries(names.map((name) => [name, () => calls.push(name)]));
+const noting = (...names: string[]) => Object.fromEntries(names.map((name) => [name, () => Promise.resolve(calls.push(name))]));
 const cleanUps = () => calls.filter((name) => name === 'deleteOldMediaFiles').length;
 
 function callsDuring(happen: () => void): string[] {
