@@ -21,6 +21,8 @@ export class History {
   private readonly entries: Table<HistoryEntry>;
   /** Message ids by conversation. */
   private readonly conversations = new Map<string, Set<string>>();
+  /** Of this run, so that a message that comes after its deletion stays away. */
+  private readonly deletedIds = new Set<string>();
 
   constructor(store: Store, linkId: string) {
     this.entries = store.table(`history/${linkId}`);
@@ -58,6 +60,7 @@ export class History {
     const stored = this.find(message.messageId);
     if (deleteChat) this.empty(message.conversationRefId);
     else if (quoteType === QuoteType.deleted) this.remove(message.messageId);
+    else if (this.deletedIds.has(message.messageId)) return;
     else if (!stored || stored.modifyAt < message.modifyAt) this.put({ message, read: [], delivered: [] });
   }
 
@@ -82,6 +85,7 @@ export class History {
   }
 
   private remove(messageId: string): void {
+    this.deletedIds.add(messageId);
     this.conversations.get(this.find(messageId)?.conversationRefId ?? '')?.delete(messageId);
     this.entries.delete(messageId);
   }

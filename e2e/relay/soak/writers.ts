@@ -1,0 +1,135 @@
+import type { Locator } from 'playwright-core';
+import type { RelayJson } from '@core/records';
+import { withdrawalOf } from '../../../backend/device/drafts';
+import type { Backend } from '../../../backend/server';
+import { Column } from '../../support/column';
+import { editorOf, send } from '../../support/composer';
+import type { Program } from '../../support/program';
+import { seeded } from '../../support/signed-in';
+
+const { ana, cleo } = seeded;
+
+export interface MessageRef {
+  messageId: string;
+  /** Its id on Ana's devices. */
+  conversation: string;
+}
+
+/** A device that takes part. Each member is done when the device itself holds the outcome. */
+export interface Writer {
+  readonly name: string;
+  readonly person: string;
+  /** The one that it reacts with. */
+  readonly emoji: string;
+  /** Gives the message's id. */
+  write(conversation: string, text: string): Promise<string>;
+  edit(message: MessageRef, text: string): Promise<void>;
+  delete(message: MessageRef): Promise<void>;
+  react(message: MessageRef, stands: boolean): Promise<void>;
+}
+
+/** One of Ana's desktops, worked through its screen. */
+export class Desktop implements Writer {
+  readonly person = ana;
+  readonly emoji = '👍';
+
+  constructor(
+    readonly name: string,
+    readonly program: Program,
+  ) {}
+
+  async write(conversation: string, text: string): Promise<string> {
+    const column = await this.open(conversation);
+    await send(column.root, text);
+    return (await column.row(text).getAttribute('data-message-id'))!;
+  }
+
+  async edit(message: MessageRef, text: string): Promise<void> {
+    const { root } = await this.open(message.conversation);
+    await this.choose(message, 'Edit');
+    await root.getByText('Edit Message').waitFor();
+    await editorOf(root).press('ControlOrMeta+a');
+    await send(root, text);
+    await this.row(message).getByText(text, { exact: true }).waitFor();
+  }
+
+  async delete(message: MessageRef): Promise<void> {
+    await this.open(message.conversation);
+    await this.choose(message, 'Delete');
+    await this.program.page.getByRole('button', { name: 'Yes' }).click();
+    await this.row(message).getByText('Message was deleted').waitFor();
+  }
+
+  async react(message: MessageRef, stands: boolean): Promise<void> {
+    await this.open(message.conversation);
+    const chip = this.row(message).locator('.vm-reaction[aria-pressed="true"]', { hasText: this.emoji });
+    if (stands) {
+      await this.row(message).locator('.vm-text').hover();
+      await this.row(message).getByRole('button', { name: 'Add reaction', exact: true }).click();
+      await this.program.page.locator('app-reaction-strip').getByRole('button', { name: this.emoji }).click();
+    } else {
+      await chip.click();
+    }
+    await chip.waitFor({ state: stands ? 'attached' : 'detached' });
+  }
+
+  open(conversation: string): Promise<Column> {
+    return Column.open(this.program.page, conversation);
+  }
+
+  private row({ messageId }: MessageRef): Locator {
+    return this.program.page.locator(`[data-message-id="${messageId}"]`);
+  }
+
+  private async choose(message: MessageRef, entry: string): Promise<void> {
+    await this.row(message).locator('.vm-text').click({ button: 'right' });
+    await this.program.page.getByRole('menuitem', { name: entry }).click();
+  }
+}
+
+/** Ana's phone or Cleo's. Only these write files and replies in threads. */
+export class Phone implements Writer {
+  readonly emoji = '😀';
+  /** By the id of the message reacted to. */
+  private readonly reactions = new Map<string, RelayJson>();
+
+  constructor(
+    readonly name: string,
+    readonly person: string,
+    private readonly control: Backend['control'],
+  ) {}
+
+  async write(
+    conversation: string,
+    text: string,
+    more: { attach?: 'picture' | 'file'; threadId?: string } = {},
+  ): Promise<string> {
+    const [{ messageId }] = await this.control.write({ from: this.person, to: this.idOf(conversation), text, ...more });
+    return messageId;
+  }
+
+  async edit({ messageId }: MessageRef, text: string): Promise<void> {
+    await this.control.edit({ person: this.person, messageId, text });
+  }
+
+  async delete({ messageId }: MessageRef): Promise<void> {
+    await this.control.delete({ person: this.person, messageId });
+  }
+
+  async react({ messageId, conversation }: MessageRef, stands: boolean): Promise<void> {
+    const { person, emoji, control } = this;
+    if (stands) return void this.reactions.set(messageId, await control.react({ person, messageId, emoji }));
+    const fields = withdrawalOf(this.reactions.get(messageId)!);
+    await control.write({ from: person, to: this.idOf(conversation), text: '', fields });
+  }
+
+  /** Oldest first. */
+  history(conversation: string): Promise<RelayJson[]> {
+    return this.control.history({ person: this.person, conversation: this.idOf(conversation) });
+  }
+
+  /** To Cleo, the chat between the two goes by Ana's id. */
+  private idOf(conversation: string): string {
+    return this.person === cleo && conversation === cleo ? ana : conversation;
+  }
+}
