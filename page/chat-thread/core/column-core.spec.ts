@@ -130,6 +130,15 @@ describe('PhoneHistory', () => {
       .messages()
       .map(({ sequenceId }) => sequenceId);
 
+  it('shows a message whose id somebody else has taken for an edit while it was not stored here', async () => {
+    const { answer } = await askPhone();
+    const genuine = fromAna(1, { from: 'me', fromLinkId: 'me' });
+    const { messageTable } = TestBed.inject(DbOperationService);
+    await messageTable.save({ ...fromAna(1), msg: 'Forged', modifyAt: genuine.modifyAt + 1 });
+    answer([genuine]);
+    await vi.waitFor(() => expect(TestBed.inject(MessageWindow).oldest()).toMatchObject({ fromLinkId: 'me', msg: genuine.msg }));
+  });
+
   it('asks on while a full page holds little for the main line, and ends at a short one', async () => {
     const { conversation, history, answer, askedAfter } = await askPhone();
     answer(Array.from({ length: 25 }, (_, index) => fromAna(99 - index, index < 2 ? {} : { threadId: 'm001' })));

@@ -32,6 +32,15 @@ describe('the receipts of an own message', () => {
     expect([...desk.info.getReadUsersOfMessage(own.messageId)]).toEqual(['ben']);
   });
 
+  it.each([{ fromLinkId: 'read_count' }, { fromLinkId: 'x'.repeat(1_000_000) }])(
+    'leave out a malformed one (%#)',
+    async (fields) => {
+      const people = { from: 'ben', fromLinkId: 'ben', msgOriginatorLinkId: 'ana' };
+      await desk.deliver('design/read', { type: ackRead, messageId: own.messageId, groupId: 'design', ...people, ...fields });
+      expect(await counts(own)).toEqual([0, 0]);
+    },
+  );
+
   it('never fall back from sent to pending', async () => {
     await desk.info.saveOwnMessageStatus(own, MessageStatus.sent);
     await desk.restart();

@@ -1,5 +1,16 @@
 /** What a receipt says, and what it changes. */
-import { type AckPayload, type ConversationRecord, GroupCategory, isJson, isThreadReply, MessagePayloadType, quoteOf, QuoteType, type RelayJson } from '@core/records';
+import {
+  type AckPayload,
+  type ConversationRecord,
+  GroupCategory,
+  isJson,
+  isThreadReply,
+  MessagePayloadType,
+  quoteOf,
+  QuoteType,
+  type RelayJson,
+} from '@core/records';
+import { isId } from '../incoming/rules/record-shape';
 import type { MessagePlace } from './message-receipts';
 
 export interface Identity {
@@ -69,11 +80,10 @@ export function isCountedByBackEnd(message: RelayJson, conversation: Conversatio
 
 export function isAckPayload(payload: unknown): payload is AckPayload {
   if (!isJson(payload)) return false;
-  const isText = (key: string) => typeof payload[key] === 'string' && payload[key] !== '';
-  const isOptionalText = (key: string) => payload[key] == null || typeof payload[key] === 'string';
+  const isOptionalId = (key: string) => (payload[key] ?? '') === '' || isId(payload[key]);
   return (
     (payload['type'] === MessagePayloadType.ackDeliver || payload['type'] === MessagePayloadType.ackRead) &&
-    ['messageId', 'from'].every(isText) &&
-    ['fromLinkId', 'msgOriginator', 'msgOriginatorLinkId', 'groupId', 'threadId', 'messageThreadId'].every(isOptionalText)
+    [payload['messageId'], payload['from']].every(isId) &&
+    ['fromLinkId', 'msgOriginator', 'msgOriginatorLinkId', 'groupId', 'threadId', 'messageThreadId'].every(isOptionalId)
   );
 }

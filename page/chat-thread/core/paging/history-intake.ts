@@ -1,7 +1,9 @@
 import { inject, Injectable } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
 import { MessageContentType, type RelayJson } from '@core/records';
+import { UtilityService } from '@core/utility.service';
 import { DbOperationService } from '@db/db-operation.service';
+import { MessageDeletionService } from '@relay/incoming/message-deletion.service';
 import { updateMessageAfterSyncFromMobile } from '@relay/incoming/stored-form';
 import { ConversationService } from '@relay/phone/conversation.service';
 import type { HistoryAnswer } from '@relay/phone/phone-payloads';
@@ -19,6 +21,8 @@ export class HistoryIntake {
   private readonly messageInfoService = inject(MessageInfoService);
   private readonly messageReactionService = inject(MessageReactionService);
   private readonly messageThreadService = inject(MessageThreadService);
+  private readonly deletion = inject(MessageDeletionService);
+  private readonly utilityService = inject(UtilityService);
   private readonly noteIndex = inject(NoteIndex);
   private readonly conversationService = inject(ConversationService);
 
@@ -28,7 +32,7 @@ export class HistoryIntake {
   /** Rejects when the messages could not be written. */
   async storeMessageResponseInDB(conversation: Conversation, answer: HistoryAnswer): Promise<void> {
     const texts = answer.payloads.filter(({ contentType }) => contentType !== MessageContentType.reaction);
-    const rows = await Promise.all(texts.map(({ messageId }) => this.messageTable.getById(messageId)));
+    const rows = await Promise.all(texts.map((record) => this.storedCopyOf(record)));
     const messages = texts.flatMap((record, index) => {
       const row = rows[index];
       return row && !checkIfAnyKeyHasChanged(record, row) ? [] : updateMessageAfterSyncFromMobile(record, row);
@@ -45,5 +49,19 @@ export class HistoryIntake {
       if (!conversation.lastMessageId)
         await this.conversationService.constructLastMessageForConversation(message, conversation.id);
     }
+  }
+
+  /**
+   * While a message is not stored here, nothing tells whose it is, and anybody can send an "edit" under its id. Such a record
+   * goes now, or it would keep the genuine one out.
+   */
+  private async storedCopyOf(record: RelayJson): Promise<RelayJson | null> {
+    const stored = await this.messageTable.getById(record.messageId);
+    const isShared = !record.from || record.contentType === MessageContentType.note;
+    const hasSameAuthor = stored?.fromLinkId === record.fromLinkId || stored?.from === record.from;
+    if (!stored || isShared || hasSameAuthor || this.utilityService.isMe(stored)) return stored;
+    await this.deletion.deleteSingleMessage(stored.messageId);
+    this.utilityService.singleMessageDelete$.next(stored.messageId);
+    return null;
   }
 }
