@@ -148,7 +148,8 @@ export class ChatThreadInfoList {
       if (!key) return;
       const wasInFocusMode = this.isFocusModeActive();
       this.retargetFocusedColumn(key, request);
-      if ('conversation' in request || 'openAllThreadAndNotes' in request) this.makeRoom();
+      const closed = 'conversation' in request || 'openAllThreadAndNotes' in request ? this.makeRoom() : undefined;
+      if (closed && !this.isSplitView()) this.takeOver(closed, key);
       this.fill(key, (column) => filled(column, request), wasInFocusMode);
       if ('conversation' in request) {
         this.addBorderTransitionClass(key);
@@ -317,8 +318,17 @@ export class ChatThreadInfoList {
     this.update(first.key, (column) => withHidden(column, 'conversationInfo', this.hideConversationWhenSingleThread));
   }
 
-  private makeRoom(): void {
-    if (this.list().length >= this.limitOfLayout()) this.closeDownTo(this.list().length - 1);
+  /** Gives the column that had to go, if any. */
+  private makeRoom(): ChatColumn | undefined {
+    if (this.list().length < this.limitOfLayout()) return undefined;
+    const leaving = this.list().findLast(({ pinned }) => !pinned);
+    this.close(leaving);
+    return leaving;
+  }
+
+  /** Under the id of a column that has just closed, a new one gets its view: switching that is far cheaper than building one. */
+  private takeOver({ id }: ChatColumn, key: string): void {
+    if (!this.getColumn(key)) this.list.update((list) => [{ ...newColumn(key), id }, ...list]);
   }
 
   /** Closes unpinned columns, from the right. */

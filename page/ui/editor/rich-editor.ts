@@ -82,7 +82,10 @@ export class RichEditor {
   /** Starts anew with this text, the caret at its end. Undo can't reach what was there before, and the host hears no change. */
   setMarkdown(markdown: string): void {
     const { view, schema, state } = this.editor;
-    const doc = createDocument(toEditorHtml(markdown, this.host.nameOf) || '<p></p>', schema, { preserveWhitespace: true });
+    const html = markdown && toEditorHtml(markdown, this.host.nameOf);
+    const doc = html
+      ? createDocument(html, schema, { preserveWhitespace: true })
+      : schema.node('doc', null, schema.node('paragraph'));
     view.updateState(EditorState.create({ doc, plugins: state.plugins, selection: Selection.atEnd(doc) }));
     this.host.onSuggestions(null);
     this.reportFormats();

@@ -10,7 +10,14 @@ const ALLOWED: Config = {
   ALLOWED_URI_REGEXP: /^(?:https?|mailto|tel):/i,
   ALLOW_DATA_ATTR: false,
   ALLOW_ARIA_ATTR: false,
+  IN_PLACE: true,
 };
+
+/** A cleaner of its own reads the rules once, not for every message. */
+const cleaner = DOMPurify(window);
+cleaner.setConfig(ALLOWED);
+/** Nothing runs or loads in it. Given a string, the cleaner would make such a document for each message. */
+const inertDocument = document.implementation.createHTMLDocument();
 
 /** The one gate through which the HTML of a message reaches `[innerHTML]`. */
 @Pipe({ name: 'safeHtml' })
@@ -23,5 +30,8 @@ export class SafeHtmlPipe implements PipeTransform {
 }
 
 export function cleanMessageHtml(html: string): string {
-  return DOMPurify.sanitize(html, ALLOWED);
+  const holder = inertDocument.createElement('div');
+  holder.innerHTML = html;
+  cleaner.sanitize(holder);
+  return holder.innerHTML;
 }

@@ -36,7 +36,6 @@ import { RepliedComponent } from './replied.component';
     :host {
       display: flex;
       flex-direction: column;
-      container-type: inline-size;
     }
     .vm-system {
       overflow-wrap: anywhere;

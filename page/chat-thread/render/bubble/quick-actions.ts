@@ -10,7 +10,12 @@ import { ChatThreadState, ColumnActions, MessageHighlights, shouldDisableContext
   selector: 'app-quick-actions',
   changeDetection: ChangeDetectionStrategy.OnPush,
   imports: [Icon, Tooltip],
-  host: { class: 'vm-actions', '[class.context-menu--active]': 'hasOpenMenu()', '(focusin)': 'isAwake.set(true)' },
+  host: {
+    class: 'vm-actions',
+    '[class.is-awake]': 'isAwake()',
+    '[class.context-menu--active]': 'hasOpenMenu()',
+    '(focusin)': 'isAwake.set(true)',
+  },
   template: `
     @if (isAwake() && canReact()) {
       <button

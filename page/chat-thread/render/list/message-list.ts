@@ -51,6 +51,7 @@ import { PagingSentinel } from './paging-sentinel';
     /* As flex items, all rows would be laid out anew whenever one comes or goes. */
     .chat {
       display: block;
+      container-type: inline-size;
     }
     .intersection-spinner {
       display: grid;
@@ -77,8 +78,8 @@ export class MessageList {
     const host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
     effect((onCleanup) => onCleanup(scroll.attach(host, this.content().nativeElement)));
     const keepPlaceAtNewRows = () => {
-      this.window.chats();
-      untracked(() => scroll.keepPlace());
+      // An emptied list has no place to keep, and measuring it would hold up the reading of the next page.
+      if (this.window.chats().length > 0) untracked(() => scroll.keepPlace());
     };
     // Before the drawing too: a scroll whose event is still to come would be lost if the list gets shorter.
     effect(keepPlaceAtNewRows);
