@@ -1,7 +1,6 @@
 import { type Conversation, resolveMessageTimestamp } from '@core/conversations/conversation';
 import { AppUtils } from '@core/utils';
 
-const CLOCK = new Intl.DateTimeFormat('en-US', { hour: 'numeric', minute: '2-digit' });
 const DAY = new Intl.DateTimeFormat('en-US', { month: 'short', day: 'numeric' });
 
 type Previewed = Pick<Conversation, 'lastMessageObj' | 'threadLastMsgUpdateTime'>;
@@ -19,7 +18,7 @@ export function getLastMessage(conversation: Conversation): string {
 
 /** "9:05 AM" today, then "Yesterday", "Mar 5", and in another year "Dec 31 2023". */
 export function customDate(time: number): string {
-  if (AppUtils.isToday(time)) return CLOCK.format(time).replace(/\s/, ' ');
+  if (AppUtils.isToday(time)) return AppUtils.getClockTime(time);
   if (AppUtils.isYesterday(time)) return 'Yesterday';
   const year = new Date(time).getFullYear();
   if (Number.isNaN(year)) return '';

@@ -1,5 +1,5 @@
 import { inject, Injectable, signal } from '@angular/core';
-import { WindowState } from './window-state.service';
+import { WindowEvents } from './window-events.service';
 
 const LOCK_NAME = 'velmora-web';
 /** A tab that reloads may hold the lock a moment longer than its page lives. */
@@ -8,7 +8,7 @@ const LOCK_WAIT_MS = 500;
 /** The page in a plain browser. Only one tab may run it: two would share one device's connections and keys. */
 @Injectable({ providedIn: 'root' })
 export class BrowserTab {
-  private readonly windowState = inject(WindowState);
+  private readonly windowEvents = inject(WindowEvents);
 
   /** Another tab runs the page. */
   readonly isAlreadyActive = signal(false);
@@ -22,11 +22,11 @@ export class BrowserTab {
 
   listen(): void {
     const darkScheme = matchMedia('(prefers-color-scheme: dark)');
-    this.windowState.setSystemTheme(darkScheme.matches);
-    darkScheme.addEventListener('change', ({ matches }) => this.windowState.setSystemTheme(matches));
-    addEventListener('focus', () => this.windowState.setFocus('focus'));
-    addEventListener('blur', () => this.windowState.setFocus('blur'));
-    addEventListener('pagehide', () => this.windowState.noteClosing());
+    this.windowEvents.setSystemTheme(darkScheme.matches);
+    darkScheme.addEventListener('change', ({ matches }) => this.windowEvents.setSystemTheme(matches));
+    addEventListener('focus', () => this.windowEvents.setFocus('focus'));
+    addEventListener('blur', () => this.windowEvents.setFocus('blur'));
+    addEventListener('pagehide', () => this.windowEvents.noteClosing());
   }
 }
 

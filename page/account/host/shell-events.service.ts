@@ -5,25 +5,25 @@ import { NOTIFICATION_RECEIVED, NOTIFICATION_SERVICE_STARTED, START_NOTIFICATION
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { AppUtils } from '@core/utils';
 import { DataShareService } from '@core/state/data-share.service';
-import { WindowState } from './window-state.service';
+import { WindowEvents } from './window-events.service';
 
 /** Turns what the shell reports about window, computer and push messages into the page's state. */
 @Injectable({ providedIn: 'root' })
 export class ShellEvents {
   private readonly bridge = inject(ShellBridge).bridge;
-  private readonly windowState = inject(WindowState);
+  private readonly windowEvents = inject(WindowEvents);
   private readonly dataShare = inject(DataShareService);
   private readonly logger = inject(LoggerService);
 
   listen(): void {
-    this.bridge.on('browser-window', (_, state) => this.windowState.setFocus(state));
+    this.bridge.on('browser-window', (_, state) => this.windowEvents.setFocus(state));
     this.bridge.on('current-platform', (_, platform) => AppUtils.setPlatformName(platform));
     this.bridge.on('app-version', (_, { version }) => AppUtils.setAppVersion(version));
     this.bridge.on('print-log', (_, { isError, msg, data }) => this.logger[isError ? 'error' : 'log'](`Shell: ${msg}`, data));
-    this.bridge.on('update-browser-theme', (_, isDark) => this.windowState.setSystemTheme(isDark));
-    void this.bridge.invoke('get-browser-theme').then((isDark) => this.windowState.setSystemTheme(!!isDark));
+    this.bridge.on('update-browser-theme', (_, isDark) => this.windowEvents.setSystemTheme(isDark));
+    void this.bridge.invoke('get-browser-theme').then((isDark) => this.windowEvents.setSystemTheme(!!isDark));
     this.bridge.on('app-closing', (reply) => {
-      this.windowState.noteClosing();
+      this.windowEvents.noteClosing();
       reply.send('all-interval-cleared', { cleared: true });
     });
     this.startPushReceiver();

@@ -2,12 +2,11 @@ import { inject, Injectable } from '@angular/core';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { type PendingTask, PendingTaskQuery } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
+import { AppUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
 import { AccountDialogs } from '../dialogs/account-dialogs.service';
 
 const QUESTION = 'Some data failed to be processed last time, do you want to sync them from your phone?';
-const UNPROCESSED_KEY = 'unprocessed_messages';
-const UNDECRYPTED_KEY = 'encrypted_messages';
 
 /** After messages were lost on this device, lets the user drop the local history and have it come from the phone again. */
 @Injectable({ providedIn: 'root' })
@@ -19,10 +18,10 @@ export class Resynchronisation {
 
   /** Asks only when something was lost; "No" leaves the question to the next start. */
   async offer(): Promise<void> {
-    if ([UNPROCESSED_KEY, UNDECRYPTED_KEY].every((key) => (localStorage.getItem(key) ?? '0') === '0')) return;
+    if (!AppUtils.getUnprocessedMessages() && !AppUtils.getUndecryptedMessages()) return;
     if (!(await this.dialogs.confirm(QUESTION, { id: 'logout-confirmation' }))) return;
     await this.clearHistory();
-    localStorage.setItem(UNPROCESSED_KEY, '0');
+    AppUtils.setUnprocessedMessages(0);
   }
 
   /** Messages that have not left yet stay, since the phone cannot give them back. */

@@ -48,7 +48,7 @@ export class ConversationCellComponent {
   protected readonly columns = inject(ChatThreadInfoList);
   private readonly messageInfoService = inject(MessageInfoService);
 
-  protected readonly name = computed(() => this.conversation().name || this.conversation().fullName);
+  protected readonly name = computed(() => this.conversation().fullName);
   protected readonly isFocused = computed(() => this.columns.isColumnFocused(this.column().key));
   protected readonly isOffscreen = computed(
     () => this.column().conversationInfo?.isHidden || (this.columns.isFocusModeActive() && !this.isFocused()),

@@ -1,8 +1,8 @@
 import { effect, inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
-import type { RelayJson } from '@core/records';
+import { isTombstone, type RelayJson } from '@core/records';
 import { DbOperationService } from '@db/db-operation.service';
-import { isTombstone, MessageWindow } from '../core';
+import { MessageWindow } from '../core';
 import { ComposerDrafts } from './composer-drafts';
 import { ComposerEditor } from './composer-editor';
 import { ComposerState } from './composer-state';

@@ -38,7 +38,7 @@ abstract class TrackedFields {
       Object.defineProperty(this.prototype, field, {
         get(this: TrackedFields) {
           this.revision();
-          return this.values[field];
+          return (field === 'fullName' && this.values.name) || this.values[field];
         },
         set(this: TrackedFields, value: never) {
           if (this.values[field] === value) return;
@@ -48,6 +48,12 @@ abstract class TrackedFields {
         },
       });
     }
+  }
+
+  /** What was assigned to `fullName`; reading that field gives `name` when there is one. */
+  protected get storedFullName(): string | undefined {
+    this.revision();
+    return this.values.fullName;
   }
 
   /** Called after a field took a different value. */

@@ -1,5 +1,5 @@
 import { getCallType } from '../messages/message-facts';
-import { convertHTML, getCleanUpMarkdownText, withMentionNames } from '../messages/plain-text';
+import { convertHTML, getCleanUpMarkdownText, LONGEST_PREVIEW, withMentionNames } from '../messages/plain-text';
 import { contentOf, type ConversationLastMessage, MessageContentType, quoteOf, QuoteType } from '../records';
 import type { UserState } from '../state/user-state';
 import { getDurationFromSeconds } from '../utils/dates';
@@ -99,5 +99,5 @@ function leftToRight(html: string): string {
 
 /** Takes whatever a peer put into a field that should hold text. */
 function escape(text: unknown): string {
-  return typeof text === 'string' ? convertHTML(text) : '';
+  return typeof text === 'string' ? convertHTML(text.slice(0, LONGEST_PREVIEW)) : '';
 }

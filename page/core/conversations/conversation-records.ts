@@ -79,6 +79,11 @@ export function isConversationForLargeGroup(conversation: ConversationRecord | u
   return conversation?.type === 'group' && conversation.groupCategory === GroupCategory.large;
 }
 
+/** A group without a category is small. */
+export function isSmallGroup(category: GroupCategory | '' | null | undefined): boolean {
+  return !category || category === GroupCategory.small;
+}
+
 export function isGroupMember(conversation: ConversationRecord | undefined, userId: string): boolean {
   return conversation?.type === 'group' && !!conversation.members?.includes(userId);
 }

@@ -65,6 +65,8 @@ it.each<[ConversationLastMessage, string]>([
   [{ groupId: 'g', from: 'stranger', msg: 'Hi' }, 'Hi'],
   [{ groupId: 'g', from: '', msg: 'Hi' }, 'Unknown User: Hi'],
   [{ msg: '@[ana] @[eve] @[nobody]', mentionUsers: { eve: { name: '*Eve*' } } }, '@Ana @*Eve* @[nobody]'],
+  [{ msg: '@[constructor]', mentionUsers: {} }, '@[constructor]'],
+  [{ contentType: Kind.voice, msg: '', contentJson: '{"duration":{"toString":0}}' }, '[mic-outline]Voice'],
   [{ msg: 'reply', rootThreadTitle: ' Plans ' }, 'Plans'],
   [{ contentType: Kind.voice, msg: '', contentJson: '{"duration":67}' }, '[mic-outline]Voice (01:07)'],
   [{ contentType: Kind.file, msg: '', contentJson: { name: '<a>.pdf' } }, '[document-outline]&lt;a&gt;.pdf'],
@@ -77,6 +79,13 @@ it.each<[ConversationLastMessage, string]>([
 ])('previews %j', (fields, expected) => {
   const { lastMessage } = list.addOrUpdate({ id: 'c', lastMessageObj: message('m', 0, fields) });
   expect(lastMessage.replace(/<span class="vm-icon" data-icon="([^"]+)"><\/span>&nbsp;/, '[$1]')).toBe(expected);
+});
+
+it.each<[string, ConversationLastMessage]>([
+  ['a long name, mentioned often', { msg: '@[a]'.repeat(500), mentionUsers: { a: { name: 'x'.repeat(100_000) } } }],
+  ['a long file name', { contentType: Kind.file, msg: '', contentJson: { name: '<'.repeat(900_000) } }],
+])('keeps the preview of %s small', (_, fields) => {
+  expect(list.addOrUpdate({ id: 'c', lastMessageObj: message('m', 0, fields) }).lastMessage.length).toBeLessThan(60_000);
 });
 
 it('keeps the sidebar in order as conversations are written in, pinned, hidden and deleted', () => {
@@ -103,6 +112,7 @@ it('comes back from its row as it was, and knows when it has left a group', () =
   );
   expect(group).toMatchObject({
     lastMsgUpdateTime: Date.UTC(2024, 0),
+    fullName: 'Design',
     lastMessage: '',
     hasLeftGroup: false,
     membersLinkIds: ['ana', 'ben'],

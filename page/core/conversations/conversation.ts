@@ -7,10 +7,10 @@ import {
   type ConversationRow,
   generateConversationSortingId,
   isThreadReply,
+  isTombstone,
   MessageContentType,
   type Preferences,
   quoteOf,
-  QuoteType,
   tryParse,
 } from '../records';
 import type { UserState } from '../state/user-state';
@@ -170,6 +170,7 @@ export class Conversation extends ConversationBase {
     return {
       id: this.id,
       ...givenFields(this, COPIED_FIELDS),
+      fullName: this.storedFullName,
       ...this.preferences,
       preferences: this.preferences,
       contactType: this.contactType,
@@ -215,7 +216,7 @@ export class Conversation extends ConversationBase {
     const last = this.lastMessageObj;
     if (!last?.messageId) return true;
     if (!message.messageId) return false;
-    if (message.contentType === MessageContentType.reaction && quoteOf(message).quoteType === QuoteType.deleted) return false;
+    if (message.contentType === MessageContentType.reaction && isTombstone(message)) return false;
     if ((message.createAt ?? 0) > (last.createAt ?? 0)) return true;
     if (message.createAt === last.createAt && (message.sequenceId ?? 0) > (last.sequenceId ?? 0)) return true;
     return message.messageId === last.messageId && (message.modifyAt ?? 0) >= (last.modifyAt ?? 0);
@@ -259,7 +260,7 @@ function snapshotOf(message: ConversationLastMessage, previous: ConversationLast
     contentJson: message.contentJson ? contentOf(message) : '',
     quoteJson: message.quoteJson ? quoteOf(message) : '',
   };
-  if (quoteOf(snapshot).quoteType === QuoteType.deleted) snapshot.msg = snapshot.headerText;
+  if (isTombstone(snapshot)) snapshot.msg = snapshot.headerText;
   return snapshot;
 }
 

@@ -6,14 +6,19 @@ export function isHeic(bytes: ArrayBuffer): boolean {
   return HEIC_HEAD.test(String.fromCharCode(...new Uint8Array(bytes.slice(4, 12))));
 }
 
-/** Decodes off the page's thread, which can't show the format. `quality` is from 0 to 1. Rejects when the picture is broken. */
+/** `quality` is from 0 to 1. */
 export function convertHeicToJpeg(bytes: ArrayBuffer, quality: number): Promise<Blob> {
+  return convertHeic(bytes, { type: 'image/jpeg', quality });
+}
+
+/** Decodes off the page's thread, which can't show the format. Rejects when the picture is broken. */
+export function convertHeic(bytes: ArrayBuffer, format: ImageEncodeOptions): Promise<Blob> {
   // A classic worker, since the decoder is a classic script.
   const worker = new Worker(new URL('./heic.worker', import.meta.url), { type: 'classic' });
   return new Promise<Blob>((resolve, reject) => {
     const fail = () => reject(new Error('The HEIC picture could not be decoded'));
     worker.onerror = fail;
     worker.onmessage = ({ data }: MessageEvent<Blob | null>) => (data ? resolve(data) : fail());
-    worker.postMessage({ bytes, quality, decoderUrl: new URL('assets/libheif.js', document.baseURI).href });
+    worker.postMessage({ bytes, format, decoderUrl: new URL('assets/libheif.js', document.baseURI).href });
   }).finally(() => worker.terminate());
 }

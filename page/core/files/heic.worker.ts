@@ -1,4 +1,4 @@
-/** Turns the HEIC bytes that it is sent into a JPEG; see heic.ts. Answers null when they can't be decoded. */
+/** Turns the HEIC bytes that it is sent into another format; see heic.ts. Answers null when they can't be decoded. */
 
 interface HeifImage {
   get_width(): number;
@@ -9,15 +9,15 @@ interface HeifImage {
 /** The decoder's build in plain JavaScript: the content policy admits no WebAssembly. */
 declare const libheif: () => { HeifDecoder: new () => { decode(bytes: Uint8Array): HeifImage[] } };
 
-onmessage = ({ data }: MessageEvent<{ bytes: ArrayBuffer; quality: number; decoderUrl: string }>) => {
+onmessage = ({ data }: MessageEvent<{ bytes: ArrayBuffer; format: ImageEncodeOptions; decoderUrl: string }>) => {
   importScripts(data.decoderUrl);
-  toJpeg(new Uint8Array(data.bytes), data.quality).then(
-    (jpeg) => postMessage(jpeg),
+  convert(new Uint8Array(data.bytes), data.format).then(
+    (picture) => postMessage(picture),
     () => postMessage(null),
   );
 };
 
-async function toJpeg(bytes: Uint8Array, quality: number): Promise<Blob | null> {
+async function convert(bytes: Uint8Array, format: ImageEncodeOptions): Promise<Blob | null> {
   const [image] = new (libheif().HeifDecoder)().decode(bytes);
   const canvas = new OffscreenCanvas(image.get_width(), image.get_height());
   const pixels = await new Promise<ImageData | null>((resolve) =>
@@ -25,5 +25,5 @@ async function toJpeg(bytes: Uint8Array, quality: number): Promise<Blob | null> 
   );
   if (!pixels) return null;
   canvas.getContext('2d')!.putImageData(pixels, 0, 0);
-  return canvas.convertToBlob({ type: 'image/jpeg', quality });
+  return canvas.convertToBlob(format);
 }

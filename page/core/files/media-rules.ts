@@ -1,5 +1,6 @@
 /** Which files of a message the media store keeps, under which keys, and how large they are shown. */
 import { MediaType, MessageContentType, type RelayJson } from '../records';
+import { ATTACHMENT_ALGORITHM } from './attachment-cipher';
 
 const { audio, camera, contact, giphy, image, video, voice, webLink } = MessageContentType;
 const CONTENT_KEPT = [contact, image, camera, giphy, video, audio, voice];
@@ -13,8 +14,12 @@ export function appendThumbPrefix(messageId: string, kind: MediaType): string {
   return { [MediaType.thumb]: 'T_', [MediaType.quoteThumb]: 'Q_', [MediaType.content]: 'C_' }[kind] + messageId;
 }
 
+export function isContentKept(contentType: MessageContentType): boolean {
+  return CONTENT_KEPT.includes(contentType);
+}
+
 export function shouldSaveContentInMediaDb(contentType: MessageContentType, contentUrls: string[] | undefined): boolean {
-  return CONTENT_KEPT.includes(contentType) && !!contentUrls?.length;
+  return isContentKept(contentType) && !!contentUrls?.length;
 }
 
 export function shouldExistThumbInMediaDb(contentType: MessageContentType): boolean {
@@ -36,7 +41,7 @@ export function shouldDownloadQuoteThumb({ attachmentKey, attachmentIV, quoteThu
 }
 
 export function getAttachmentAlgorithm(): string {
-  return 'AES-GCM';
+  return ATTACHMENT_ALGORITHM;
 }
 
 /** The box in which a picture is shown. It keeps the ratio, unless no such box fits the limits. */

@@ -7,7 +7,7 @@ export { mentionedIds, withMentionNames } from '../records';
 
 const MARKUP = /[*_~`#>[\\\n]|^\s*([-+]|\d+[.)])\s/;
 /** No preview shows more, and a huge message must not hold up the list. */
-const LONGEST_PREVIEW = 2000;
+export const LONGEST_PREVIEW = 2000;
 
 /** The text without its Markdown, on one line, not escaped. Mentions stay as they are written. */
 export function getCleanUpMarkdownText(text: string | null | undefined): string {

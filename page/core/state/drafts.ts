@@ -17,21 +17,21 @@ const EMPTY: MessageDraft = { msg: '', files: [], edit: null, replyWindowData: n
 /** What was written and not sent, by the id of the conversation or thread. Tracked as a signal. */
 @Injectable({ providedIn: 'root' })
 export class Drafts {
-  private readonly messageDraft = signal<Readonly<Record<string, MessageDraft>>>({});
+  private readonly messageDraft = signal<ReadonlyMap<string, MessageDraft>>(new Map());
 
   constructor() {
     const dataShareService = inject(DataShareService);
-    dataShareService.signedOut$.subscribe(() => this.messageDraft.set({}));
+    dataShareService.signedOut$.subscribe(() => this.messageDraft.set(new Map()));
     dataShareService.leftConversationIds$.subscribe((id) => this.deleteDraftFromMap(id));
   }
 
   getMsgDraftFromMap(id: string): MessageDraft {
-    return this.messageDraft()[id] ?? EMPTY;
+    return this.messageDraft().get(id) ?? EMPTY;
   }
 
   /** Changes the given pieces and keeps the others. */
   setDraft(id: string, changes: Partial<MessageDraft>): void {
-    if (id) this.messageDraft.update((drafts) => ({ ...drafts, [id]: { ...(drafts[id] ?? EMPTY), ...changes } }));
+    if (id) this.messageDraft.update((drafts) => new Map(drafts).set(id, { ...(drafts.get(id) ?? EMPTY), ...changes }));
   }
 
   deleteDraftFromMap(id: string): void {

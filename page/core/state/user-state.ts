@@ -4,6 +4,7 @@ import {
   getUserInformationFromUserObject,
   type MentionUsers,
   NO_SIGNAL_BUNDLE,
+  sentMentionName,
   updateUserInfo,
   type User,
   WEB_USER_ROLE,
@@ -70,9 +71,7 @@ export class UserState {
   /** The name known here, else the one that the message brought along. */
   getMentionName(id: string, mentionUsers?: MentionUsers): string | undefined {
     const user = this.getUserFromState(id);
-    if (user) return user.fullName ?? id;
-    const name = mentionUsers?.[id]?.name;
-    return typeof name === 'string' ? name : undefined;
+    return user ? (user.fullName ?? id) : sentMentionName(mentionUsers, id);
   }
 
   /** Merges the user into the held record. A desktop's record also keeps one under its person's link id up to date. */

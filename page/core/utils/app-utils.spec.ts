@@ -1,3 +1,6 @@
+import { environment } from '../environment';
+import { contactInfoParser } from '../files/contact-card';
+import { mentionedIds, MessageContentType as Type, type RelayJson, toRelayJson } from '../records';
 import { AppUtils } from '.';
 
 afterEach(() => localStorage.clear());
@@ -53,6 +56,48 @@ it('makes sense of file names, durations and names to sort', () => {
   expect(AppUtils.makeFilenameCompatible('a.')).toMatch(/^a\.\d{13}$/);
   expect([59, 3600, 90_000, NaN].map(AppUtils.getDurationFromSeconds)).toEqual(['00:59', '01:00:00', '01:00:00', '']);
   expect('\u202eZoë😀\u200b'.replace(AppUtils.removeControlCharactersRegex, '')).toBe('Zoë');
+});
+
+// Searched from every start to the end, each of these would take minutes.
+it.each<[string, () => unknown, unknown]>([
+  ['an address', () => AppUtils.isValidUrl(`//${'a@b.cd/'.repeat(140_000)} `), false],
+  ['mentions', () => mentionedIds(`${'@['.repeat(500_000)} @[ben]`), ['ben']],
+  [
+    'a card',
+    () => contactInfoParser(`${'FN;\u2028'.repeat(250_000)}\nFN:Ben\nitem1.TEL;type=CELL:+1`),
+    { name: 'Ben', phone: '+1' },
+  ],
+])('reads %s of a million hostile characters at once', (_, read, expected) => expect(read()).toEqual(expected));
+
+it.each([
+  ['image/HEIC', Type.image, true],
+  ['audio/mpeg', Type.audio, true],
+  ['video/mp4', Type.video, true],
+  ['application/pdf', Type.file, false],
+  ['', Type.file, false],
+])('sends a file of type "%s" as %s; kept in the media store: %s', (mimeType, type, isKept) => {
+  expect(AppUtils.getFileContentType(mimeType)).toBe(type);
+  expect([AppUtils.isMedia(type), AppUtils.isMediaInDb(type)]).toEqual([true, isKept]);
+});
+
+it('expects a picture of every link but that to a call room', () => {
+  const links = [{ url: 'https://example.com/room/1' }, JSON.stringify({ url: `${environment.videoAppBaseUrl}/room/1?code=2` })];
+  expect(links.map((link) => AppUtils.isMediaInDb(Type.webLink, link))).toEqual([true, false]);
+});
+
+it('strips a stored row down to the message', () => {
+  const bare = { messageId: 'm', msg: 'Hi', threadId: 'root', attachmentKey: 'k' };
+  const row = { ...bare, fromLinkId: 'ben', receivers: ['ana'], orderId: '1_1', absoluteFilePath: '/a', nopush: true };
+  expect(toRelayJson(row as RelayJson)).toStrictEqual({ ...bare, messageThreadId: 'root' });
+});
+
+it('finds each item of a sorted list by halving, and nothing between them', () => {
+  const list = [1, 3, 5, 7].map((sequenceId) => ({ sequenceId }));
+  const places = (order: AppUtils.SortOrder) =>
+    [0, 1, 3, 4, 7, 8].map((value) => AppUtils.binarySearchInDataList(list, value, order, 'sequenceId'));
+  expect(places(AppUtils.SortOrder.ascending)).toEqual([-1, 0, 1, -1, 3, -1]);
+  list.reverse();
+  expect(places(AppUtils.SortOrder.descending)).toEqual([-1, 3, 2, -1, 0, -1]);
 });
 
 it('counts a device as unused from the earlier of its last close and its loss of the relay', () => {

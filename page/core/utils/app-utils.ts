@@ -7,6 +7,8 @@ export {
   isJson,
   tryParse,
 } from '../records';
+export { isSmallGroup } from '../conversations/conversation-records';
+export * from '../files/file-kinds';
 export * from '../files/media-rules';
 export * from '../files/mime-types';
 export * from './call-requests';

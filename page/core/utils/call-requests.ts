@@ -1,4 +1,4 @@
-/** The requests that the shell hands to the calls program. */
+/** The requests that the shell hands to the calls program and to the metaverse program. */
 import { environment } from '../environment';
 
 export interface CallLaunchParameters {
@@ -40,6 +40,11 @@ export function constructHalyardStartMeetingParameters(payload: CallLaunchParame
 /** The key with which the calls program gets its own access to the back end. */
 export function getApiKey(): string {
   return environment.callExtensionApiKey;
+}
+
+/** The metaverse program's arguments. The name shares one with its option, so that it can't pass for another option. */
+export function generateDefaultWorldParameters(fullName: string): string[] {
+  return [`--name=${fullName}`];
 }
 
 function halyardRequest(requestType: RequestType, payload: object) {

@@ -1,4 +1,5 @@
 const DAY_LABEL = new Intl.DateTimeFormat('en-US', { weekday: 'short', month: 'short', day: 'numeric', year: 'numeric' });
+const CLOCK = new Intl.DateTimeFormat('en-US', { timeStyle: 'short' });
 
 /** Both times fall on one day of the local calendar. */
 export function isSameDateAs(a: number | Date, b: number | Date): boolean {
@@ -22,11 +23,17 @@ export function getWeekDateFromEpochTIme(time: number): string {
   return Number.isNaN(new Date(time).getTime()) ? '' : DAY_LABEL.format(time);
 }
 
+/** "9:05 AM"; empty for what is no time. */
+export function getClockTime(time: number): string {
+  return Number.isNaN(new Date(time).getTime()) ? '' : CLOCK.format(time).replace(/\s/, ' ');
+}
+
 /** "04:07", from an hour on "01:04:07"; empty for what is no duration. */
-export function getDurationFromSeconds(seconds: number | undefined): string {
-  const instant = new Date(Number(seconds) * 1000);
-  if (Number.isNaN(instant.getTime())) return '';
-  return instant.toISOString().slice(Number(seconds) < 3600 ? -10 : -13, -5);
+export function getDurationFromSeconds(duration: unknown): string {
+  const seconds = typeof duration === 'number' || typeof duration === 'string' ? Number(duration) : NaN;
+  const instant = new Date(seconds * 1000);
+  if (seconds < 0 || Number.isNaN(instant.getTime())) return '';
+  return instant.toISOString().slice(seconds < 3600 ? -10 : -13, -5);
 }
 
 /** The back end writes its times without a zone and means UTC. */

@@ -1,6 +1,11 @@
 /** How many people one request adds or looks up. */
 const MAX_CHUNK = 20;
 
+export enum SortOrder {
+  ascending = 'asc',
+  descending = 'desc',
+}
+
 /** Without repeats, each item at its first place. */
 export function getUniqueItems<Item>(list: Iterable<Item>): Item[] {
   return [...new Set(list)];
@@ -8,4 +13,22 @@ export function getUniqueItems<Item>(list: Iterable<Item>): Item[] {
 
 export function getParticipantsChunksList<Item>(list: readonly Item[], size = MAX_CHUNK): Item[][] {
   return Array.from({ length: Math.ceil(list.length / size) }, (_, index) => list.slice(index * size, (index + 1) * size));
+}
+
+/** The place of the item with that value in a list that is sorted by `key`; -1 when there is none. */
+export function binarySearchInDataList<Item, Key extends keyof Item>(
+  list: readonly Item[],
+  value: Item[Key],
+  order: SortOrder,
+  key: Key,
+): number {
+  let [first, last] = [0, list.length - 1];
+  while (first <= last) {
+    const middle = Math.floor((first + last) / 2);
+    const found = list[middle][key];
+    if (found === value) return middle;
+    if (order === SortOrder.ascending ? found < value : found > value) first = middle + 1;
+    else last = middle - 1;
+  }
+  return -1;
 }

@@ -26,6 +26,11 @@ export const [getContactStoreCompleted, setContactStoreCompleted] = flag('Contac
 export const [getTeamStoreCompleted, setTeamStoreCompleted] = flag('teamStoreCompletedStatus');
 export const [getAlreadyActive, setAlreadyActive] = flag('AlreadyActive');
 
+/** Messages whose handling failed; start-up then offers to fetch the history anew. */
+export const [getUnprocessedMessages, setUnprocessedMessages] = count('unprocessed_messages');
+/** Messages that could not be deciphered, with the same consequence. */
+export const [getUndecryptedMessages, setUndecryptedMessages] = count('encrypted_messages');
+
 export const getAppVersion = () => localStorage.getItem('app_version') || BUILT_VERSION;
 export const setAppVersion = (version: string) => localStorage.setItem('app_version', version);
 
@@ -56,6 +61,10 @@ function text<Value extends string = string>(key: string) {
 
 function flag(key: string) {
   return [() => localStorage.getItem(key) === 'true', (value: boolean) => localStorage.setItem(key, String(value))] as const;
+}
+
+function count(key: string) {
+  return [() => Number(localStorage.getItem(key)) || 0, (value: number) => localStorage.setItem(key, String(value))] as const;
 }
 
 /** Epoch milliseconds; null is no entry. */

@@ -3,9 +3,12 @@ const IPV4 = String.raw`(?:[1-9]\d?|1\d\d|2[01]\d|22[0-3])(?:\.(?:1?\d{1,2}|2[0-
 const LETTER = 'a-z\\u00a1-\\uffff';
 const DOMAIN = String.raw`(?:(?:[${LETTER}\d][${LETTER}\d_-]{0,62})?[${LETTER}\d]\.)+[${LETTER}]{2,}\.?`;
 
-/** A whole web address whose host is a dotted name or a public IPv4 address. */
+/**
+ * A whole web address whose host is a dotted name or a public IPv4 address. Blanks are ruled out first: one near the end
+ * would send the search back to try every "@".
+ */
 export const urlRegex = new RegExp(
-  String.raw`^(?:(?:https?|ftp):)?//(?:\S+@)?(?:(?!${PRIVATE_NETWORK})${IPV4}|${DOMAIN})(?::\d{2,5})?(?:[/?#]\S*)?$`,
+  String.raw`^(?!\S*\s)(?:(?:https?|ftp):)?//(?:\S+@)?(?:(?!${PRIVATE_NETWORK})${IPV4}|${DOMAIN})(?::\d{2,5})?(?:[/?#]\S*)?$`,
   'i',
 );
 

@@ -1,4 +1,4 @@
-import { contentOf, mentionedIds, MessageContentType, type RelayJson, withMentionNames } from '@core/records';
+import { contentOf, mentionedIds, MessageContentType, type RelayJson, sentMentionName, withMentionNames } from '@core/records';
 import type { AppDatabase } from '../worker/app-database';
 import { TextIndex } from './text-index';
 
@@ -60,7 +60,7 @@ export class MessageSearch {
     const isNote = contentType === MessageContentType.note;
     const text = withMentionNames(
       isNote ? noteText(message) : asText(message.msg),
-      (id) => names.get(id) || message.mentionUsers?.[id]?.name,
+      (id) => names.get(id) || sentMentionName(message.mentionUsers, id),
     );
     // A deleted note lives on as a message of another kind.
     this.indexes[isNote ? 'messages' : 'notes'].delete(messageId);

@@ -1,7 +1,7 @@
 import {
   isJson,
+  isTombstone,
   MessageContentType,
-  quoteOf,
   QuoteType,
   type ReactionRecord,
   type RelayJson,
@@ -48,7 +48,7 @@ function mergeThread(stored: ThreadRecord, written: ThreadRecord): ThreadRecord 
 /** Taking a reaction back does not become a thread's last message. */
 function shouldSetAsLastMessageInThread(stored: RelayJson | undefined, next: RelayJson | undefined): boolean {
   if (!stored || !next || !isJson(stored.quoteJson)) return true;
-  const turnsDeleted = quoteOf(next).quoteType === QuoteType.deleted && quoteOf(stored).quoteType !== QuoteType.deleted;
+  const turnsDeleted = isTombstone(next) && !isTombstone(stored);
   return !(turnsDeleted && (next.contentType ?? stored.contentType) === MessageContentType.reaction);
 }
 

@@ -2,6 +2,7 @@ import { DestroyRef, inject, Injectable } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
 import { type EncryptedInboxEnvelope, isJson, parseMqttTopic, tryParse } from '@core/records';
 import { UserState } from '@core/state/user-state';
+import { AppUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
 import { isRefusal, ProtocolError } from '../signal';
 import { InboxJournal, type JournalEntry } from './inbox-journal';
@@ -44,8 +45,6 @@ const FIRST_PAUSE_MS = 1000;
 const LONGEST_PAUSE_MS = 30_000;
 /** Anybody can name any sender. After this many tries an entry waits alone, or it could silence that sender for good. */
 const MOST_TRIES_IN_ORDER = 5;
-const UNPROCESSED_KEY = 'unprocessed_messages';
-const UNDECRYPTED_KEY = 'encrypted_messages';
 
 /**
  * Works off the journal in the order of arrival: decrypts an entry on a copy of the session, waits for the
@@ -126,7 +125,7 @@ export class InboxQueue {
     this.mustRereadJournal = false;
     this.pausedSenders.clear();
     this.unreadableCount += this.journal.removeUnreadable();
-    localStorage.setItem(UNDECRYPTED_KEY, String(this.unreadableCount));
+    AppUtils.setUndecryptedMessages(this.unreadableCount);
   }
 
   private async takeInNext(handler: PayloadHandler): Promise<void> {
@@ -213,7 +212,7 @@ export class InboxQueue {
   private reportFailure(topic: string, payload: Payload, error: unknown): void {
     this.logger.error(`InboxQueue: ${idOf(payload['messageId'] ?? payload['id'])} on ${topic} could not be taken in`, error);
     const isMessage = topic.endsWith('inbox');
-    if (isMessage) localStorage.setItem(UNPROCESSED_KEY, String((Number(localStorage.getItem(UNPROCESSED_KEY)) || 0) + 1));
+    if (isMessage) AppUtils.setUnprocessedMessages(AppUtils.getUnprocessedMessages() + 1);
   }
 
   private pause(): void {

@@ -30,6 +30,8 @@ describe('groupEventText', () => {
     [Type.groupMemberRoleUpdated, role('ana', 'ana', 'admin'), 'You are now an admin'],
     [Type.groupMemberRoleUpdated, role('ben', 'cleo', 'member'), 'Ben dismissed Cleo as admin'],
   ])('%s %j', (type, data, expected) => {
-    expect(groupEventText({ type, data }, { name: 'Design', ackEnabled: false }, people)).toBe(expected);
+    expect(groupEventText({ type, data: { ...data, group_id: 'design' } }, { name: 'Design', ackEnabled: false }, people)).toBe(
+      expected,
+    );
   });
 });

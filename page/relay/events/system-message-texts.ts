@@ -1,12 +1,6 @@
 /** The lines that tell of a change in a conversation. They are plain text, and empty when there is nothing to tell. */
-import {
-  type ConversationRecord,
-  EventActionType,
-  type EventData,
-  type EventPayload,
-  EventType,
-  GroupUpdatedField,
-} from '@core/records';
+import * as events from '@core/conversations/group-events';
+import { type ConversationRecord, EventActionType, type EventData, type EventPayload, EventType } from '@core/records';
 
 export interface People {
   ownLinkId: string;
@@ -21,23 +15,23 @@ const MAX_NAMES = 10;
 const nameList = new Intl.ListFormat('en', { type: 'conjunction' });
 
 /** `group` is the record as it stands after the change. */
-export function groupEventText({ type, data }: EventPayload, group: Group, people: People): string {
-  const action = data.action_type;
-  const updated = (field: GroupUpdatedField) => action === EventActionType.fieldUpdated && !!data.updated_fields?.includes(field);
+export function groupEventText(event: EventPayload, group: Group, people: People): string {
+  const { type, data } = event;
 
-  if (updated(GroupUpdatedField.name)) return `Group name changed to "${group.name}"`;
-  if (action === EventActionType.iconUpdated || updated(GroupUpdatedField.profilePhoto)) return 'Group photo changed';
-  if (updated(GroupUpdatedField.description)) return `Group description ${group.description ? 'changed' : 'removed'}`;
-  if (updated(GroupUpdatedField.ackEnabled)) return `Optimized view counts turned ${group.ackEnabled === false ? 'on' : 'off'}`;
-  if (type === EventType.groupUpdated && (action === EventActionType.created || action === EventActionType.memberAdded)) {
+  if (events.isGroupNameUpdatedEvent(event)) return `Group name changed to "${group.name}"`;
+  if (events.isGroupIconUpdatedEvent(event) || events.isGroupAvatarUpdatedEvent(event)) return 'Group photo changed';
+  if (events.isGroupDescriptionUpdatedEvent(event)) return `Group description ${group.description ? 'changed' : 'removed'}`;
+  if (events.isGroupAckEnabledUpdatedEvent(event))
+    return `Optimized view counts turned ${group.ackEnabled === false ? 'on' : 'off'}`;
+  if (events.isGroupCreatedEvent(event) || events.isAddedToANewGroupEvent(event)) {
     return membersText(data, 'were added', people);
   }
-  if (type === EventType.groupMemberRemoved || type === EventType.groupMemberLeft) {
+  if (events.isGroupMemberRemovedEvent(event)) {
     if (data.target_user_id_list?.includes(people.ownLinkId)) return '';
     if (type === EventType.groupMemberLeft) return membersText(data, 'left', people);
-    return membersText(data, action === EventActionType.memberBanned ? 'were banned' : 'were removed', people);
+    return membersText(data, data.action_type === EventActionType.memberBanned ? 'were banned' : 'were removed', people);
   }
-  return type === EventType.groupMemberRoleUpdated ? roleText(data, people) : '';
+  return events.isGroupMemberRoleUpdatedEvent(event) ? roleText(data, people) : '';
 }
 
 export function blockText(name: string | null | undefined, isBlocked: boolean): string {

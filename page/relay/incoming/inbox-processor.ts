@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { ChatThreadInfoList } from '@core/columns';
-import { MessageContentType, MessageStatus, quoteOf, QuoteType, type RelayJson } from '@core/records';
+import { isTombstone, MessageContentType, MessageStatus, quoteOf, QuoteType, type RelayJson } from '@core/records';
 import { UtilityService } from '@core/utility.service';
 import { DbOperationService } from '@db/db-operation.service';
 import { MessageOrderingControlService } from '../connection/message-ordering-control.service';
@@ -131,10 +131,6 @@ export class InboxProcessor {
     await this.deletion.deleteChatHistory(conversationRefId, stored?.sortingId ?? { createAt: marker.modifyAt });
     this.columns.remove(conversationRefId);
   }
-}
-
-function isTombstone(message: RelayJson): boolean {
-  return quoteOf(message).quoteType === QuoteType.deleted;
 }
 
 /** Of all changes, only that of a note is news. */

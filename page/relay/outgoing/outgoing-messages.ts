@@ -2,13 +2,12 @@ import { inject, Injectable } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
 import {
   DELETION_HEADER,
+  isTombstone,
   MediaType,
   MessageContentType,
   type MessageLayout,
   MessageStatus,
   parseContentAndQuoteJson,
-  quoteOf,
-  QuoteType,
   type RelayJson,
 } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
@@ -135,7 +134,7 @@ export class OutgoingMessages {
 
   private async startReceipts(row: RelayJson): Promise<void> {
     await this.messageInfoService.resetMsgStatusForEditedAndDeletedMsg(row);
-    if (!showsTick(row) || quoteOf(row).quoteType === QuoteType.deleted) return;
+    if (!showsTick(row) || isTombstone(row)) return;
     await this.messageInfoService.saveOwnMessageStatus(row, MessageStatus.pending);
   }
 

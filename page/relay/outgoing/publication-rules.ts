@@ -2,12 +2,12 @@
 import {
   type ConversationRecord,
   GroupCategory,
+  isTombstone,
   MessageContentType,
   type PendingPublication,
   PendingTaskQuery,
   type PublicationTarget,
   quoteOf,
-  QuoteType,
   type RelayJson,
 } from '@core/records';
 
@@ -68,7 +68,7 @@ export function recordToRepeat(task: PendingPublication, stored: RelayJson | nul
   if (task.relayJson) return task.relayJson;
   // A chat deletion takes the place of the last message, and may be meant for the own devices alone.
   if (!stored || (quoteOf(stored).deleteChat && !task.deleteChat)) return undefined;
-  return quoteOf(stored).quoteType === QuoteType.deleted ? { ...stored, msg: '' } : stored;
+  return isTombstone(stored) ? { ...stored, msg: '' } : stored;
 }
 
 /** Reactions and chat deletions have no bubble that could show a tick. */

@@ -1,6 +1,6 @@
 /** What may not be done to a message where it stands. */
 import { normalizeContentType } from '@core/messages/content-json';
-import { MessageContentType, quoteOf, QuoteType, type RelayJson } from '@core/records';
+import { isTombstone, MessageContentType, type RelayJson } from '@core/records';
 
 /** What the rules ask about a column. */
 export interface ColumnFacts {
@@ -10,10 +10,6 @@ export interface ColumnFacts {
   isRestrictedGroup: boolean;
   /** The build has the information dialog, and the members send the receipts that it lists. */
   hasMessageInfo: boolean;
-}
-
-export function isTombstone(message: RelayJson): boolean {
-  return quoteOf(message).quoteType === QuoteType.deleted;
 }
 
 /** Nobody else has this message yet. */

@@ -1,5 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input } from '@angular/core';
 import type { RelayJson } from '@core/records';
+import { getClockTime } from '@core/utils/dates';
 import { Icon } from '@ui/icon';
 import { checkmarkDoneOutline, checkmarkOutline, eyeOutline, timeOutline } from 'ionicons/icons';
 import { ChatThreadState, MessageStatusDisplay, type StatusMark } from '../../core';
@@ -12,7 +13,6 @@ const MARKS: Record<StatusMark, { icon: string; label: string; isSeen?: boolean 
   seenBySome: { icon: eyeOutline, label: 'Seen by some' },
   seenByAll: { icon: eyeOutline, label: 'Seen by all', isSeen: true },
 };
-const TIME = new Intl.DateTimeFormat('en-US', { timeStyle: 'short' });
 
 /** The corner of a bubble: its time, its tick, and in a group how many have read it. */
 @Component({
@@ -43,8 +43,5 @@ export class MessageMeta {
     return status && MARKS[status];
   });
   protected readonly readCount = computed(() => (this.state.isGroup() ? this.statusDisplay.readCountOf(this.message()) : 0));
-  protected readonly time = computed(() => {
-    const date = new Date(this.message().createAt);
-    return Number.isNaN(date.getTime()) ? '' : TIME.format(date);
-  });
+  protected readonly time = computed(() => getClockTime(this.message().createAt));
 }

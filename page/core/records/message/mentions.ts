@@ -1,4 +1,9 @@
-const MENTION = /@\[([^\]\s]+)\]/g;
+import type { MentionUsers } from './message';
+
+/** An id holds no "[", so a text of nothing but openings is passed over in one go. */
+const MENTION = /@\[([^[\]\s]{1,128})\]/g;
+/** A name is written out at each of its mentions, so a long one would blow a small message up. */
+const LONGEST_NAME = 100;
 
 /** The ids of everybody mentioned, each once. */
 export function mentionedIds(text: string): string[] {
@@ -11,4 +16,10 @@ export function withMentionNames(text: string, nameOf: (id: string) => string | 
     const name = nameOf(id);
     return name ? `@${name}` : mention;
   });
+}
+
+/** The name that the sender gave for a mention. */
+export function sentMentionName(mentionUsers: MentionUsers | null | undefined, id: string): string | undefined {
+  const name = mentionUsers && Object.hasOwn(mentionUsers, id) ? mentionUsers[id]?.name : undefined;
+  return typeof name === 'string' ? name.slice(0, LONGEST_NAME) : undefined;
 }

@@ -35,6 +35,19 @@ const ALSO_TRAVEL: string[] = [MessageUiKey.conversationRefId, MessageUiKey.isGr
 const STORE_ONLY: (keyof LocalMessageFields)[] = ['sortingId', 'readCount', 'deliveredCount', 'uploadStatus', 'absoluteFilePath'];
 const LOCAL_FIELDS = new Set<string>([...STORE_ONLY, ...Object.values(MessageUiKey).filter((key) => !ALSO_TRAVEL.includes(key))]);
 
+const BARE_FIELDS = [
+  ...['messageId', 'conversationRefId', 'groupId', 'from', 'senderName', 'senderAvatar', 'target', 'mentionUsers', 'sequenceId'],
+  ...['createAt', 'modifyAt', 'contentType', 'type', 'msg', 'contentJson', 'quoteJson', 'messageStatus', 'headerIcon'],
+  ...['headerIconStr', 'headerText', 'threadId', 'threadTitle', 'threadAvatar', 'attachmentAlgorithm', 'attachmentKey'],
+  ...['attachmentIV', 'contentRemoteFileIds', 'contentUrls', 'thumbRemoteFileIds', 'thumbUrls', 'quoteThumbUrl'],
+] as const satisfies (keyof RelayJson)[];
+
+/** A copy with the message itself and nothing of its road or its row, from which a forward starts. */
+export function toRelayJson(message: RelayJson): RelayJson {
+  const given = BARE_FIELDS.filter((key) => message[key] !== undefined).map((key) => [key, message[key]] as const);
+  return { ...Object.fromEntries(given), messageThreadId: message.threadId } as RelayJson;
+}
+
 /** A copy without what only one device may know. `orderId` stays: the phone's history carries it. */
 export function withoutLocalFields(message: RelayJson): RelayJson {
   return Object.fromEntries(Object.entries(message).filter(([key]) => !LOCAL_FIELDS.has(key))) as RelayJson;

@@ -237,6 +237,11 @@ export function quoteOf(message: Pick<RelayJson, 'quoteJson'>): MessageQuote {
   return asRecord(message.quoteJson);
 }
 
+/** The record of a deletion, or the row that stands for the deleted message. */
+export function isTombstone(message: Pick<RelayJson, 'quoteJson'>): boolean {
+  return quoteOf(message).quoteType === QuoteType.deleted;
+}
+
 function asRecord(field: unknown): object {
   const value = field && typeof field === 'string' ? tryParse(field).value : field;
   return value && typeof value === 'object' ? value : {};

@@ -13,6 +13,8 @@ const isTextList: Check = (value) => Array.isArray(value) && value.every(isText)
 const isCount: Check = (value) => Number.isInteger(value) && (value as number) >= 0;
 const isOrderNumber: Check = (value) => isCount(value) && (value as number) < MAX_ORDER_NUMBER;
 const isTime: Check = (value) => typeof value === 'number' && Math.abs(value) < MAX_ORDER_NUMBER;
+/** Senders mix numbers and texts, but turning a record into either can throw. */
+const isSimple: Check = (value) => typeof value !== 'object';
 const isIdOrEmpty: Check = (value) => value === '' || isId(value);
 const isDetails: Check = (value) => value === '' || isJson(tryParse(value).value) || value === 'null';
 const isMentions: Check = (value) =>
@@ -34,9 +36,11 @@ const RECORD_FIELDS = [
 const CONTENT_FIELDS = [
   ...each(isText, 'title', 'details', 'name', 'url', 'baseUrl', 'description', 'type', 'assignedTo'),
   ...each(isTextList, 'labels', 'followers'),
+  ...each(isSimple, 'duration', 'size', 'height', 'width', 'aspectRatio', 'thumbHeight', 'thumbWidth', 'timestamp', 'allDay'),
 ];
 const QUOTE_FIELDS = [
   ...each(isIdOrEmpty, 'sourceMessageId'),
+  ...each(isSimple, 'sourceUserId', 'sourceUserLinkId', 'threadId'),
   ...each(isText, 'quoteType', 'sourceMessageText', 'sourceContentName', 'sourceContentType', 'sourceUserName', 'contentText'),
   ...each(isMentions, 'mentionUsers'),
 ];

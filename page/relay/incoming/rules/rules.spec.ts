@@ -32,6 +32,7 @@ describe('readRecord', () => {
     ['a quote that does not parse', { ...text, quoteJson: '{"quoteType"' }],
     ['a title that is no text', { ...text, contentJson: '{"title":7}' }],
     ['labels that are no list', { ...text, contentJson: { labels: 'a' } }],
+    ['a due day that throws when it is compared', { ...text, contentJson: { allDay: { toString: 0 } } }],
     ['a mention without a record', { ...text, mentionUsers: { ana: null } }],
     ['a huge record', { ...text, msg: 'x'.repeat(MAX_RECORD_LENGTH) }],
   ])('refuses %s', (_, input) => expect(readRecord(input)).toBeUndefined());

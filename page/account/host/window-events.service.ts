@@ -6,7 +6,7 @@ import { AppUtils } from '@core/utils';
 
 /** What happens to the page's window, whether the shell reports it or a browser. */
 @Injectable({ providedIn: 'root' })
-export class WindowState {
+export class WindowEvents {
   private readonly dataShare = inject(DataShareService);
   private readonly themeService = inject(ThemeService);
   private readonly logger = inject(LoggerService);
