@@ -1,4 +1,5 @@
-export function toDataUrl(blob: Blob): Promise<string> {
+/** The content as a data URL. */
+export function readFileAsync(blob: Blob): Promise<string> {
   return new Promise((resolve, reject) => {
     const reader = new FileReader();
     reader.onload = () => resolve(reader.result as string);

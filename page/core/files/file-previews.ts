@@ -1,5 +1,5 @@
 /** Pictures of chosen files that a page can't show as they are. Each is a PNG data URL; a file that is broken rejects. */
-import { toDataUrl } from './data-url';
+import { readFileAsync } from './data-url';
 import { convertHeic } from './heic';
 
 /** A sheet of paper, large enough for a tile on a dense screen. */
@@ -10,7 +10,7 @@ const LETTERS_IN_LINE = 48;
 const TEXT_BYTES = 16_384;
 
 export async function convertHeicToPng(file: Blob): Promise<string> {
-  return toDataUrl(await convertHeic(await file.arrayBuffer(), { type: 'image/png' }));
+  return readFileAsync(await convertHeic(await file.arrayBuffer(), { type: 'image/png' }));
 }
 
 /** The first page, fitted into a sheet. A file that asks for a password rejects too. */

@@ -24,7 +24,12 @@ export function extensionOf(fileName: string): string {
 }
 
 export function getFileTypeIcon(fileName: string): FileTypeIcon {
-  const extension = extensionOf(fileName);
+  return getFileExtensionIcon(extensionOf(fileName));
+}
+
+/** Takes the extension in lower case, with or without its dot. */
+export function getFileExtensionIcon(ending: string): FileTypeIcon {
+  const extension = ending.replace(/^\./, '');
   return {
     label: extension.length <= 4 ? extension.toUpperCase() : '',
     colour: COLOURS.find(([extensions]) => extensions.test(extension))?.[1],

@@ -3,7 +3,7 @@ import { AccountDialogs } from '@account/dialogs/account-dialogs.service';
 import { AlertType } from '@account/dialogs/alert-type';
 import type { AttachmentSecret } from '@core/files/attachment-cipher';
 import { addressOf, AttachmentTransfer } from '@core/files/attachment-transfer';
-import { toDataUrl } from '@core/files/data-url';
+import { readFileAsync } from '@core/files/data-url';
 import { LoggerService } from '@core/logging/logger.service';
 import { extensionOf, isSafeToOpen } from '@core/messages/file-icons';
 import { type DownloadState, MediaType, refusalText, type RelayJson, type ShellMessages } from '@core/records';
@@ -126,7 +126,7 @@ export class FileDownloadService {
     run.stop.signal.throwIfAborted();
     if (copy) {
       this.list.change(state, sized(copy.size));
-      if (this.shellBridge.isInShell) this.askShell(state, run, await toDataUrl(copy));
+      if (this.shellBridge.isInShell) this.askShell(state, run, await readFileAsync(copy));
       else this.saveInBrowser(state, copy);
     } else if (this.shellBridge.isInShell) {
       this.streamThroughShell(state, run, addressOf(state.payload, MediaType.content));

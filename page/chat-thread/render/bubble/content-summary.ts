@@ -53,7 +53,7 @@ const CALLS = {
 /** Their file names are made by a camera or a recorder, and say nothing. */
 const UNNAMED = [Type.image, Type.camera, Type.giphy, Type.video, Type.voice];
 
-export function iconOfContentType(type: Type | null): string | undefined {
+export function getContentTypeIcon(type: Type | null): string | undefined {
   return type ? KINDS[type]?.icon : undefined;
 }
 

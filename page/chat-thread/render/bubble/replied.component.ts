@@ -9,7 +9,7 @@ import { DbOperationService } from '@db/db-operation.service';
 import { QuoteThumbPipe, sameFiles } from '@media/index';
 import { Icon } from '@ui/icon';
 import { ColumnActions } from '../../core';
-import { iconOfContentType } from './content-summary';
+import { getContentTypeIcon } from './content-summary';
 
 /** The block at the top of a reply that tells what it answers. Pressing it goes there. */
 @Component({
@@ -77,7 +77,7 @@ export class RepliedComponent {
   protected readonly hasPicture = computed(() =>
     AppUtils.shouldExistThumbInMediaDb(this.sourceType() ?? MessageContentType.text),
   );
-  protected readonly icon = computed(() => iconOfContentType(this.sourceType()));
+  protected readonly icon = computed(() => getContentTypeIcon(this.sourceType()));
 
   protected readonly fullName = computed(() => {
     const { sourceUserLinkId, sourceUserId, sourceUserName } = this.quote();

@@ -1,4 +1,4 @@
-import { toDataUrl } from '@core/files/data-url';
+import { readFileAsync } from '@core/files/data-url';
 import { type MediaRecord, MediaType } from '@core/records';
 import { AppUtils } from '@core/utils';
 import { DataNotFoundError, InvalidBlobError } from '../../db-errors';
@@ -48,7 +48,7 @@ export class MediaTable extends WorkerTable<TableName.mediaDB> {
   /** A base64 data URL, and the size in bytes. */
   async getAttachmentAsDataUrlV2(id: string): Promise<{ url: string; size: number } | undefined> {
     const row = await this.readFor('getAttachmentAsDataUrlV2', id);
-    return row && { url: await toDataUrl(blobOf(row)), size: row.attachment.size };
+    return row && { url: await readFileAsync(blobOf(row)), size: row.attachment.size };
   }
 
   async getAttachmentAsBlob(id: string): Promise<Blob | undefined> {
