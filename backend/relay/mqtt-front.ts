@@ -36,7 +36,8 @@ export class MqttFront {
         const returnCode = handlers.authenticate(client, username, password?.toString() ?? '');
         done(returnCode ? Object.assign(new Error('refused'), { returnCode }) : null, !returnCode);
       },
-      authorizeSubscribe: (client, wanted, done) => done(null, handlers.subscribe(client, wanted.topic) ? { ...wanted, qos: 1 } : null),
+      authorizeSubscribe: (client, wanted, done) =>
+        done(null, handlers.subscribe(client, wanted.topic) ? { ...wanted, qos: 1 } : null),
       authorizePublish: (client, packet, done) => {
         if (client && !handlers.publish(client, { topic: packet.topic, payload: packet.payload.toString() })) packet.qos = 0;
         done();

@@ -17,7 +17,9 @@ export class BareStore {
     const range = IDBKeyRange.bound(conversationId, cursor, false, true);
     // The types don't know yet that a browser can read a list backwards in one request.
     const options = { query: range, count: PAGE_SIZE, direction: 'prev' } as unknown as IDBKeyRange;
-    return (await resultOf(this.store(TableName.messageDB).index('sortingId').getAll(options) as IDBRequest<RelayJson[]>)).reverse();
+    return (
+      await resultOf(this.store(TableName.messageDB).index('sortingId').getAll(options) as IDBRequest<RelayJson[]>)
+    ).reverse();
   }
 
   put(messages: RelayJson[]): Promise<unknown> {

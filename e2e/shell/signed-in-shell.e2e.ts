@@ -18,7 +18,7 @@ it('takes messages behind a closed window, has its menus, survives the death of 
   const words = bubble(desktop, whileHidden).getByText('Are you there?');
   await words.selectText();
   await words.click({ button: 'right', position: { x: 10, y: 8 } });
-  await desktop.contextMenu().getByText('Copy').click();
+  await desktop.page.getByRole('menuitem', { name: 'Copy selection' }).click();
   await expect.poll(() => desktop.page.evaluate(() => navigator.clipboard.readText())).toContain('Are you there?');
 
   // The stand-in has no dictionary, so the suggestion comes with a second request for the same click.

@@ -25,7 +25,10 @@ export function RegisterAppEventBeforeReadyApp(shellApp: ShellApp): boolean {
   noteRunState('starting');
   app.on('quit', removeRunNote);
   appInfo.sharedUrl = linkOfFirstStart();
-  eLogger.info('Started with the options', process.argv.filter((argument) => /^--[\w-]+$/.test(argument)));
+  eLogger.info(
+    'Started with the options',
+    process.argv.filter((argument) => /^--[\w-]+$/.test(argument)),
+  );
 
   app.on('second-instance', (_, commandLine) => {
     eLogger.info('creating second instance of the application');

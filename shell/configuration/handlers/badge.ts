@@ -18,7 +18,8 @@ export function handleBadge(shellApp: ShellApp): void {
   page.onBlocking('update-badge', (count) => {
     showInTray(count);
     if (!appInfo.isWin32) return;
-    const draw = async () => shellApp.getMainWindow()?.setOverlayIcon(count ? await overlayOf(count) : null, `${count ?? 0} unread`);
+    const draw = async () =>
+      shellApp.getMainWindow()?.setOverlayIcon(count ? await overlayOf(count) : null, `${count ?? 0} unread`);
     drawing = drawing.then(draw, draw); // in turn, so that the last count stays
   });
 }

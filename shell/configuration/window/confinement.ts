@@ -22,7 +22,9 @@ export function confinePage(contents: WebContents): void {
 
   const { session } = contents;
   session.setPermissionCheckHandler((_, permission, origin) => isPermitted(permission, origin));
-  session.setPermissionRequestHandler((_, permission, answer, { requestingUrl }) => answer(isPermitted(permission, requestingUrl)));
+  session.setPermissionRequestHandler((_, permission, answer, { requestingUrl }) =>
+    answer(isPermitted(permission, requestingUrl)),
+  );
 }
 
 function isPermitted(permission: string, address: string): boolean {

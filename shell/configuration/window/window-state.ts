@@ -37,7 +37,11 @@ export class WindowState {
 
     const remember = () => {
       if (window.isMinimized() || !window.isVisible()) return;
-      this.remembered = { bounds: window.getNormalBounds(), isMaximized: window.isMaximized(), isFullScreen: window.isFullScreen() };
+      this.remembered = {
+        bounds: window.getNormalBounds(),
+        isMaximized: window.isMaximized(),
+        isFullScreen: window.isFullScreen(),
+      };
       this.pendingSave ??= setTimeout(() => this.save(), SAVE_DELAY_MS);
     };
     window.on('move', remember).on('resize', remember);

@@ -61,10 +61,15 @@ const asFile = (path: string) => `file:${resolve(path)}`;
 
 function run(tool: string, options: string[], signal?: AbortSignal): Promise<string> {
   return new Promise((resolve, reject) => {
-    execFile(tool, ['-v', 'error', ...options], { signal, killSignal: 'SIGKILL', windowsHide: true }, (error, output, complaints) => {
-      if (!error) resolve(output);
-      else if (error.code === 'ENOENT') reject(new Error(`${tool} is not installed`));
-      else reject(new Error(`${tool} failed: ${complaints.trim().split('\n').at(-1)}`));
-    });
+    execFile(
+      tool,
+      ['-v', 'error', ...options],
+      { signal, killSignal: 'SIGKILL', windowsHide: true },
+      (error, output, complaints) => {
+        if (!error) resolve(output);
+        else if (error.code === 'ENOENT') reject(new Error(`${tool} is not installed`));
+        else reject(new Error(`${tool} failed: ${complaints.trim().split('\n').at(-1)}`));
+      },
+    );
   });
 }
