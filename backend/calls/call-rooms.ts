@@ -1,40 +1,12 @@
 import { randomUUID } from 'node:crypto';
-import { parseMqttTopic } from '@core/records';
+import { type CallParticipant, type CallRoomPayload, parseMqttTopic } from '@core/records';
 import type { Accounts, Device } from '../directory/accounts';
 import type { Groups } from '../directory/groups';
 import { refuse } from '../http/exchange';
 import type { Relay } from '../relay/relay';
 import { isSameSecret, randomSecret } from '../secrets';
 
-export interface CallParticipant {
-  user_id: string;
-  link_id: string;
-  user_name: string;
-  serverName: string;
-  avatar: string;
-  user_role: 'VELM_USER' | 'WEB_USER';
-  status: 'CONNECTED' | 'DISCONNECTED';
-  web_user_id?: string;
-  web_user_name?: string;
-}
-
-export interface CallRoom {
-  initial_room_id: string;
-  room_id: string;
-  call_type: string;
-  room_type: 'go' | 'peer-to-peer' | 'group';
-  group_id: string;
-  group_name: string;
-  team_id: string;
-  team_name: string;
-  sequence: number;
-  is_sharable: boolean;
-  previous_rooms: string[];
-  status: string;
-  timestamp: number;
-  web_password: string;
-  participants: CallParticipant[];
-}
+export type CallRoom = Required<CallRoomPayload>;
 
 /** The calls in progress. Each change goes to every device of the people called; a room ends with its last participant. */
 export class CallRooms {

@@ -17,7 +17,7 @@ export function addCallPage({ router }: Site, { calls }: Services): void {
       room.group_name || 'Call',
       html`<form method="post">${form}</form>
         <ul>
-          ${present.map(({ user_name }) => html`<li><span>${user_name}</span></li>`)}
+          ${present.map(({ user_name }) => html`<li><span>${user_name ?? ''}</span></li>`)}
         </ul>`,
     );
   });

@@ -1,3 +1,4 @@
+import { Sidebar } from '../support/sidebar';
 import { conversationsArrived, seeded, signIn, startSignedIn } from '../support/signed-in';
 import { logOut, readableOnDisk, row, secretsOf, welcomeShown } from './screens';
 
@@ -25,12 +26,24 @@ test('someone else signs in after a logout and sees nothing of the first account
   const { backend, desktop, page } = await startSignedIn();
   await backend.control.write({ from: seeded.ben, to: seeded.ana, text: MESSAGE });
   for (const text of [MESSAGE, 'Studio']) await page.getByText(text).first().waitFor();
+  const sidebar = new Sidebar(page);
+  await sidebar.search(MESSAGE);
+  await expect.poll(sidebar.results).toEqual(['Messages', 'Ben Ode']);
+  await page.keyboard.press('Escape');
 
   await logOut(page, 'This Device');
   await signIn(desktop, seeded.dov);
   await conversationsArrived(page);
   await row(page, 'Book club').waitFor();
   expect(await page.locator('app-velmora').innerText()).not.toMatch(new RegExp(`${MESSAGE}|Studio|Design|Launch`));
+  // Each search has one result of the new account's, so that its answer is known to have come.
+  await backend.control.write({ from: seeded.cleo, to: seeded.dov, text: `${MESSAGE} Design` });
+  await page.getByText(`${MESSAGE} Design`).first().waitFor();
+  for (const text of [MESSAGE, 'Design']) {
+    await sidebar.search(text);
+    await expect.poll(sidebar.results).toEqual(['Messages', 'Cleo Marsh']);
+    await page.keyboard.press('Escape');
+  }
 
   await backend.control.switch('end-session', 'event');
   await welcomeShown(page);

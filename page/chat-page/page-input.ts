@@ -20,7 +20,7 @@ export class PageInput {
     const keys = inject(KeyDispatcher);
     keys.register(KeyRank.FocusMode, (event) => this.isFreeEscape(event) && this.leaveFocusMode());
     keys.register(KeyRank.Page, (event) => this.isFreeEscape(event) && this.disableColumns());
-    keys.register(KeyRank.Page, (event) => isShortcut(event, 'k') && this.pressNewChat());
+    keys.register(KeyRank.Overlay, (event) => isShortcut(event, 'k') && this.pressNewChat());
 
     fromEvent<MouseEvent>(this.document, 'click', { capture: true })
       .pipe(takeUntilDestroyed())
@@ -47,9 +47,11 @@ export class PageInput {
     return true;
   }
 
+  /** The list offers no new chat while it shows a search or the hidden chats. */
   private pressNewChat(): boolean {
+    this.overlays.closeAllModal();
     const button = this.document.getElementById('contactIcon');
-    if (!button) return false;
+    if (!button) return true;
     this.leaveFocusMode();
     button.click();
     return true;

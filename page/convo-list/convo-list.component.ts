@@ -2,10 +2,12 @@ import {
   afterNextRender,
   ChangeDetectionStrategy,
   Component,
+  computed,
   type ElementRef,
   inject,
   Injector,
   output,
+  signal,
   viewChild,
 } from '@angular/core';
 import { outputFromObservable } from '@angular/core/rxjs-interop';
@@ -15,17 +17,25 @@ import { HIDDEN_CHATS, ListKeyboard } from './list-keyboard';
 import { ListMenus } from './list-menus';
 import { ListOpening } from './list-opening';
 import { ListSections } from './list-sections';
+import { ITEM_HEIGHTS, windowOf } from './list-window';
+import { ConvoSearch } from './search/convo-search';
+import { ListSearch } from './search/list-search';
+import { SearchKeyboard } from './search/search-keyboard';
+import { SearchResultsPanel } from './search/search-results';
 import { ConvoBanners } from './views/convo-banners';
 import { ConvoRow } from './views/convo-row';
 import { ConvoToolbar } from './views/convo-toolbar';
 import { SectionLabel } from './views/section-label';
 
+/** How far rows are drawn beyond the visible ones, and the step in which that follows the scrolling. */
+const LEAD_PX = 400;
+
 /** The sidebar of the chat page. */
 @Component({
   selector: 'convo-list',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [ConvoBanners, ConvoRow, ConvoToolbar, Icon, SectionLabel],
-  providers: [ListSections, ListOpening, ListMenus, ListKeyboard],
+  imports: [ConvoBanners, ConvoRow, ConvoSearch, ConvoToolbar, Icon, SearchResultsPanel, SectionLabel],
+  providers: [ListSections, ListOpening, ListSearch, ListMenus, SearchKeyboard, ListKeyboard],
   host: { class: 'vm-panel', role: 'navigation', 'aria-label': 'Conversations' },
   templateUrl: './convo-list.component.html',
   styles: `
@@ -43,6 +53,7 @@ import { SectionLabel } from './views/section-label';
 })
 export class ConvoListComponent {
   protected readonly sections = inject(ListSections);
+  protected readonly search = inject(ListSearch);
   protected readonly keyboard = inject(ListKeyboard);
   private readonly injector = inject(Injector);
 
@@ -55,16 +66,29 @@ export class ConvoListComponent {
   protected readonly hiddenChats = HIDDEN_CHATS;
   protected readonly icons = { archiveOutline, chatbubblesOutline };
   private readonly content = viewChild.required<ElementRef<HTMLElement>>('content');
+  private readonly scrolledSteps = signal(0);
+  private readonly pressedKey = signal<string | undefined>(undefined);
 
-  protected showHiddenChats(): void {
-    this.sections.toggleArchive();
-    this.keyboard.restoreConvoListContextFocus();
+  protected readonly heights = ITEM_HEIGHTS;
+  /** The row at the keyboard's place and the button pressed last are always drawn, so that they can have the focus and be scrolled to. */
+  protected readonly window = computed(() => {
+    const top = (this.scrolledSteps() - 1) * LEAD_PX;
+    const height = Math.max(screen.height, innerHeight) + 3 * LEAD_PX;
+    return windowOf(this.sections.convoListItems(), top, height, [this.keyboard.tabStop(), this.pressedKey()]);
+  });
+
+  protected followScroll(): void {
+    this.scrolledSteps.set(Math.floor(this.content().nativeElement.scrollTop / LEAD_PX));
   }
 
   /** Keeps a pressed button under the pointer while rows come and go above it. */
-  protected keepInPlace(button: HTMLElement): void {
+  protected keepInPlace(button: HTMLElement, key: string): void {
+    this.pressedKey.set(key);
     const { top } = button.getBoundingClientRect();
-    const scrollBack = () => this.content().nativeElement.scrollBy(0, button.getBoundingClientRect().top - top);
+    const scrollBack = () => {
+      this.content().nativeElement.scrollBy(0, button.getBoundingClientRect().top - top);
+      this.followScroll();
+    };
     afterNextRender(scrollBack, { injector: this.injector });
   }
 }

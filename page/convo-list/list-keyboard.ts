@@ -6,6 +6,8 @@ import { isInTextEntry, KeyDispatcher, KeyRank } from '@core/keyboard';
 import { Overlays } from '@ui/overlays';
 import { ListOpening } from './list-opening';
 import { ListSections } from './list-sections';
+import { ListSearch } from './search/list-search';
+import { SearchKeyboard } from './search/search-keyboard';
 
 /** The key of the entry above the sections. */
 export const HIDDEN_CHATS = 'hidden-chats';
@@ -21,6 +23,8 @@ export class ListKeyboard {
   private readonly columns = inject(ChatThreadInfoList);
   private readonly overlays = inject(Overlays);
   private readonly sections = inject(ListSections);
+  private readonly search = inject(ListSearch);
+  private readonly searchKeyboard = inject(SearchKeyboard);
 
   private readonly place = signal<string | undefined>(undefined);
   private readonly isVisible = signal(false);
@@ -57,6 +61,12 @@ export class ListKeyboard {
         this.afterDrawing(() => this.entryElement(this.place())?.scrollIntoView({ block: 'nearest' }));
       });
 
+    this.search.ended$.pipe(takeUntilDestroyed()).subscribe(() => {
+      // Even with no row to go to, the box must lose the focus.
+      this.element.querySelector<HTMLElement>(':focus')?.blur();
+      this.restoreConvoListContextFocus();
+    });
+
     // The pause lets a column that takes over from another in the same turn keep the keyboard.
     this.columns.onChatThreadListChange
       .pipe(
@@ -71,11 +81,22 @@ export class ListKeyboard {
   /** Hands the keyboard to the list, at its former place. */
   restoreConvoListContextFocus(): void {
     this.holdsKeyboard = true;
-    this.afterDrawing(() => this.setKeyboardFocus(this.tabStop(), false));
+    this.afterDrawing(() => {
+      if (this.search.showSearchResult()) this.searchKeyboard.restoreSearchFocus();
+      else this.setKeyboardFocus(this.tabStop(), false);
+    });
+  }
+
+  /** Shows the hidden chats, or leaves them. What was pressed for it disappears, so the keyboard goes to the rows. */
+  toggleArchive(): void {
+    this.sections.toggleArchive();
+    this.restoreConvoListContextFocus();
   }
 
   private handleKeyDown(event: KeyboardEvent): boolean {
-    if (!this.holdsKeyboard || isInTextEntry(event) || !this.element.checkVisibility()) return false;
+    if (!this.holdsKeyboard || !this.element.checkVisibility()) return false;
+    if (this.searchKeyboard.handleSearchResultNavigation(event)) return true;
+    if (this.search.showSearchResult() || isInTextEntry(event)) return false;
     switch (event.key) {
       case 'ArrowDown':
         return this.move(1);
@@ -94,6 +115,7 @@ export class ListKeyboard {
     const sequence = this.sequence();
     const origin = sequence.indexOf(this.place() ?? '');
     if (origin < 0) this.setKeyboardFocus(this.rowKeys().at(step === 1 ? 0 : -1) ?? sequence[0]);
+    else if (origin + step < 0 && !this.sections.showArchivedConvo()) this.searchKeyboard.focusSearchInput();
     else this.setKeyboardFocus(sequence[origin + step] ?? sequence[origin]);
     return true;
   }
@@ -107,8 +129,7 @@ export class ListKeyboard {
 
   private escape(): boolean {
     if (this.sections.showArchivedConvo()) {
-      this.sections.toggleArchive();
-      this.restoreConvoListContextFocus();
+      this.toggleArchive();
       return true;
     }
     if (!this.isVisible()) return false;
@@ -118,11 +139,15 @@ export class ListKeyboard {
   }
 
   private setKeyboardFocus(key: string | undefined, scroll = true): void {
-    const entry = this.entryElement(key);
     this.place.set(key);
     this.isVisible.set(true);
-    entry?.focus({ preventScroll: true });
-    if (scroll) entry?.scrollIntoView({ block: 'nearest' });
+    const focus = () => {
+      const entry = this.entryElement(key);
+      entry?.focus({ preventScroll: true });
+      if (scroll) entry?.scrollIntoView({ block: 'nearest' });
+    };
+    if (this.entryElement(key)) focus();
+    else this.afterDrawing(focus);
   }
 
   private followFocus(focused: HTMLElement): void {

@@ -4,6 +4,7 @@ import { ConversationListModel } from '@core/conversations/conversation-list.mod
 import type { ConversationRecord } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { ListSections } from './list-sections';
+import { windowOf } from './list-window';
 import { customDate } from './row-values';
 import type { ConvoListItem, ShowMoreItem } from './sections';
 
@@ -86,6 +87,17 @@ it('lists the groups of each known team under TEAMS, which folds them all', () =
   expect(shown()).toBe('RECENTS: TEAMS2: COAST1: in-t2 SEA1: in-t1');
   sections.toggleState('TEAMS');
   expect(shown()).toBe('RECENTS: TEAMS2:');
+});
+
+it("draws only the rows near the visible ones and the keyboard's, and keeps the room of the others", () => {
+  for (let number = 100; number > 0; number--) add(`${number}`);
+  sections.toggleSorting();
+  const drawn = (top: number, kept?: string) => {
+    const { drawn, gapAtEnd } = windowOf(sections.convoListItems(), top * 66, 2 * 66, [kept]);
+    return [...drawn.map(({ item, gap }) => `(${gap / 66}) ${item.key}`), `(${gapAtEnd / 66})`].join(' ');
+  };
+  expect(drawn(10, '50')).toBe('(10) 11 (0) 12 (37) 50 (50)');
+  expect(drawn(500)).toBe('(98) 99 (0) 100 (0)');
 });
 
 it.each([

@@ -1,4 +1,7 @@
 import { type Conversation, resolveMessageTimestamp } from '@core/conversations/conversation';
+import type { People } from '@core/conversations/conversation-preview';
+import { getCleanUpMarkdownText } from '@core/messages/plain-text';
+import { contentOf, MessageContentType, type RelayJson, withMentionNames } from '@core/records';
 import { AppUtils } from '@core/utils';
 
 const DAY = new Intl.DateTimeFormat('en-US', { month: 'short', day: 'numeric' });
@@ -25,8 +28,21 @@ export function customDate(time: number): string {
   return year === new Date().getFullYear() ? DAY.format(time) : `${DAY.format(time)} ${year}`;
 }
 
-export function getHueValueFromTeamId(teamId: string): number {
-  return teamId.split('').reduce((sum, unit) => sum + unit.charCodeAt(0), 0) % 360;
+/** A message or note as one line of plain text; in a group, after its sender's name. */
+export function getPreviewTextFromMessage(message: RelayJson, people: People): string {
+  const isNote = message.contentType === MessageContentType.note;
+  const { title, details } = contentOf(message);
+  const parts = [...(isNote ? [title, details] : []), message.msg];
+  const plain = parts.flatMap((part) => (typeof part === 'string' && getCleanUpMarkdownText(part)) || []).join(' · ');
+  const text =
+    withMentionNames(plain, (id) => people.getMentionName(id, message.mentionUsers)) || (isNote ? 'Untitled note' : '');
+  return message.isGroup ? `${senderOf(message, people)}: ${text}`.trim() : text || 'Unknown message';
+}
+
+function senderOf({ fromLinkId }: RelayJson, people: People): string {
+  if (fromLinkId === people.getCurrentUserLinkId()) return 'You';
+  const sender = people.getUserFromState(fromLinkId);
+  return sender?.fullName?.trim() || sender?.serverName?.trim() || 'Unknown sender';
 }
 
 function lastMessageTime({ lastMessageObj }: Previewed): number {

@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import { Subject } from 'rxjs';
 import { LoggerService } from '@core/logging/logger.service';
 import {
   type ContactsPage,
@@ -30,6 +31,9 @@ export class ContactService implements ContactDirectory {
   private readonly pingPong = inject(PingPongService);
   private readonly conversationService = inject(ConversationService);
   private readonly logger = inject(LoggerService);
+
+  /** The phone's address book has arrived and is stored. */
+  readonly contactsStored$ = new Subject<void>();
 
   private contactQueryMessageId: string | null = null;
   private contactResponseReceived = false;
@@ -86,6 +90,7 @@ export class ContactService implements ContactDirectory {
       contacts.map(({ id, fullName }) => [id, { fullName, hasInContact: 1, contactType: ContactType.contact }]),
     );
     AppUtils.setContactStoreCompleted(true);
+    this.contactsStored$.next();
     this.conversationService.publishConversationQueryToRelay();
   }
 }

@@ -4,8 +4,9 @@ import { Avatar } from '@ui/avatar';
 import { Icon } from '@ui/icon';
 import { InfoTickerComponent } from '@ui/info-ticker/info-ticker.component';
 import { Tooltip } from '@ui/tooltip';
-import { chatbubblesOutline, ellipsisVertical } from 'ionicons/icons';
+import { call, chatbubblesOutline, ellipsisVertical, planetOutline, videocam } from 'ionicons/icons';
 import { ChatThreadState, ColumnOutputs } from '../core';
+import { HeaderCalls } from './header-calls';
 import { HeaderItems } from './header-items';
 
 /** The bar that says what a column shows. */
@@ -13,6 +14,7 @@ import { HeaderItems } from './header-items';
   selector: 'app-column-header',
   changeDetection: ChangeDetectionStrategy.OnPush,
   imports: [Avatar, Icon, InfoTickerComponent, Tooltip],
+  providers: [HeaderCalls],
   host: { class: 'second-col-header' },
   template: `
     <button
@@ -44,6 +46,41 @@ import { HeaderItems } from './header-items';
           }
         </button>
       }
+      @if (calls.showsAudioCall()) {
+        <button
+          type="button"
+          class="vm-icon-button"
+          aria-label="Start a Call"
+          appTooltip="Start a Call"
+          [disabled]="calls.disableCallButton()"
+          (click)="calls.onPhoneCallV2(false)"
+        >
+          <app-icon [icon]="icons.call" />
+        </button>
+      }
+      @if (calls.showsVideoCall()) {
+        <button
+          type="button"
+          class="vm-icon-button"
+          aria-label="Start a Video Call"
+          appTooltip="Start a Video Call"
+          [disabled]="calls.disableCallButton()"
+          (click)="calls.onPhoneCallV2(true)"
+        >
+          <app-icon [icon]="icons.videocam" />
+        </button>
+      }
+      @if (calls.showsWorld()) {
+        <button
+          type="button"
+          class="vm-icon-button"
+          aria-label="Enter World"
+          appTooltip="Enter World"
+          (click)="calls.onMetaVerseInit()"
+        >
+          <app-icon [icon]="icons.world" />
+        </button>
+      }
       <button
         #menu
         type="button"
@@ -51,7 +88,7 @@ import { HeaderItems } from './header-items';
         aria-label="Menu"
         aria-haspopup="menu"
         appTooltip="Menu"
-        (click)="conversationMenu.open(menu, state.currentSelectedConversation())"
+        (click)="conversationMenu.openWith(menu, state.currentSelectedConversation(), calls.menuEntries())"
       >
         <app-icon [icon]="icons.menu" />
       </button>
@@ -86,7 +123,8 @@ export class ColumnHeader {
   protected readonly state = inject(ChatThreadState);
   protected readonly outputs = inject(ColumnOutputs);
   protected readonly items = inject(HeaderItems);
+  protected readonly calls = inject(HeaderCalls);
   protected readonly conversationMenu = inject(ConversationMenu);
 
-  protected readonly icons = { threads: chatbubblesOutline, menu: ellipsisVertical };
+  protected readonly icons = { threads: chatbubblesOutline, call, videocam, world: planetOutline, menu: ellipsisVertical };
 }

@@ -3,37 +3,37 @@ import { ellipsisHorizontal, notificationsOffOutline, pin } from 'ionicons/icons
 import { ChatThreadInfoList } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
 import { stripHtmlTags } from '@core/messages/plain-text';
-import { DataShareService } from '@core/state/data-share.service';
 import { Today } from '@core/state/today';
+import { CallContinuity, CallIndicator, TeamChip } from '@groups/index';
 import { ConversationMenu } from '@message-actions/index';
 import { Avatar } from '@ui/avatar';
 import { Icon } from '@ui/icon';
 import type { Anchor } from '@ui/overlays';
 import { SanitizeHtmlPipe } from '@ui/sanitize-html.pipe';
 import { ListOpening } from '../list-opening';
-import { customDate, getHueValueFromTeamId, getLastMessage, getListItemDisplayTime } from '../row-values';
+import { customDate, getLastMessage, getListItemDisplayTime } from '../row-values';
 
 @Component({
   selector: 'app-convo-row',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Avatar, Icon, SanitizeHtmlPipe],
+  imports: [Avatar, CallIndicator, Icon, SanitizeHtmlPipe, TeamChip],
   host: {
     class: 'vm-row',
     role: 'link',
-    '[id]': '"convo_" + conversation().id',
+    '[attr.id]': 'elementId("convo")',
+    '[class.is-repeat]': 'isRepeat()',
     '[class.is-selected]': 'isSelected()',
     '[class.is-unread]': 'unreadCount() > 0',
     '[attr.aria-current]': 'isSelected()',
     '(click)': 'opening.onConversationSelectEmit(conversation())',
     '(contextmenu)': 'openMenu($event, $event)',
   },
-  // Rows out of view are not laid out, which keeps a list of thousands quick.
   styles: `
-    :host {
-      content-visibility: auto;
+    .vm-row__state {
+      align-items: center;
     }
-    .vm-chip--team {
-      display: block;
+    .vm-row__state:has(app-call-indicator) {
+      margin-inline-start: auto;
     }
     .preview ::ng-deep .vm-icon {
       display: inline-block;
@@ -44,15 +44,18 @@ import { customDate, getHueValueFromTeamId, getLastMessage, getListItemDisplayTi
     @let entry = conversation();
     <app-avatar [name]="entry.name" [picture]="entry.avatar" [kind]="entry.type === 'group' ? 'group' : 'person'">
       @if (unreadCount(); as count) {
-        <span class="vm-badge" [id]="'unread_' + entry.id">{{ count > 99 ? '99+' : count }}</span>
+        <span class="vm-badge" [attr.id]="elementId('unread')">{{ count > 99 ? '99+' : count }}</span>
       }
     </app-avatar>
     <div class="vm-row__line">
       <span class="vm-row__name vm-cut" dir="auto" [title]="name()">{{ name() }}</span>
-      @if (team(); as team) {
-        <span class="vm-chip vm-chip--team vm-cut" [style.--hue]="team.hue">{{ team.name }}</span>
+      @if (entry.team?.teamId; as teamId) {
+        <app-team-chip [teamId]="teamId" />
       }
       <span class="vm-row__state">
+        @if (hasCall()) {
+          <app-call-indicator [groupId]="entry.id" />
+        }
         @if (entry.pinned) {
           <app-icon class="vm-icon--xs vm-icon--pin" [icon]="icons.pin" />
         }
@@ -78,17 +81,20 @@ import { customDate, getHueValueFromTeamId, getLastMessage, getListItemDisplayTi
 })
 export class ConvoRow {
   readonly conversation = input.required<Conversation>();
+  /** An earlier section shows the conversation already. */
+  readonly isRepeat = input(false);
 
   protected readonly opening = inject(ListOpening);
   private readonly columns = inject(ChatThreadInfoList);
   private readonly conversationMenu = inject(ConversationMenu);
-  private readonly teams = inject(DataShareService).teamListMapById;
+  private readonly callContinuity = inject(CallContinuity);
   private readonly today = inject(Today);
 
   protected readonly icons = { ellipsisHorizontal, notificationsOffOutline, pin };
   protected readonly name = computed(() => this.conversation().name ?? this.conversation().fullName ?? '');
   protected readonly isSelected = computed(() => this.columns.enabledColumn()?.key === this.conversation().id);
   protected readonly unreadCount = computed(() => this.conversation().unreadCount ?? 0);
+  protected readonly hasCall = computed(() => this.callContinuity.callsOf(this.conversation().id).length > 0);
   protected readonly preview = computed(() => getLastMessage(this.conversation()));
   protected readonly plainPreview = computed(() => stripHtmlTags(this.preview()).trim());
 
@@ -98,10 +104,10 @@ export class ConvoRow {
     return time ? customDate(time) : '';
   });
 
-  protected readonly team = computed(() => {
-    const team = this.teams()[this.conversation().team?.teamId ?? ''];
-    return team && { name: team.teamName, hue: getHueValueFromTeamId(team.id) };
-  });
+  /** Only the first row of a conversation bears its ids. */
+  protected elementId(prefix: string): string | null {
+    return this.isRepeat() ? null : `${prefix}_${this.conversation().id}`;
+  }
 
   protected openMenu(event: Event, at: Anchor): void {
     event.preventDefault();

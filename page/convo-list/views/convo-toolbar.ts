@@ -1,26 +1,50 @@
 import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
-import { arrowBackOutline, ellipsisHorizontal, videocamOutline } from 'ionicons/icons';
+import { arrowBackOutline, createOutline, ellipsisHorizontal, videocamOutline } from 'ionicons/icons';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { AppUtils } from '@core/utils';
+import { CallContinuity, CallIndicator } from '@groups/index';
 import { Icon } from '@ui/icon';
 import { Tooltip } from '@ui/tooltip';
+import { ListKeyboard } from '../list-keyboard';
 import { ListMenus } from '../list-menus';
+import { ListOpening } from '../list-opening';
 import { ListSections } from '../list-sections';
 
 @Component({
   selector: 'app-convo-toolbar',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Icon, Tooltip],
+  imports: [CallIndicator, Icon, Tooltip],
   styles: `
     :host {
       display: flex;
+      flex-wrap: wrap;
       align-items: center;
       gap: var(--vm-4);
       min-height: 56px;
       padding: var(--vm-5) var(--vm-5) var(--vm-4);
     }
     h2 {
+      margin: 0;
       font: var(--vm-type-title);
+    }
+    /* Where less is left than its three icons need, it goes below the call indicator. */
+    .actions {
+      container-type: inline-size;
+      display: flex;
+      flex: 1 0 124px;
+      gap: var(--vm-4);
+    }
+    #convo_list_menu_button {
+      margin-inline-start: auto;
+    }
+    @container (width < 320px) {
+      .vm-button {
+        width: 36px;
+        padding: 0;
+      }
+      .label {
+        display: none;
+      }
     }
   `,
   template: `
@@ -30,47 +54,61 @@ import { ListSections } from '../list-sections';
         class="vm-icon-button"
         aria-label="Go Back"
         appTooltip="Go Back"
-        (click)="sections.toggleArchive()"
+        (click)="keyboard.toggleArchive()"
       >
         <app-icon [icon]="icons.arrowBackOutline" />
       </button>
       <h2>Hidden Chats</h2>
     } @else {
-      @if (shellBridge.isInShell) {
-        <button class="vm-button vm-button--outlined" (click)="startMeeting()">
-          <app-icon [icon]="icons.videocamOutline" />
-          Start meeting
-        </button>
+      @if (callContinuity.calls().length > 0) {
+        <app-call-indicator />
       }
-      <span class="vm-spacer"></span>
-      <button
-        #more
-        id="convo_list_menu_button"
-        class="vm-button vm-button--outlined vm-button--icon"
-        aria-label="More"
-        aria-haspopup="menu"
-        appTooltip="More"
-        (click)="menus.onTabsMenuPopover(more)"
-      >
-        <app-icon [icon]="icons.ellipsisHorizontal" />
-      </button>
+      <div class="actions">
+        <button
+          id="contactIcon"
+          class="vm-button vm-button--primary"
+          aria-haspopup="dialog"
+          [attr.aria-label]="'Open a new chat (shortcut ' + newChatShortcut + ')'"
+          [appTooltip]="'New chat (' + newChatShortcut + ')'"
+          (click)="opening.openNewChatModal()"
+        >
+          <app-icon [icon]="icons.createOutline" />
+          <span class="label">New chat</span>
+        </button>
+        @if (shellBridge.isInShell) {
+          <button
+            class="vm-button vm-button--outlined"
+            aria-label="Start Meeting"
+            appTooltip="Start Meeting"
+            (click)="callContinuity.startMeeting()"
+          >
+            <app-icon [icon]="icons.videocamOutline" />
+            <span class="label">Start meeting</span>
+          </button>
+        }
+        <button
+          #more
+          id="convo_list_menu_button"
+          class="vm-button vm-button--outlined vm-button--icon"
+          aria-label="More"
+          aria-haspopup="menu"
+          appTooltip="More"
+          (click)="menus.onTabsMenuPopover(more)"
+        >
+          <app-icon [icon]="icons.ellipsisHorizontal" />
+        </button>
+      </div>
     }
   `,
 })
 export class ConvoToolbar {
   protected readonly sections = inject(ListSections);
   protected readonly menus = inject(ListMenus);
+  protected readonly opening = inject(ListOpening);
+  protected readonly keyboard = inject(ListKeyboard);
+  protected readonly callContinuity = inject(CallContinuity);
   protected readonly shellBridge = inject(ShellBridge);
-  protected readonly icons = { arrowBackOutline, ellipsisHorizontal, videocamOutline };
 
-  protected startMeeting(): void {
-    const meeting = AppUtils.constructHalyardStartMeetingParameters({
-      callType: 1,
-      callDirection: 2,
-      always_on: true,
-      participantList: [],
-      groupId: '',
-    });
-    this.shellBridge.bridge.send('make-halyard-call', meeting);
-  }
+  protected readonly icons = { arrowBackOutline, createOutline, ellipsisHorizontal, videocamOutline };
+  protected readonly newChatShortcut = AppUtils.isMacPlatform() ? '⌘K' : 'Ctrl+K';
 }

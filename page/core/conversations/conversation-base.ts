@@ -21,8 +21,6 @@ export const COPIED_FIELDS = [
   ...PREFERENCE_FLAGS,
   ...['pinnedAt', 'deleted', 'isUserDeleted', 'isOnlyVisibleInContact', 'isTranslationEnabled', 'isThreadExist'],
   ...['createdAt', 'modifiedAt', 'oldestMsgSyncCompleted', 'isOldestMessageSyncCompleted', 'olderMessageNotFound'],
-  ...['roomId', 'hasCallContinuity', 'participants', 'participantCount', 'isParticipantCountVisible'],
-  'isConversationCallContinuityVisible',
 ] as const satisfies (keyof ConversationFields)[];
 
 const OTHER_FIELDS = [

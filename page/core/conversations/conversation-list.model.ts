@@ -79,6 +79,11 @@ export class ConversationListModel {
     return untracked(() => this.conversationById.get(record.id)?.initOrUpdate(record) ?? this.add(record));
   }
 
+  /** The conversation of that id. One that is new joins the sidebar only with its first message. */
+  getOrBegin(record: ConversationRecord): Conversation {
+    return this.getConversationById(record.id) ?? this.addOrUpdate({ ...record, isOnlyVisibleInContact: true });
+  }
+
   /** Takes the conversation off the list and leaves its row; false when it was not listed. */
   deleteById(id: string): boolean {
     const conversation = this.conversationById.get(id);

@@ -58,7 +58,7 @@ export function constructConvoJsonFromGroupDetail(group: ConversationRecord): Co
   };
 }
 
-export function constructConversationFromUser(user: User): ConversationRecord {
+export function constructConversationFromUser(user: Pick<User, 'linkId' | 'fullName' | 'phone' | 'photo'>): ConversationRecord {
   const name = user.fullName ?? user.phone ?? '';
   return {
     id: user.linkId,

@@ -10,6 +10,7 @@ export * from './message/message';
 export * from './message/reaction';
 export * from './message/receipts';
 export * from './message/thread';
+export * from './relay/call-room';
 export * from './relay/events';
 export * from './relay/pending-task';
 export * from './relay/relay-payload';

@@ -23,6 +23,12 @@ export function isPhoneNumber(text: string | null | undefined): boolean {
   return /^\+?\d+$/.test(text ?? '');
 }
 
+/** Hides the middle of a stranger's number, or of each of several. */
+export function maskPhone(phones: string): string {
+  const mask = (phone: string) => phone && `${phone.slice(0, 3)} *** ** ** ${phone.slice(-3)}`;
+  return phones.split(', ').map(mask).join(', ');
+}
+
 /** A name that every file system takes. */
 export function makeFilenameCompatible(name: string): string {
   const cleaned = name.replace(/[/\\:*?"<>|]|[^ -\uffff]/g, '_');

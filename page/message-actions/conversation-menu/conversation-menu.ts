@@ -33,10 +33,11 @@ export class ConversationMenu {
   private readonly dataShareService = inject(DataShareService);
   private readonly loggerService = inject(LoggerService);
 
-  async open(at: Anchor, conversation: Conversation): Promise<void> {
-    const { id, pinned, muted, archived, unreadCount, hasLeftGroup } = conversation;
+  /** The menu of the conversation's row in the list. */
+  open(at: Anchor, conversation: Conversation): Promise<void> {
+    const { pinned, muted, archived } = conversation;
     const set = (preferences: Preferences) => () => this.setPreferences(conversation, preferences);
-    const actions: MenuItem<() => unknown>[] = [
+    return this.openWith(at, conversation, [
       { label: pinned ? 'Unpin chat' : 'Pin chat', icon: pinned ? pin : pinOutline, value: set({ pinned: !pinned }) },
       {
         label: muted ? 'Unmute chat' : 'Mute chat',
@@ -48,7 +49,13 @@ export class ConversationMenu {
         icon: archived ? eyeOutline : eyeOffOutline,
         value: set({ archived: !archived, muted: !archived }),
       },
-    ];
+    ]);
+  }
+
+  /** The same menu with other entries in place of pin, mute and hide. */
+  async openWith(at: Anchor, conversation: Conversation, firstEntries: MenuItem<() => unknown>[]): Promise<void> {
+    const { id, unreadCount, hasLeftGroup } = conversation;
+    const actions = [...firstEntries];
     if (unreadCount && !hasLeftGroup)
       actions.push({ label: 'Mark as Read', icon: mailOpenOutline, value: () => this.messageInfoService.markAsRead(id) });
     actions.push({

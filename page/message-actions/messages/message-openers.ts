@@ -60,10 +60,7 @@ export class MessageOpeners {
   private async openChatThread(userId: string): Promise<void> {
     const person = await this.userService.getUserDetails(await this.userService.getLinkIdFromUserId(userId));
     if (!person) return;
-    const record = ConversationUtils.constructConversationFromUser(person);
-    const conversation =
-      this.conversations.getConversationById(record.id) ??
-      this.conversations.addOrUpdate({ ...record, isOnlyVisibleInContact: true });
+    const conversation = this.conversations.getOrBegin(ConversationUtils.constructConversationFromUser(person));
     this.dataShareService.selectConvoFromShareFileModal$.next(conversation);
   }
 }

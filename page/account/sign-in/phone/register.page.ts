@@ -1,19 +1,9 @@
 import { HttpErrorResponse } from '@angular/common/http';
-import {
-  afterNextRender,
-  ChangeDetectionStrategy,
-  Component,
-  computed,
-  type ElementRef,
-  inject,
-  signal,
-  viewChild,
-} from '@angular/core';
+import { ChangeDetectionStrategy, Component, inject, signal, viewChild } from '@angular/core';
 import { Router } from '@angular/router';
 import { LoggerService } from '@core/logging/logger.service';
 import { AppUtils } from '@core/utils';
 import { Overlays } from '@ui/overlays';
-import type { CountryCode } from 'libphonenumber-js/min';
 import { AuthService } from '../../auth/auth.service';
 import { statusOf } from '../../auth/backend-api';
 import { AccountDialogs } from '../../dialogs/account-dialogs.service';
@@ -21,7 +11,7 @@ import { AlertType } from '../../dialogs/alert-type';
 import { pause } from '../../pause';
 import { SessionWipe } from '../../session/session-wipe.service';
 import { NotRegisteredComponent } from './not-registered.component';
-import { countriesByName, internationalForm } from './phone-number';
+import { PhoneField } from './phone-field';
 import { RegisterConfirmationComponent } from './register-confirmation.component';
 
 const TO_CODE_SCREEN_MS = 1500;
@@ -30,6 +20,7 @@ const TO_CODE_SCREEN_MS = 1500;
 @Component({
   selector: 'app-register',
   changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [PhoneField],
   host: { class: 'vm-page' },
   templateUrl: './register.page.html',
   styleUrls: ['../sign-in-screen.scss', './register.page.scss'],
@@ -41,32 +32,22 @@ export class RegisterPage {
   private readonly overlays = inject(Overlays);
   private readonly router = inject(Router);
   private readonly logger = inject(LoggerService);
-  private readonly numberField = viewChild.required<ElementRef<HTMLInputElement>>('numberField');
+  private readonly numberField = viewChild.required(PhoneField);
 
-  protected readonly countries = countriesByName();
-  protected readonly country = signal<CountryCode>('US');
-  protected readonly typed = signal('');
-  protected readonly isTouched = signal(false);
   protected readonly isSending = signal(false);
-  protected readonly phone = computed(() => internationalForm(this.typed(), this.country()));
-  protected readonly error = computed(() => {
-    if (!this.isTouched() || this.phone()) return '';
-    return this.typed().trim() ? 'You must input a valid phone number.' : 'You must input a phone number.';
-  });
 
   constructor() {
     void this.sessionWipe.wipe();
     this.dialogs.coverWhileOffline();
-    afterNextRender(() => this.numberField().nativeElement.focus());
   }
 
   protected async next(): Promise<void> {
-    const phone = this.phone();
+    const phone = this.numberField().phone();
     if (!phone || this.isSending()) return;
     const options = { id: 'register-confirmation', inputs: { mobileNumber: phone }, backdropDismiss: false };
     const { role } = await this.overlays.open(RegisterConfirmationComponent, options).didDismiss;
     if (role === 'ok') await this.requestCode(phone);
-    else this.numberField().nativeElement.focus();
+    else this.numberField().focus();
   }
 
   private async requestCode(phone: string): Promise<void> {

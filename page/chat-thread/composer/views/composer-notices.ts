@@ -93,6 +93,6 @@ export class ComposerNotices {
     const phone = this.state.contactPhoneNo();
     if (!phone) return 'this contact';
     const whole = AppUtils.isPhoneNumber(phone) ? phone.replace(/^\+?/, '+') : phone;
-    return this.state.hasInContact() ? whole : `${whole.slice(0, 3)} *** ** ** ${whole.slice(-3)}`;
+    return this.state.hasInContact() ? whole : AppUtils.maskPhone(whole);
   });
 }

@@ -56,13 +56,6 @@ export interface ConversationRecord {
   oldestMsgSyncCompleted?: boolean;
   isOldestMessageSyncCompleted?: boolean;
   olderMessageNotFound?: boolean;
-
-  roomId?: string;
-  hasCallContinuity?: boolean;
-  participants?: unknown[];
-  participantCount?: number;
-  isParticipantCountVisible?: boolean;
-  isConversationCallContinuityVisible?: boolean;
 }
 
 /** The stored row: the record and what the model derives from it. */

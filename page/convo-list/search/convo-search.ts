@@ -1,0 +1,45 @@
+import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
+import { SearchField } from '@ui/search-field';
+import { ListSearch } from './list-search';
+
+/** The search bar. */
+@Component({
+  selector: 'app-convo-search',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [SearchField],
+  host: { role: 'search' },
+  styles: `
+    :host {
+      display: flex;
+      gap: var(--vm-2);
+      padding: var(--vm-1) var(--vm-5) var(--vm-4);
+    }
+    :host(:first-child) {
+      padding-top: var(--vm-5);
+    }
+    .vm-button {
+      padding-inline: var(--vm-4);
+    }
+  `,
+  template: `
+    <app-search-field
+      [value]="search.searchText()"
+      (valueChange)="search.onSearchInput($event)"
+      (focusin)="search.onSearchFocus()"
+      (keydown.escape)="escape($event)"
+    />
+    @if (search.isSearchModeActive()) {
+      <button class="vm-button vm-button--text" aria-label="Cancel search" (click)="search.onSearchClear()">Cancel</button>
+    }
+  `,
+})
+export class ConvoSearch {
+  protected readonly search = inject(ListSearch);
+
+  /** Left to itself the field would only empty, and need a second Escape. */
+  protected escape(event: Event): void {
+    if ((event as KeyboardEvent).isComposing) return;
+    event.preventDefault();
+    this.search.onSearchClear();
+  }
+}

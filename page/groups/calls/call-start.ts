@@ -1,0 +1,60 @@
+import { effect, inject, Injectable, Injector, type Signal } from '@angular/core';
+import type { Conversation } from '@core/conversations/conversation';
+import { environment } from '@core/environment';
+import type { User } from '@core/records';
+import { ShellBridge } from '@core/shell/shell-bridge';
+import { DataShareService } from '@core/state/data-share.service';
+import { AppUtils } from '@core/utils';
+import type { CallLaunchParameters } from '@core/utils/call-requests';
+import { Overlays } from '@ui/overlays';
+import { ParticipantListModalComponent } from '../picker/participant-list-modal.component';
+
+const OPEN_MEETING = { callType: 1, huddle_push: true, always_on: true, enableCamera: false } as const;
+
+/** Asks the calls program to call a person or a group, and opens a group's 3-D world. No answer comes back. */
+@Injectable({ providedIn: 'root' })
+export class CallStart {
+  private readonly dataShareService = inject(DataShareService);
+  private readonly shellBridge = inject(ShellBridge);
+  private readonly overlays = inject(Overlays);
+  private readonly injector = inject(Injector);
+
+  /** In a group, asks first whom of its other members to call. */
+  async onPhoneCallV2(conversation: Conversation, otherMembers: Signal<User[]>, isVideo: boolean): Promise<void> {
+    const { id, avatar, team } = conversation;
+    const call = { callType: isVideo ? 1 : 0, callDirection: 2 } as const;
+    if (conversation.type !== 'group') {
+      const name = this.dataShareService.getUserFromState(id)?.serverName ?? '';
+      return this.send({ ...call, participantList: [{ linkId: id, id, name, avatarUrl: avatar ?? '' }] });
+    }
+    const members = await this.pickMembers(conversation, otherMembers);
+    if (!members) return;
+    const participantList = members.map(({ linkId, id, serverName, photo }) => ({
+      linkId,
+      id,
+      name: serverName ?? '',
+      avatarUrl: photo ?? '',
+    }));
+    this.send({ ...call, participantList, groupId: id, teamId: team?.teamId ?? null, ...(members.length === 0 && OPEN_MEETING) });
+  }
+
+  onMetaVerseInit({ worldId }: Conversation): void {
+    if (worldId) this.shellBridge.openInBrowser(`${environment.metaVerseBaseUrl}?world_id=${encodeURIComponent(worldId)}`);
+  }
+
+  private async pickMembers(threadInfo: Conversation, members: Signal<User[]>): Promise<User[] | undefined> {
+    const picker = this.overlays.open<User[]>(ParticipantListModalComponent, {
+      id: 'participant-list-modal',
+      ariaLabel: 'Search Participants',
+      inputs: { threadInfo, members: members() },
+    });
+    const following = effect(() => picker.setInput('members', members()), { injector: this.injector });
+    const { data } = await picker.didDismiss;
+    following.destroy();
+    return data;
+  }
+
+  private send(request: CallLaunchParameters): void {
+    this.shellBridge.bridge.send('make-halyard-call', AppUtils.constructHalyardParameters(request));
+  }
+}

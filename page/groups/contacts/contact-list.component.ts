@@ -1,0 +1,72 @@
+import { afterNextRender, ChangeDetectionStrategy, Component, inject, Injector, signal, viewChild } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
+import { callOutline, mailOutline, peopleOutline } from 'ionicons/icons';
+import { map } from 'rxjs';
+import { ContactService } from '@account/directory/contact.service';
+import type { ConversationRecord } from '@core/records';
+import { AppUtils } from '@core/utils';
+import { Icon } from '@ui/icon';
+import { OverlayHandle } from '@ui/overlays';
+import { SearchField } from '@ui/search-field';
+import { GrowingList } from '../picker/growing-list';
+import { PickerKeys } from '../picker/picker-keys';
+import { ContactSections } from './contact-sections';
+import type { DirectoryEntry } from './directory-entries';
+import { DirectoryRow } from './directory-row';
+import { FindPerson } from './find-person';
+
+/** What the contact list closes with. The conversation with a person may not exist yet. */
+export interface ContactPick {
+  conversation: ConversationRecord;
+}
+
+/** The dialog in which one picks whom to write to. */
+@Component({
+  selector: 'contact-list',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [DirectoryRow, FindPerson, GrowingList, Icon, SearchField],
+  providers: [ContactSections],
+  hostDirectives: [PickerKeys],
+  host: { class: 'vm-dialog vm-dialog--picker' },
+  templateUrl: './contact-list.component.html',
+  styles: '.vm-button--text { padding-inline: var(--vm-4); }',
+})
+export class ContactListComponent {
+  protected readonly sections = inject(ContactSections);
+  protected readonly overlay = inject<OverlayHandle<ContactPick>>(OverlayHandle);
+  private readonly contactService = inject(ContactService);
+  private readonly injector = inject(Injector);
+  private readonly searchField = viewChild(SearchField);
+
+  protected readonly icons = { callOutline, mailOutline, peopleOutline };
+  /** By what the find view looks somebody up, while it is open. */
+  protected readonly searchType = signal<'email' | 'phone' | undefined>(undefined);
+  protected readonly queryAlreadyPublished = signal(false);
+  protected readonly contactStoreCompleted = toSignal(this.contactService.contactsStored$.pipe(map(() => true)), {
+    initialValue: AppUtils.getContactStoreCompleted(),
+  });
+
+  protected onConversationSelect({ conversation }: DirectoryEntry): void {
+    void this.overlay.dismiss({ conversation });
+  }
+
+  protected chooseFirstResult(event: Event): void {
+    const first = this.sections.rows().at(0);
+    const isPlainEnter = event.target instanceof HTMLInputElement && !(event as KeyboardEvent).isComposing;
+    if (!isPlainEnter || !this.sections.searchText() || !first) return;
+    // The press must not go on to whatever gets the focus back.
+    event.preventDefault();
+    this.onConversationSelect(first.entry);
+  }
+
+  protected closeFindView(): void {
+    this.searchType.set(undefined);
+    afterNextRender(() => this.searchField()?.focus(), { injector: this.injector });
+  }
+
+  protected publishContactQuery(): void {
+    this.queryAlreadyPublished.set(true);
+    this.contactService.publishContactQueryToMobile(true);
+    this.searchField()?.focus();
+  }
+}

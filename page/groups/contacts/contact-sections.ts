@@ -1,0 +1,118 @@
+import { computed, inject, Injectable, signal } from '@angular/core';
+import { UserService } from '@account/directory/user.service';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
+import type { User } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { DirectoryEntries, type DirectoryEntry } from './directory-entries';
+
+const MOST_RECENT_PARTNERS = 5;
+
+export interface ContactRow {
+  entry: DirectoryEntry;
+  section: 'Note to Self' | 'Recent Contacts' | 'My Contacts' | 'Groups' | 'Group Contacts';
+}
+
+interface SearchableRow extends ContactRow {
+  /** What finds it, in lower case. A stranger's number is hidden, so it is not among these. */
+  texts: string[];
+}
+
+/** The rows of the contact list. They follow the people in memory; groups and recent partners stay as they were at its opening. */
+@Injectable()
+export class ContactSections {
+  private readonly userService = inject(UserService);
+  private readonly dataShareService = inject(DataShareService);
+  private readonly entries = inject(DirectoryEntries);
+  private readonly conversations = inject(ConversationListModel).list.filter(({ deleted }) => !deleted);
+
+  private readonly groups = byName(
+    this.conversations.filter(({ type }) => type === 'group'),
+    ({ name }) => name,
+  );
+  private readonly recentIds = this.conversations
+    .filter((chat) => chat.isOneToOne() && chat.lastMessageId && !chat.archived && this.dataShareService.hasInUserState(chat.id))
+    .slice(0, MOST_RECENT_PARTNERS)
+    .map(({ id }) => id)
+    .filter((id) => id !== this.dataShareService.getCurrentUserLinkId());
+
+  private readonly self = computed(() => {
+    const own = this.dataShareService.getCurrentUserInfo();
+    return own ? [own] : [];
+  });
+  private readonly others = computed(() =>
+    byName(this.userService.getOnlyLinkedUsersInfoListFromUserState(false), ({ fullName }) => fullName),
+  );
+  private readonly contacts = computed(() => this.others().filter(({ hasInContact }) => hasInContact));
+
+  private readonly initialRows = computed(() => {
+    const recent = this.recentIds.flatMap((id) => this.dataShareService.getUserFromState(id) ?? []);
+    const rest = this.contacts().filter((contact) => !this.isRecent(contact));
+    return [
+      ...this.rowsOf('Note to Self', this.self()),
+      ...this.rowsOf('Recent Contacts', recent),
+      ...this.rowsOf('My Contacts', rest),
+    ];
+  });
+
+  private readonly allContactsAndGroups = computed(() => {
+    const recentFirst = this.contacts().toSorted((a, b) => Number(this.isRecent(b)) - Number(this.isRecent(a)));
+    return [
+      ...this.rowsOf('Note to Self', this.self()),
+      ...this.rowsOf('My Contacts', recentFirst),
+      ...this.groupRows(),
+      ...this.strangerRows(),
+    ];
+  });
+
+  readonly searchText = signal('');
+  readonly hasContacts = computed(() => this.initialRows().length > this.self().length);
+
+  /** What matches the search; without one, oneself, the recent partners and the contacts. */
+  readonly rows = computed((): ContactRow[] => {
+    if (!this.searchText()) return this.initialRows();
+    const query = this.searchText().trim().toLowerCase();
+    return this.allContactsAndGroups().filter(({ texts }) => texts.some((text) => text.includes(query)));
+  });
+
+  private isRecent({ id }: User): boolean {
+    return this.recentIds.includes(id);
+  }
+
+  private rowsOf(section: ContactRow['section'], people: User[]): SearchableRow[] {
+    return people.map((person) => {
+      const entry = this.entries.ofPerson(person);
+      return { section, entry, texts: lowered(person.fullName, entry.detail) };
+    });
+  }
+
+  private groupRows(): SearchableRow[] {
+    return this.groups.map((group) => ({ section: 'Groups', entry: this.entries.ofGroup(group), texts: lowered(group.name) }));
+  }
+
+  private strangerRows(): SearchableRow[] {
+    const groupNames = new Map<string, string[]>();
+    for (const { name = '', membersLinkIds } of this.groups) {
+      for (const linkId of membersLinkIds) groupNames.set(linkId, [...(groupNames.get(linkId) ?? []), name]);
+    }
+    for (const { id, type, isOnlyVisibleInContact } of this.conversations) {
+      if (type !== 'group' && !isOnlyVisibleInContact) groupNames.set(id, ['Direct Message']);
+    }
+    return this.others()
+      .filter(({ hasInContact, isSignedUp }) => !hasInContact && isSignedUp)
+      .map((person) => ({
+        section: 'Group Contacts',
+        entry: this.entries.ofPerson(person, groupNames.get(person.linkId)),
+        texts: lowered(person.fullName),
+      }));
+  }
+}
+
+const collator = new Intl.Collator(undefined, { sensitivity: 'base' });
+
+function byName<Entry>(entries: Entry[], nameOf: (entry: Entry) => string | null | undefined): Entry[] {
+  return entries.toSorted((a, b) => collator.compare(nameOf(a) ?? '', nameOf(b) ?? ''));
+}
+
+function lowered(...texts: (string | null | undefined)[]): string[] {
+  return texts.flatMap((text) => text?.toLowerCase() || []);
+}

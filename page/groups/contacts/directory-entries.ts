@@ -1,0 +1,46 @@
+import { inject, Injectable } from '@angular/core';
+import type { Conversation } from '@core/conversations/conversation';
+import type { ConversationRecord, User } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { AppUtils, ConversationUtils } from '@core/utils';
+
+/** A person or a group, as a list shows it. */
+export interface DirectoryEntry {
+  /** The one to open; with a person it may not exist yet. */
+  conversation: ConversationRecord;
+  /** The line under the name. */
+  detail: string;
+  isSelf: boolean;
+}
+
+type Person = Pick<User, 'linkId' | 'fullName' | 'photo' | 'phone'>;
+
+@Injectable({ providedIn: 'root' })
+export class DirectoryEntries {
+  private readonly dataShareService = inject(DataShareService);
+
+  /** Says from where the person is known, when that is given, and else the number. */
+  ofPerson(person: Person, groupNames: readonly string[] = []): DirectoryEntry {
+    return {
+      conversation: ConversationUtils.constructConversationFromUser(person),
+      detail: groupNames.join(', ') || this.phoneLine(person.phone ?? '', person.linkId),
+      isSelf: person.linkId === this.dataShareService.getCurrentUserLinkId(),
+    };
+  }
+
+  ofGroup({ id, name, avatar, team, memberCount, membersLinkIds }: Conversation): DirectoryEntry {
+    const count = memberCount ?? membersLinkIds.length;
+    return {
+      conversation: { id, type: 'group', name, avatar, team },
+      detail: count === 1 ? '1 participant' : `${count} participants`,
+      isSelf: false,
+    };
+  }
+
+  /** A number or an e-mail address. It shows whole only for oneself and one's contacts. */
+  phoneLine(phone: string, linkId: string): string {
+    const isKnown = linkId === this.dataShareService.getCurrentUserLinkId() || this.dataShareService.hasUserInContact(linkId);
+    const [sign, text] = AppUtils.isPhoneNumber(phone) ? ['+', phone.replace('+', '')] : ['', phone];
+    return sign + (isKnown ? text : AppUtils.maskPhone(text));
+  }
+}

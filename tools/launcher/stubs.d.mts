@@ -1,0 +1,2 @@
+export function installStubs(folder: string): string;
+export function freePort(): Promise<string>;
