@@ -45,10 +45,11 @@ export class ListKeyboard {
   constructor() {
     const keys = inject(KeyDispatcher);
     keys.register(KeyRank.List, (event) => this.handleKeyDown(event));
+    // A click in one of the list's menus falls outside it, but has handed the focus back by then.
     keys
       .clicksAround(this.element)
       .pipe(takeUntilDestroyed())
-      .subscribe(({ isInside }) => isInside || this.release());
+      .subscribe(({ isInside }) => isInside || this.element.contains(document.activeElement) || this.release());
     fromEvent(document, 'focusin')
       .pipe(takeUntilDestroyed())
       .subscribe(({ target }) => this.followFocus(target as HTMLElement));
