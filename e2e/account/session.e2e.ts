@@ -1,18 +1,29 @@
+import { Column } from '../support/column';
+import { editorOf, write } from '../support/composer';
+import { holdDatabase } from '../support/database';
 import { Sidebar } from '../support/sidebar';
 import { conversationsArrived, seeded, signIn, startSignedIn } from '../support/signed-in';
 import { logOut, readableOnDisk, row, secretsOf, welcomeShown } from './screens';
 
 const MESSAGE = 'Meet me at the lighthouse';
+const FLOOD = 'Another wave';
+const DRAFT = 'Not for Dov';
 
-test('logging out of all devices ends both desktops, and leaves nothing of the account on their disks', async () => {
+test('logging out of all devices ends both desktops, however busy, and leaves nothing of the account on their disks', async () => {
   const { backend, desktop: first } = await startSignedIn();
   const { desktop: second } = await startSignedIn({ backend });
   const desktops = [first, second];
   await backend.control.write({ from: seeded.ben, to: seeded.ana, text: MESSAGE });
   for (const { page } of desktops) await row(page, 'Ben Ode').getByText(MESSAGE).waitFor();
-  const traces = [MESSAGE, 'Ben Ode', 'Ana Ruiz', 'All hands', ...(await secretsOf(first)), ...(await secretsOf(second))];
+  const traces = [MESSAGE, FLOOD, 'Ben Ode', 'Ana Ruiz', 'All hands', ...(await secretsOf(first)), ...(await secretsOf(second))];
   await expect.poll(() => readableOnDisk(first, ['Ben Ode'])).not.toEqual([]);
 
+  // One desktop is taking messages in; in the other every worker waits for a transaction that never ends.
+  const flood = () => backend.control.write({ from: seeded.ben, to: seeded.ana, text: FLOOD, count: 300 });
+  await flood();
+  await row(first.page, 'Ben Ode').getByText(FLOOD).waitFor();
+  await holdDatabase(first.page);
+  await flood();
   await logOut(first.page, 'All Devices');
   for (const desktop of desktops) {
     await welcomeShown(desktop.page);
@@ -30,12 +41,15 @@ test('someone else signs in after a logout and sees nothing of the first account
   await sidebar.search(MESSAGE);
   await expect.poll(sidebar.results).toEqual(['Messages', 'Ben Ode']);
   await page.keyboard.press('Escape');
+  await write((await Column.open(page, seeded.weekend)).root, DRAFT);
+  await Column.open(page, seeded.ben);
 
   await logOut(page, 'This Device');
   await signIn(desktop, seeded.dov);
   await conversationsArrived(page);
   await row(page, 'Book club').waitFor();
-  expect(await page.locator('app-velmora').innerText()).not.toMatch(new RegExp(`${MESSAGE}|Studio|Design|Launch`));
+  await editorOf((await Column.open(page, seeded.weekend)).root).waitFor();
+  expect(await page.locator('app-velmora').innerText()).not.toMatch(new RegExp(`${MESSAGE}|${DRAFT}|Studio|Design|Launch`));
   // Each search has one result of the new account's, so that its answer is known to have come.
   await backend.control.write({ from: seeded.cleo, to: seeded.dov, text: `${MESSAGE} Design` });
   await page.getByText(`${MESSAGE} Design`).first().waitFor();

@@ -5,10 +5,22 @@ import { lexMessage, type NameOf } from './message-syntax';
 
 const PHONE_NUMBER = /(?<=^|\s)(?:\+?\d{1,3})?-?\(?\d{1,4}\)?-?\d{1,4}-?\d{1,4}-?\d{3,9}(?=\s|$)/g;
 const AROUND_ADDRESSES = new RegExp(`(${WEB_ADDRESS.source})`, 'i');
+/** Each line and link is an element, and some hundred thousand of them would stop the page for minutes. */
+const MOST_LINES = 2000;
+const MOST_CHARACTERS = 50_000;
 
 /** A message's Markdown as HTML to read. Show it through `safeHtml`, then let `typesetFormulas` have the element. */
 export function toMessageHtml(markdown: string, nameOf: NameOf): string {
-  return new MessageWriter(nameOf).blocks(lexMessage(markdown));
+  const writer = new MessageWriter(nameOf);
+  const end = endOfFormatting(markdown);
+  return writer.blocks(lexMessage(markdown.slice(0, end))) + writer.runningText(markdown.slice(end));
+}
+
+/** Where a huge message goes on as bare running text: after its last formatted line or word. */
+function endOfFormatting(text: string): number {
+  const { length } = text.split('\n', MOST_LINES).join('\n');
+  if (length <= MOST_CHARACTERS) return length;
+  return MOST_CHARACTERS + text.slice(MOST_CHARACTERS).search(/\s|$/);
 }
 
 /** Plain text as HTML in which its web addresses are links. */
@@ -23,6 +35,11 @@ class MessageWriter extends HtmlWriter {
   protected readonly emptyLine = this.line('<br>');
   /** Within a link's label nothing is a link of its own. */
   private isInLink = false;
+
+  runningText(text: string): string {
+    const words = text.replace(/\s+/g, ' ').trim();
+    return words && this.line(escapeHtml(words));
+  }
 
   /** Not a paragraph: copying would put an empty line after each. */
   protected line(html: string): string {
