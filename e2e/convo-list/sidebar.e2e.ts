@@ -69,6 +69,24 @@ test('a conversation that is shown twice is marked twice, and no id is', async (
   for (const toggle of await toggles.all()) await toggle.click();
 });
 
+test('by keys alone a chat is hidden, found among the hidden ones, and brought back', async () => {
+  const chooseThirdInMenu = async () => {
+    await press('Tab', 'Enter');
+    await shared.page.getByRole('menuitem').and(focused()).waitFor();
+    await press('ArrowDown', 'ArrowDown', 'Enter');
+    await sidebar.row(weekend).waitFor({ state: 'detached' });
+  };
+  await sidebar.row(weekend).focus();
+  await chooseThirdInMenu();
+  await press('ArrowDown', 'ArrowUp', 'Enter');
+  await sidebar.root.getByRole('heading', { name: 'Hidden Chats' }).waitFor();
+  await sidebar.row(weekend).and(focused()).waitFor();
+  await chooseThirdInMenu();
+  await sidebar.root.getByText('No hidden chats').waitFor();
+  await press('Escape');
+  await sidebar.row(weekend).and(focused()).waitFor();
+});
+
 test('Ctrl+K leads by keys alone to a contact, and to a stranger found by number, who gets a first message', async () => {
   const { page, backend } = shared;
   const field = dialog().getByRole('searchbox');

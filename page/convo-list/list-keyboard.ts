@@ -95,7 +95,9 @@ export class ListKeyboard {
   }
 
   private handleKeyDown(event: KeyboardEvent): boolean {
-    if (!this.holdsKeyboard || !this.element.checkVisibility()) return false;
+    // With the focus nowhere and no column enabled, the keys can only be meant for the list.
+    const isUnclaimed = event.target === document.body && !this.columns.enabledColumn();
+    if (!(this.holdsKeyboard || isUnclaimed) || !this.element.checkVisibility()) return false;
     if (this.searchKeyboard.handleSearchResultNavigation(event)) return true;
     if (this.search.showSearchResult() || isInTextEntry(event)) return false;
     switch (event.key) {

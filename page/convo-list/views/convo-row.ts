@@ -1,4 +1,4 @@
-import { ChangeDetectionStrategy, Component, computed, inject, input } from '@angular/core';
+import { ChangeDetectionStrategy, Component, computed, ElementRef, inject, input } from '@angular/core';
 import { ellipsisHorizontal, notificationsOffOutline, pin } from 'ionicons/icons';
 import { ChatThreadInfoList } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
@@ -85,6 +85,7 @@ export class ConvoRow {
   readonly isRepeat = input(false);
 
   protected readonly opening = inject(ListOpening);
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly columns = inject(ChatThreadInfoList);
   private readonly conversationMenu = inject(ConversationMenu);
   private readonly callContinuity = inject(CallContinuity);
@@ -112,6 +113,8 @@ export class ConvoRow {
   protected openMenu(event: Event, at: Anchor): void {
     event.preventDefault();
     event.stopPropagation();
+    // The menu hands the focus back when it closes, and the button is hidden by then.
+    this.element.focus({ preventScroll: true });
     void this.conversationMenu.open(at, this.conversation());
   }
 }
