@@ -65,7 +65,8 @@ export class Desktop implements Writer {
     const chip = this.row(message).locator('.vm-reaction[aria-pressed="true"]', { hasText: this.emoji });
     if (stands) {
       await this.row(message).locator('.vm-text').hover();
-      await this.row(message).getByRole('button', { name: 'Add reaction', exact: true }).click();
+      // By key: the button hides when an arriving message moves its bubble from under the pointer.
+      await this.row(message).getByRole('button', { name: 'Add reaction', exact: true }).press('Enter');
       await this.program.page.locator('app-reaction-strip').getByRole('button', { name: this.emoji }).click();
     } else {
       await chip.click();

@@ -1,5 +1,5 @@
 import { provideHttpClient } from '@angular/common/http';
-import { provideHttpClientTesting } from '@angular/common/http/testing';
+import { HttpTestingController, provideHttpClientTesting } from '@angular/common/http/testing';
 import { TestBed } from '@angular/core/testing';
 import { directoryProviders } from '@account/account.providers';
 import { ChatThreadInfoList } from '@core/columns';
@@ -15,6 +15,7 @@ import { AppUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
 import { testMessage } from '@db/testing/rows';
 import { provideTestDatabase } from '@db/testing/test-database';
+import { CentrifugalService } from '@relay/connection/centrifugal.service';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { PayloadProcessorService } from '@relay/incoming/payload-processor.service';
 import type { HistoryAnswer } from '@relay/phone/phone-payloads';
@@ -25,6 +26,7 @@ import {
   ColumnConversation,
   ColumnScroll,
   MessagePaging,
+  MessageStatusDisplay,
   MessageWindow,
   PhoneHistory,
   Presence,
@@ -42,6 +44,7 @@ const FEATURES = [
   ReadReceipts,
   MessagePaging,
   PhoneHistory,
+  MessageStatusDisplay,
 ];
 
 const fromAna = (number: number, fields?: Partial<RelayJson>) =>
@@ -106,6 +109,26 @@ describe('ReadReceipts', () => {
     expect(unreadAfterSeeing(second)).toEqual(['m002']);
     TestBed.inject(ChatThreadInfoList).addFocusToColumn('ana');
     expect(unreadAfterSeeing(second)).toEqual([]);
+  });
+});
+
+describe('MessageStatusDisplay', () => {
+  it('asks once more for fresh counts from before the channel began to deliver, also of a message that shows later', async () => {
+    await openColumn();
+    const display = TestBed.inject(MessageStatusDisplay);
+    const message = fromAna(1);
+    const asks = () => {
+      void display.syncServerACKForMessage([message]);
+      return TestBed.inject(HttpTestingController).match(({ url }) => url.endsWith('/ack-count')).length;
+    };
+    await TestBed.inject(MessageInfoService).processMessageACK(
+      { message_id: message.messageId, read: 0, delivered: 0 },
+      'ana',
+      message,
+    );
+    expect(asks()).toBe(0);
+    TestBed.inject(CentrifugalService).subscribed$.next('ana');
+    expect([asks(), asks()]).toEqual([1, 0]);
   });
 });
 

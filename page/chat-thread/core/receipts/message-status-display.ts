@@ -27,6 +27,8 @@ export class MessageStatusDisplay {
   private readonly revision = signal(0);
   /** When each message was last asked for; an answer that changes nothing leaves no other trace. */
   private readonly askedAt = new Map<string, number>();
+  /** When the acknowledgement channel last began to deliver. Counts from before that may have moved on unheard. */
+  private listeningSince = 0;
   private readonly others = computed(() => {
     if (!this.state.isGroup()) return 1;
     const conversation = this.state.currentSelectedConversation();
@@ -44,7 +46,10 @@ export class MessageStatusDisplay {
     inject(CentrifugalService)
       .subscribed$.pipe(takeUntilDestroyed())
       .subscribe((groupId) => {
-        if (groupId === this.state.conversationId()) void this.syncServerACKForMessage(this.window.messages(), 0);
+        if (groupId !== this.state.conversationId()) return;
+        this.listeningSince = Date.now();
+        this.askedAt.clear();
+        void this.syncServerACKForMessage(this.window.messages());
       });
     effect(() => {
       if (!this.state.ackEnabled()) untracked(() => void this.syncServerACKForMessage(this.window.messages()));
@@ -83,11 +88,12 @@ export class MessageStatusDisplay {
   }
 
   /** Asks the back end for the counts of those messages whose counts are unknown or old. */
-  async syncServerACKForMessage(messages: RelayJson[], maxAgeMs = SYNC_FROM_SERVER_TTL_MS): Promise<void> {
+  async syncServerACKForMessage(messages: RelayJson[]): Promise<void> {
     const now = Date.now();
     const due = messages.filter(({ messageId }) => {
       const changedAt = this.messageInfoService.getMessageStatusLastUpdatedTime(messageId)?.getTime() ?? 0;
-      return now - Math.max(changedAt, this.askedAt.get(messageId) ?? 0) >= maxAgeMs;
+      const knownAt = Math.max(changedAt > this.listeningSince ? changedAt : 0, this.askedAt.get(messageId) ?? 0);
+      return now - knownAt >= SYNC_FROM_SERVER_TTL_MS;
     });
     if (due.length === 0) return;
     const ids = due.map(({ messageId }) => messageId);
