@@ -1,4 +1,9 @@
+import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
+import { once } from 'node:events';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import type { Backend } from '../backend/server';
 import type { Program } from '../e2e/support/program';
 import { seeded, startSignedIn } from '../e2e/support/signed-in';
@@ -33,6 +38,34 @@ test('a large account is usable within three seconds of its second start', async
     { name: 'of that, in the page', ...figure('fromPage') },
   ]);
 });
+
+test('the back end listens within a second of its launch', async () => {
+  const [first, later, bare]: number[][] = [[], [], []];
+  for (let round = 0; round < ROUNDS; round++) {
+    const folder = await mkdtemp(join(tmpdir(), 'velmora-bench-'));
+    onTestFinished(() => rm(folder, { recursive: true, force: true }));
+    first.push(await timeToFirstLine(['dist/backend/main.js'], folder));
+    later.push(await timeToFirstLine(['dist/backend/main.js'], folder));
+    bare.push(await timeToFirstLine(['--print', '1'], folder));
+  }
+  const goals = [{ atMost: 1000 }];
+  report('The back end as a process (bare: Node alone)', [
+    { name: 'first start, in an empty folder', cost: median(first), bare: median(bare), goals },
+    { name: 'a later start', cost: median(later), bare: median(bare), goals },
+  ]);
+});
+
+/** The back end says its first line when it listens. */
+async function timeToFirstLine(nodeArguments: string[], folder: string): Promise<number> {
+  const start = performance.now();
+  const child = spawn(process.execPath, nodeArguments, { env: { ...process.env, VELMORA_BACKEND_DATA: folder } });
+  const ended = once(child, 'close');
+  await Promise.race([once(child.stdout, 'data'), ended.then(() => Promise.reject(new Error('It ended without a word')))]);
+  const time = performance.now() - start;
+  child.kill();
+  await ended;
+  return time;
+}
 
 async function enlarge({ control }: Backend): Promise<void> {
   const { conversationIds: people } = await control.fill({

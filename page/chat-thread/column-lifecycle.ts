@@ -66,6 +66,7 @@ export class ColumnLifecycle {
 
     const isCurrent = state.sameSwitch();
     this.reset();
+    if (state.unreadCount() === 0) this.paging.readAhead();
     this.drafts.restore();
     this.becomeActive();
     this.conversation.enter().catch((error) => this.loggerService.error('ChatThread: entering the conversation failed', error));

@@ -37,6 +37,8 @@ export class MessagePaging {
 
   private loads = 0;
   private running: Promise<unknown> = Promise.resolve();
+  /** Good only for the first load of an opening, and until a message is deleted. */
+  private pageAhead?: Promise<Page>;
 
   readonly loading = signal<Load | null>(null);
   /** The messages of the last older page that are near enough to be seen arriving; their rows fade in. */
@@ -44,14 +46,23 @@ export class MessagePaging {
 
   constructor() {
     this.scroll.viewChanged$.pipe(takeUntilDestroyed()).subscribe(() => this.maybeTriggerVisiblePaginationSentinels());
+    this.window.removed$.pipe(takeUntilDestroyed()).subscribe(() => (this.pageAhead = undefined));
   }
 
   reset(): void {
     this.loads++;
+    this.pageAhead = undefined;
     this.loading.set(null);
     this.lastPagedIds.set(new Set());
     this.state.initialMsgLoadCompleted.set(false);
     this.setEnds({ oldest: false, newest: false });
+  }
+
+  /** Asks for the newest page before it is known to be wanted, so that the store works while the column is redrawn. */
+  readAhead(): void {
+    this.pageAhead = this.read('older', undefined, PAGE_SIZE);
+    // Whoever takes the page reports its failure.
+    this.pageAhead.catch(() => undefined);
   }
 
   /** The column stands where it should: from now on scrolling brings further pages. */
@@ -67,10 +78,13 @@ export class MessagePaging {
 
   /** Shows the newest page and goes to its bottom. False when something else was asked for meanwhile. */
   clearChatsAndLoadNewestMessages(): Promise<boolean> {
-    return this.load('window', 'loadMessageFromDb', this.read('older', undefined, PAGE_SIZE), ({ messages, isLast }) => {
+    const page = this.pageAhead ?? this.read('older', undefined, PAGE_SIZE);
+    return this.load('window', 'loadMessageFromDb', page, ({ messages, isLast }) => {
       this.window.replace(messages);
       this.setEnds({ oldest: isLast, newest: true });
       void this.scroll.scrollToBottom();
+      // This page has landed as soon as it is drawn, so what waits for the landing needs no second drawing.
+      this.state.initialMsgLoadCompleted.set(true);
     });
   }
 
@@ -163,6 +177,7 @@ export class MessagePaging {
     page: Promise<Rows>,
     show: (rows: Rows, isCurrent: () => boolean) => unknown,
   ): Promise<boolean> {
+    this.pageAhead = undefined;
     const load = ++this.loads;
     const isCurrent = () => load === this.loads;
     const stop = this.instrumentation.beginMeasurement(name, { conversationId: this.state.conversationId() });
