@@ -5,13 +5,16 @@ export async function timeOpening({ id, count }: { id: string; count: number }):
   const rows = `chat-thread[data-conversation-id="${id}"] app-message-list[aria-busy="false"] app-message-list-row`;
   const nextFrame = () => new Promise(requestAnimationFrame);
   const afterPaint = () => new Promise((resolve) => setTimeout(resolve));
+  // The program draws in frame callbacks too, after this one's. Sizes are reported between the last of them and the paint.
+  const lastMomentOfFrame = () =>
+    new Promise<void>((resolve) => new ResizeObserver((_, observer) => resolve(observer.disconnect())).observe(document.body));
   // What the round before has left to paint is not this one's to pay for.
   for (let frame = 0; frame < 10; frame++) await nextFrame();
   await afterPaint();
 
   const start = performance.now();
   document.getElementById(`convo_${id}`)!.click();
-  do await nextFrame();
+  do await nextFrame().then(lastMomentOfFrame);
   while (document.querySelectorAll(rows).length < count);
   await afterPaint();
   return performance.now() - start;

@@ -158,6 +158,14 @@ describe('focus mode', () => {
 });
 
 describe('default layout', () => {
+  it('hands its one column, and so its view, from conversation to conversation', () => {
+    start(1500, 'A', false);
+    const [{ id }] = manager.columns();
+    manager.add(chat('B'));
+    expect(manager.columns()).toMatchObject([{ id, key: 'B' }]);
+    expect(events).toEqual(['Pop A', 'Push B']);
+  });
+
   it('holds one column, which can be neither pinned nor focused', () => {
     start(1920, 'A', false);
     manager.togglePin('A');
