@@ -1,3 +1,4 @@
+import { QueryType, RelayMessageType } from '@core/records';
 import { ProtectedStorage } from '@core/shell/protected-storage';
 import { DataShareService } from '@core/state/data-share.service';
 import { TestDatabase } from '@db/testing/test-database';
@@ -84,6 +85,16 @@ describe('MqttConnectorService', () => {
     for (let round = 0; round < 3; round++) client = await reconnect(client);
     expect(await forbidden).toBe(false);
     expect(topicsPublished(client)).toEqual(['innocent']);
+  });
+
+  it('asks the phone only once its answer can be heard', async () => {
+    const live = await broker.accept('live');
+    for (const id of ['first', 'again']) connector.publishToRelayUpstream(RelayMessageType.query, QueryType.contact, id, true);
+    expect(live.published).toEqual([]);
+
+    await broker.accept();
+    await vi.waitUntil(() => live.published.length);
+    expect(topicsPublished(live)).toEqual(['me/relay/live_upstream']);
   });
 
   it('keeps a person’s presence until the last column lets go, and holds live payloads for their listener', async () => {

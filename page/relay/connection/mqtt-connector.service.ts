@@ -10,7 +10,7 @@ import {
   parseMqttTopic,
   type PresencePayload,
   QueryType,
-  type RelayMessageType,
+  RelayMessageType,
   type RelayPayload,
   tryParse,
 } from '@core/records';
@@ -62,6 +62,8 @@ export class MqttConnectorService {
   private persistent?: BrokerConnection;
   private live?: BrokerConnection;
   private lastReportedStatus?: boolean;
+  /** The newest of each kind, until the topic of the answers is subscribed: a quick phone would answer into the void. */
+  private earlyQueries?: Map<QueryType, RelayPayload>;
 
   constructor() {
     this.dataShareService.signedOut$.subscribe(() => this.messageStatusAlreadyUpdated.clear());
@@ -81,13 +83,11 @@ export class MqttConnectorService {
       qos: 0,
       receive: (topic, text) => this.passOnLivePayload(topic, text),
     });
-    void this.persistent.subscribe([
-      this.accountTopic('relay/downstream'),
-      own('events'),
-      own('inbox'),
-      own('read'),
-      own('delivered'),
-    ]);
+    const { persistent } = this;
+    this.earlyQueries = new Map();
+    void persistent
+      .subscribe([this.accountTopic('relay/downstream'), own('events'), own('inbox'), own('read'), own('delivered')])
+      .then(() => persistent === this.persistent && this.sendEarlyQueries());
     void this.live.subscribe([this.accountTopic('relay/live_downstream'), own('status'), own('call_events'), own('typing')]);
     void this.live.subscribe(this.liveTopicHolders.names());
   }
@@ -95,7 +95,7 @@ export class MqttConnectorService {
   destroy(): void {
     this.persistent?.close();
     this.live?.close();
-    this.persistent = this.live = this.lastReportedStatus = undefined;
+    this.persistent = this.live = this.lastReportedStatus = this.earlyQueries = undefined;
     this.heldPayloads.length = 0;
   }
 
@@ -124,8 +124,9 @@ export class MqttConnectorService {
   ): void {
     const details = { payloads, receivers, conversationRefId, groupRefId, lastMessageId, offset };
     const payload: RelayPayload = { messageType, queryType, messageId, ...this.sender(), ...details };
-    if (isLive) this.publishToNonPersistentClient(this.liveUpstreamTopic(), payload);
-    else void this.publishToPersistentClient(this.accountTopic('relay/upstream'), payload);
+    if (!isLive) void this.publishToPersistentClient(this.accountTopic('relay/upstream'), payload);
+    else if (this.earlyQueries && messageType === RelayMessageType.query) this.earlyQueries.set(queryType, payload);
+    else this.publishToNonPersistentClient(this.liveUpstreamTopic(), payload);
   }
 
   /** To the account's other desktops, which refuse a payload that names no version of the phone. */
@@ -219,6 +220,11 @@ export class MqttConnectorService {
       },
       onError: (error) => this.logger.warn(`MqttConnectorService: ${clean ? 'live' : 'persistent'} connection`, String(error)),
     });
+  }
+
+  private sendEarlyQueries(): void {
+    this.earlyQueries?.forEach((query) => this.publishToNonPersistentClient(this.liveUpstreamTopic(), query));
+    this.earlyQueries = undefined;
   }
 
   private reportStatus(isConnected: boolean): void {
