@@ -144,3 +144,11 @@ test('blocking gives up what was begun, and unblocking brings an empty composer 
   await press('anew{Enter}');
   await expect.poll(async () => (await lastReceivedBy(cleo))?.msg).toBe('anew');
 });
+
+test('a stranger of whom the phone has nothing older can be blocked', async () => {
+  await shared.backend.control.write({ from: seeded.dov, to: ana, text: 'Hello, we have not met' });
+  const column = await Column.open(shared.page, seeded.dov);
+  await column.fetchFromPhone();
+  await column.root.getByRole('button', { name: 'Block', exact: true }).click();
+  await column.root.getByText('Contact blocked').waitFor();
+});

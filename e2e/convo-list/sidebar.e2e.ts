@@ -56,6 +56,12 @@ test('the search finds people, groups and messages, and a hit opens its conversa
   await sidebar.box.and(focused()).waitFor();
   await press('Escape');
   await sidebar.root.locator('app-convo-row:focus').waitFor();
+
+  // Tab passes through the empty box, into the list.
+  await sidebar.box.focus();
+  await sidebar.panel.waitFor({ state: 'attached' });
+  await press('Tab');
+  await sidebar.root.locator('#convo-list-content :focus').waitFor();
 });
 
 test('a conversation that is shown twice is marked twice, and no id is', async () => {

@@ -13,7 +13,7 @@ import { HeaderItems } from './column-header/header-items';
 import { UnreadThreadsChip } from './column-header/unread-threads-chip';
 import { ColumnKeys } from './column-keys';
 import { ColumnLifecycle } from './column-lifecycle';
-import { Composer } from './composer';
+import { Composer, ComposerEditor } from './composer';
 import { ChatThreadState, ColumnActions, ColumnOutputs, type ThreadShell } from './core';
 import { ColumnPreferences, OpeningScroll } from './navigation';
 import { LatestButton, MessageList } from './render';
@@ -34,6 +34,7 @@ export class ChatThreadComponent implements OnChanges {
   protected readonly headerItems = inject(HeaderItems);
   protected readonly preferences = inject(ColumnPreferences);
   protected readonly opening = inject(OpeningScroll);
+  protected readonly editor = inject(ComposerEditor);
   protected readonly themeService = inject(ThemeService);
   private readonly lifecycle = inject(ColumnLifecycle);
 

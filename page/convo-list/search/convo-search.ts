@@ -1,4 +1,4 @@
-import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
+import { ApplicationRef, ChangeDetectionStrategy, Component, ElementRef, inject } from '@angular/core';
 import { SearchField } from '@ui/search-field';
 import { ListSearch } from './list-search';
 
@@ -7,7 +7,7 @@ import { ListSearch } from './list-search';
   selector: 'app-convo-search',
   changeDetection: ChangeDetectionStrategy.OnPush,
   imports: [SearchField],
-  host: { role: 'search' },
+  host: { role: 'search', '(focusout)': 'leave($event)', '(keydown)': 'makeWayForTab($event)' },
   styles: `
     :host {
       display: flex;
@@ -35,6 +35,19 @@ import { ListSearch } from './list-search';
 })
 export class ConvoSearch {
   protected readonly search = inject(ListSearch);
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  private readonly application = inject(ApplicationRef);
+
+  protected leave({ relatedTarget }: FocusEvent): void {
+    if (!this.element.contains(relatedTarget as Node | null)) this.search.onSearchBlur();
+  }
+
+  /** Toolbar and list must be drawn again before the browser looks for the next control. */
+  protected makeWayForTab({ key }: KeyboardEvent): void {
+    if (key !== 'Tab') return;
+    this.search.onSearchBlur();
+    this.application.tick();
+  }
 
   /** Left to itself the field would only empty, and need a second Escape. */
   protected escape(event: Event): void {

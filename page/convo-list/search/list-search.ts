@@ -62,6 +62,11 @@ export class ListSearch {
     this.isPanelShown.set(true);
   }
 
+  /** Results stay; an empty panel gives the place back to the list. */
+  onSearchBlur(): void {
+    if (!this.text().trim()) this.isPanelShown.set(false);
+  }
+
   onSearchInput(text: string): void {
     this.text.set(text);
     this.isPanelShown.set(true);

@@ -18,6 +18,8 @@ interface Toast {
   readonly links?: readonly ToastAction[];
 }
 
+/** Leaves the composer and its Send button free. */
+const BOTTOM = '128px';
 const MAX_OPEN = 3;
 const DEFAULT_DURATION_MS = 3000;
 
@@ -40,7 +42,7 @@ export class Toasts {
   }
 
   private attachList(): ToastList {
-    const overlay = this.overlay.create({ positionStrategy: this.overlay.position().global().bottom('16px').right('16px') });
+    const overlay = this.overlay.create({ positionStrategy: this.overlay.position().global().bottom(BOTTOM).right('16px') });
     overlay.hostElement.style.zIndex = 'var(--vm-z-toast)';
     return overlay.attach(new ComponentPortal(ToastList)).instance;
   }

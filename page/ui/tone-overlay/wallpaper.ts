@@ -12,7 +12,12 @@ const PREFIX = 'thread-bg';
 /** Paints a conversation's wallpaper, or the default one, under a wash that fits its brightness. */
 @Directive({
   selector: '[appWallpaper]',
-  host: { class: 'chat-thread-bg', '[class.ct-background-default]': '!url()', '[style.background]': 'background()' },
+  host: {
+    class: 'chat-thread-bg',
+    '[class.ct-background-default]': '!url()',
+    '[class.has-wallpaper]': 'url()',
+    '[style.background]': 'background()',
+  },
 })
 export class Wallpaper {
   readonly appWallpaper = input<string | null>();

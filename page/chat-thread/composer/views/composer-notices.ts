@@ -22,6 +22,7 @@ import { ChatThreadState, ColumnConversation, MessageWindow } from '../../core';
       flex-wrap: wrap;
       align-items: center;
       justify-content: center;
+      text-align: center;
       gap: var(--vm-4) var(--vm-5);
       min-height: 52px;
       padding: var(--vm-4) var(--vm-6);
@@ -36,6 +37,7 @@ import { ChatThreadState, ColumnConversation, MessageWindow } from '../../core';
     }
     .text {
       flex: 1 1 180px;
+      text-align: start;
     }
     .stranger {
       margin-bottom: var(--vm-4);
@@ -85,7 +87,9 @@ export class ComposerNotices {
   protected readonly isUnknownSender = computed(() => {
     const { state } = this;
     const isStranger = !state.isGroup() && !state.isSelfChat() && !state.hasInContact() && !state.isExistSelfMsg();
-    const hasWholeHistory = this.window.chats().length > 0 && !!state.currentSelectedConversation().oldestMsgSyncCompleted;
+    // Of a stranger who has only just written, the phone has nothing older, and answers "not found".
+    const { oldestMsgSyncCompleted, olderMessageNotFound } = state.currentSelectedConversation();
+    const hasWholeHistory = this.window.chats().length > 0 && !!(oldestMsgSyncCompleted || olderMessageNotFound);
     return isStranger && hasWholeHistory && state.isConversationColumn();
   });
 
