@@ -41,6 +41,8 @@ test('a stored conversation opens at once', async () => {
   const { page } = shared;
   await resizeWindow(page, 1100, 759);
   await page.getByRole('button', { name: 'Switch to default layout' }).click();
+  // Where the pointer of someone is who clicks there; over the column it would wake a message's buttons.
+  await page.locator('app-sidebar').hover();
   const [costs, bareCosts]: number[][] = [[], []];
   for (let round = 0; round < 20; round++) {
     const conversation = { id: CONVERSATIONS[round % CONVERSATIONS.length], count: PAGE_SIZE };

@@ -11,6 +11,9 @@ import { ContactDirectory } from '@relay/directory';
 import { ConversationRows } from '@relay/phone/conversation-rows';
 import { ChatThreadState } from './chat-thread-state';
 
+/** A peer who is known already is fetched anew only after this time, in which the messages are drawn. */
+const KNOWN_PEER_DELAY_MS = 100;
+
 /** The person or group that a column shows: who is in it, and what the column learns about it. */
 @Injectable()
 export class ColumnConversation {
@@ -103,6 +106,8 @@ export class ColumnConversation {
     const isCurrent = this.state.sameSwitch();
     this.state.isFetchingUserDetails.set(!this.state.isGroup() && !this.state.peer());
     if (this.state.isGroup()) return;
+    if (this.state.peer()) await new Promise((resolve) => setTimeout(resolve, KNOWN_PEER_DELAY_MS));
+    if (!isCurrent()) return;
     try {
       await this.userService.getUserById(this.state.conversationId(), true);
       await this.contacts.getContactsFromService();

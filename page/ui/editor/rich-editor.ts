@@ -76,7 +76,7 @@ export class RichEditor {
 
   /** Empty when nothing but white space and empty blocks was written. */
   getMarkdown(): string {
-    return toMarkdown(this.editor.getHTML());
+    return this.editor.isEmpty ? '' : toMarkdown(this.editor.getHTML());
   }
 
   /** Starts anew with this text, the caret at its end. Undo can't reach what was there before, and the host hears no change. */

@@ -12,7 +12,9 @@ import { PaginationInstrumentationService } from './pagination-instrumentation.s
 const AUTO_TRIGGER_PX = 240;
 const ROWS_AROUND_TARGET = 14;
 /** A whole page drawn in one go would make the scrolling stutter. */
-const ROWS_AT_ONCE = 9;
+const ROWS_AT_ONCE = 7;
+/** Without it one heavy frame would follow the other, and the browser would let nothing else run between them. */
+const PAUSE_AFTER_ROWS_MS = 24;
 
 type Load = 'window' | 'older' | 'newer';
 
@@ -210,12 +212,11 @@ export class MessagePaging {
     show: (slice: RelayJson[], isLast: boolean) => void,
   ): Promise<void> {
     const waiting = [...page.messages];
-    while (isCurrent()) {
+    do {
       show(waiting.splice(0, ROWS_AT_ONCE), page.isLast && waiting.length === 0);
-      if (waiting.length === 0) return;
       await this.scroll.rendered();
-      await new Promise((resolve) => setTimeout(resolve));
-    }
+      await new Promise((resolve) => setTimeout(resolve, PAUSE_AFTER_ROWS_MS));
+    } while (waiting.length > 0 && isCurrent());
   }
 
   /** Up to `count` messages next to one, nearest first; without one, the newest. */

@@ -4,6 +4,7 @@ import { LoggerService } from '@core/logging/logger.service';
 import { MessageContentType, type MessageStatus, type RelayJson } from '@core/records';
 import { CentrifugalService } from '@relay/connection/centrifugal.service';
 import { MessageInfoService } from '@relay/receipts/message-info.service';
+import { auditTime, buffer, Subject } from 'rxjs';
 import { ChatThreadState } from '../chat-thread-state';
 import { ColumnScroll } from '../window/column-scroll';
 import { MessageWindow } from '../window/message-window';
@@ -11,6 +12,8 @@ import { statusFromReceipts, statusMark, type StatusMark } from './status-rules'
 
 /** Counts that changed or were fetched within this time are not asked for again. */
 const SYNC_FROM_SERVER_TTL_MS = 60_000;
+/** Messages that enter the window within this time are asked for in one request, after they are drawn. */
+const GATHERING_MS = 100;
 
 /**
  * Ticks and read counts, always derived from the receipts. What a bubble asks here is tracked as a signal; read it in a
@@ -25,6 +28,7 @@ export class MessageStatusDisplay {
   private readonly loggerService = inject(LoggerService);
 
   private readonly revision = signal(0);
+  private readonly hydrated$ = new Subject<RelayJson[]>();
   /** When each message was last asked for; an answer that changes nothing leaves no other trace. */
   private readonly askedAt = new Map<string, number>();
   /** When the acknowledgement channel last began to deliver. Counts from before that may have moved on unheard. */
@@ -40,6 +44,9 @@ export class MessageStatusDisplay {
       if (this.window.indexOf(messageId) >= 0) this.revise();
     });
     this.window.entered$.pipe(takeUntilDestroyed()).subscribe((messages) => void this.loadCounts(messages));
+    this.hydrated$.pipe(buffer(this.hydrated$.pipe(auditTime(GATHERING_MS))), takeUntilDestroyed()).subscribe((batches) => {
+      void this.syncServerACKForMessage(batches.flat().filter(({ messageId }) => this.window.indexOf(messageId) >= 0));
+    });
     this.scroll.scrollEnd$.pipe(takeUntilDestroyed()).subscribe(() => {
       if (!this.state.ackEnabled()) void this.syncServerACKForMessage(this.scroll.rowsInView());
     });
@@ -122,7 +129,7 @@ export class MessageStatusDisplay {
       this.loggerService.error('ChatThread: hydrating message status counts failed', error);
     }
     this.revise();
-    await this.syncServerACKForMessage(messages.filter(({ messageId }) => this.window.indexOf(messageId) >= 0));
+    this.hydrated$.next(messages);
   }
 
   private revise(): void {

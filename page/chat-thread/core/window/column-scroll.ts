@@ -67,10 +67,14 @@ export class ColumnScroll {
   rowsInView(): RelayJson[] {
     const area = this.scroller?.getBoundingClientRect();
     if (!area) return [];
-    return this.window.messages().filter(({ messageId }) => {
-      const box = this.elementOf(messageId)?.getBoundingClientRect();
-      return !!box && Math.min(box.bottom, area.bottom) - Math.max(box.top, area.top) >= IN_VIEW_PX;
-    });
+    const inView: RelayJson[] = [];
+    for (const message of this.window.messages()) {
+      const box = this.elementOf(message.messageId)?.getBoundingClientRect();
+      if (!box) continue;
+      if (box.top > area.bottom) break;
+      if (Math.min(box.bottom, area.bottom) - Math.max(box.top, area.top) >= IN_VIEW_PX) inView.push(message);
+    }
+    return inView;
   }
 
   /** Pixels above and below what is in view; null while the column is not laid out. */
