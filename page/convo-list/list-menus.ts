@@ -109,7 +109,7 @@ export class ListMenus {
   /** The team and its conversations go when the back end's event arrives. */
   private async leaveFromTeam({ teamId }: TeamRecord): Promise<void> {
     const question = 'Leaving this team will remove you from all team groups and activities. Confirm?';
-    if (!(await this.accountDialogs.confirm(question, { id: 'team-leave-confirmation' }))) return;
+    if (!(await this.accountDialogs.confirm(question, { id: 'team-leave-confirmation', isDestructive: true }))) return;
     const answer = await this.teamService.leaveFromTeam(teamId).catch(() => undefined);
     this.toasts.presentToast(answer?.success ? 'You’ve left the team' : 'Failed to leave team', 2000);
   }

@@ -29,9 +29,9 @@ export class AccountDialogs {
   /** True for "Yes" or "Ok"; a click outside counts as no. */
   async confirm(
     title: string,
-    { id, isOptionCancelOK = false }: { id?: string; isOptionCancelOK?: boolean } = {},
+    { id, ...look }: { id?: string; isOptionCancelOK?: boolean; isDestructive?: boolean } = {},
   ): Promise<boolean> {
-    const dialog = this.overlays.open(GenericConfirmationModalComponent, { id, inputs: { title, isOptionCancelOK } });
+    const dialog = this.overlays.open(GenericConfirmationModalComponent, { id, inputs: { title, ...look } });
     return (await dialog.didDismiss).role === 'Yes';
   }
 

@@ -14,7 +14,7 @@ import { TwoButtonsComponent } from './two-buttons.component';
     </header>
     <app-two-buttons
       [left]="{ label: isOptionCancelOK() ? 'Cancel' : 'No', id: 'logout-no' }"
-      [right]="{ label: isOptionCancelOK() ? 'Ok' : 'Yes', id: 'logout-yes' }"
+      [right]="{ label: isOptionCancelOK() ? 'Ok' : 'Yes', id: 'logout-yes', isDestructive: isDestructive() }"
       (leftPressed)="handle.dismiss(undefined, 'No')"
       (rightPressed)="handle.dismiss(undefined, 'Yes')"
     />
@@ -25,4 +25,5 @@ export class GenericConfirmationModalComponent {
 
   readonly title = input('');
   readonly isOptionCancelOK = input(false);
+  readonly isDestructive = input(false);
 }
