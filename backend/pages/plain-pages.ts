@@ -21,13 +21,16 @@ export function addPlainPages({ router }: Site, { groups }: Services): void {
 
   router.add('GET', '/world', ({ fields }) => page('Metaverse', html`<p>You are in ${fields['world_id'] ?? 'the lobby'}.</p>`));
 
-  router.add('GET', '/join/:shareId', ({ params: { shareId } }) =>
-    page(
+  router.add('GET', '/join/:shareId', ({ params: { shareId } }) => {
+    const link = `${DEEP_LINK_SCHEME}://join?share_url_id=${shareId}`;
+    return page(
       groups.withShareId(shareId).name,
       html`<p>You are invited to this group.</p>
-        <a class="button" href="${DEEP_LINK_SCHEME}://join?share_url_id=${shareId}">Open in Velmora</a>`,
-    ),
-  );
+        <p><a class="button" href="${link}">Open in Velmora</a></p>
+        <p><small>If nothing happens, run this in Velmora's folder:</small></p>
+        <code>npm start -- "${link}"</code>`,
+    );
+  });
 
   router.add('GET', '/assets/youtube-embed/index.html', ({ response }) => {
     send(response, 200, 'text/html; charset=utf-8', readFileSync(projectPath('assets/youtube-embed/index.html')));
