@@ -11,4 +11,5 @@ const { accessToken } = JSON.parse(readFileSync(launchFile, 'utf8')) as { access
 
 const outcome = await startCallsStub(new RestClient(environment, accessToken), Number(environment.velmoraCallPort));
 if (typeof outcome === 'number') process.exit(outcome);
-if (outcome === 'deaf') process.stdin.resume(); // stays alive for as long as the shell does
+// Lives for as long as the shell does, also when that is killed.
+process.stdin.on('end', () => process.exit()).resume();
