@@ -12,7 +12,7 @@ import { PaginationInstrumentationService } from './pagination-instrumentation.s
 const AUTO_TRIGGER_PX = 240;
 const ROWS_AROUND_TARGET = 14;
 /** A whole page drawn in one go would make the scrolling stutter. */
-const ROWS_AT_ONCE = 7;
+const ROWS_AT_ONCE = 5;
 /** Without it one heavy frame would follow the other, and the browser would let nothing else run between them. */
 const PAUSE_AFTER_ROWS_MS = 24;
 
@@ -213,7 +213,8 @@ export class MessagePaging {
   ): Promise<void> {
     const waiting = [...page.messages];
     do {
-      show(waiting.splice(0, ROWS_AT_ONCE), page.isLast && waiting.length === 0);
+      // A full window drops a whole page to make room, which is work enough for one frame.
+      show(waiting.splice(0, this.window.isFull() ? 1 : ROWS_AT_ONCE), page.isLast && waiting.length === 0);
       await this.scroll.rendered();
       await new Promise((resolve) => setTimeout(resolve, PAUSE_AFTER_ROWS_MS));
     } while (waiting.length > 0 && isCurrent());
