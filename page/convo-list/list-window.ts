@@ -2,7 +2,12 @@
 import type { ConvoListItem } from './sections';
 
 /** In pixels. The list gives its items these heights, so that it knows where each would lie without drawing it. */
-export const ITEM_HEIGHTS: Record<ConvoListItem['type'], number> = { conversation: 66, label: 36, button: 26, duplicatesToggle: 26 };
+export const ITEM_HEIGHTS: Record<ConvoListItem['type'], number> = {
+  conversation: 66,
+  label: 36,
+  button: 26,
+  duplicatesToggle: 26,
+};
 
 export interface ListWindow {
   /** Each with the room of the items that were left out before it. */
