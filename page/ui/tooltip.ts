@@ -3,6 +3,7 @@ import { ComponentPortal } from '@angular/cdk/portal';
 import { ChangeDetectionStrategy, Component, Directive, ElementRef, type OnDestroy, inject, input } from '@angular/core';
 
 const DELAY_MS = 450;
+const ENDING_EVENTS = ['mouseleave', 'blur', 'pointerdown', 'keydown'];
 const PLACES: ConnectedPosition[] = [
   { originX: 'center', originY: 'bottom', overlayX: 'center', overlayY: 'top', offsetY: 8 },
   { originX: 'center', originY: 'top', overlayX: 'center', overlayY: 'bottom', offsetY: -8, panelClass: 'is-above' },
@@ -14,10 +15,6 @@ const PLACES: ConnectedPosition[] = [
   host: {
     '(mouseenter)': 'showSoon()',
     '(focus)': 'showForKeyboard()',
-    '(mouseleave)': 'hide()',
-    '(blur)': 'hide()',
-    '(pointerdown)': 'hide()',
-    '(keydown)': 'hide()',
   },
 })
 export class Tooltip implements OnDestroy {
@@ -25,7 +22,8 @@ export class Tooltip implements OnDestroy {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly overlay = inject(Overlay);
   private shown?: OverlayRef;
-  private timer?: ReturnType<typeof setTimeout>;
+  /** Exists from the wish for a tip to its end. Most elements never get that far, and every bubble has one. */
+  private wish?: AbortController;
 
   ngOnDestroy(): void {
     this.hide();
@@ -37,11 +35,16 @@ export class Tooltip implements OnDestroy {
 
   protected showSoon(): void {
     this.hide();
-    this.timer = setTimeout(() => this.show(), DELAY_MS);
+    this.wish = new AbortController();
+    const { signal } = this.wish;
+    const timer = setTimeout(() => this.show(), DELAY_MS);
+    signal.addEventListener('abort', () => clearTimeout(timer));
+    for (const type of ENDING_EVENTS) this.element.addEventListener(type, () => this.hide(), { signal });
   }
 
-  protected hide(): void {
-    clearTimeout(this.timer);
+  private hide(): void {
+    this.wish?.abort();
+    this.wish = undefined;
     this.shown?.dispose();
     this.shown = undefined;
   }

@@ -104,7 +104,8 @@ export class RichEditor {
   /** At once, so that the very next key arrives here. */
   focus(): void {
     this.editor.view.focus();
-    this.editor.commands.scrollIntoView();
+    // Finding the caret measures the page, and a blank field has nowhere to scroll.
+    if (!this.isBlank()) this.editor.commands.scrollIntoView();
   }
 
   blur(): void {
@@ -113,6 +114,12 @@ export class RichEditor {
 
   destroy(): void {
     this.editor.destroy();
+  }
+
+  /** Not even an empty second line or list item. */
+  private isBlank(): boolean {
+    const { doc } = this.editor.state;
+    return doc.childCount === 1 && doc.child(0).childCount === 0;
   }
 
   private reportFormats(): void {

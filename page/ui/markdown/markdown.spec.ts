@@ -2,7 +2,7 @@ import { toEditorHtml } from './editor-html';
 import { typesetFormulas } from './formulas';
 import { getFirstLinkFromMsg, isEmail } from './links';
 import { toMessageHtml } from './message-html';
-import { cleanMessageHtml } from './safe-html.pipe';
+import { CleanedHtml, cleanMessageHtml } from './safe-html.pipe';
 import { toMarkdown } from './to-markdown';
 
 const NAMES = new Map([
@@ -106,7 +106,9 @@ describe('safeHtml', () => {
   it('keeps only what a message may hold, whoever made the HTML', () => {
     const html =
       '<p style="top:0" id="a" onclick="b">c<img src=x><style>d</style><a href="javascript:e">f</a><a href="g">h</a></p>';
-    expect(cleanMessageHtml(html)).toBe('<p>c<a>f</a><a>h</a></p>');
+    const cleaned = new CleanedHtml();
+    const [first, remembered] = [cleaned.of(html), cleaned.of(html)];
+    for (const result of [cleanMessageHtml(html), first, remembered]) expect(result).toBe('<p>c<a>f</a><a>h</a></p>');
   });
 });
 

@@ -34,10 +34,11 @@ import { RepliedComponent } from './replied.component';
   templateUrl: './message-bubble.html',
   styles: `
     :host {
-      display: flex;
-      flex-direction: column;
+      display: block;
     }
     .vm-system {
+      width: fit-content;
+      margin-inline: auto;
       overflow-wrap: anywhere;
     }
     .vm-bubble--deleted app-icon {

@@ -9,6 +9,7 @@ import {
   untracked,
   viewChild,
 } from '@angular/core';
+import { CleanedHtml } from '@ui/markdown/safe-html.pipe';
 import { ChatThreadState, ColumnScroll, elementId, MessageWindow, PhoneHistory } from '../../core';
 import { MessageListRow } from './message-list-row';
 import { PagingSentinel } from './paging-sentinel';
@@ -18,6 +19,7 @@ import { PagingSentinel } from './paging-sentinel';
   selector: 'app-message-list',
   changeDetection: ChangeDetectionStrategy.OnPush,
   imports: [MessageListRow, PagingSentinel],
+  providers: [CleanedHtml],
   host: {
     class: 'chat-thread-content',
     '[id]': 'id()',
