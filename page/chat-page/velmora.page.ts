@@ -1,8 +1,9 @@
 import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
 import { ChatLayout, ChatThreadInfoList, TOTAL_COLUMN_SIZE } from '@core/columns';
-import { ConversationCellComponent } from './columns/conversation-cell.component';
 import { FileDownloadService, ToastDisplayService } from '@media/index';
+import { ConversationCellComponent } from './columns/conversation-cell.component';
 import { PageColumns } from './columns/page-columns';
+import { SidePanels } from './columns/side-panels';
 import { MobileAppVersionComponent } from './landing/mobile-app-version.component';
 import { MultiColumnLandingComponent } from './landing/multi-column-landing.component';
 import { PageInput } from './page-input';
@@ -15,7 +16,7 @@ import { SidebarComponent } from './side-pages/sidebar.component';
   selector: 'app-velmora',
   changeDetection: ChangeDetectionStrategy.OnPush,
   imports: [ConversationCellComponent, MobileAppVersionComponent, MultiColumnLandingComponent, SidebarComponent],
-  providers: [LiveServices, PageColumns, PageInput, SessionWatchers],
+  providers: [LiveServices, PageColumns, PageInput, SessionWatchers, SidePanels],
   template: `
     <main class="vm-page" [class.focus-mode-active]="columns.isFocusModeActive()">
       <div id="app-grid">
@@ -50,6 +51,7 @@ export class VelmoraPage {
   constructor() {
     inject(ChatLayout).restore();
     inject(PageInput);
+    inject(SidePanels);
     inject(ToastDisplayService);
     void inject(FileDownloadService).populateDowloadsListFromDB();
     // The watchers come first: when the program closes they must stop before the connection does.

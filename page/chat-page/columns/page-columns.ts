@@ -15,9 +15,7 @@ export class PageColumns {
   readonly showMobileAppVersion = this.isNoticeShown.asReadonly();
 
   constructor() {
-    const { openConversation$, deletedConversationIds$ } = this.dataShareService;
-    openConversation$.pipe(takeUntilDestroyed()).subscribe((id) => this.openConversation(id));
-    deletedConversationIds$.pipe(takeUntilDestroyed()).subscribe((id) => this.columns.remove(id));
+    this.dataShareService.openConversation$.pipe(takeUntilDestroyed()).subscribe((id) => this.openConversation(id));
     this.columns.onChatThreadListChange.pipe(takeUntilDestroyed()).subscribe(({ type }) => {
       if (type === ColumnChangeEvent.Mode || type === ColumnChangeEvent.Push) this.isNoticeShown.set(false);
     });
@@ -32,8 +30,13 @@ export class PageColumns {
     } else {
       this.columns.add({ conversation });
     }
-    if (this.columns.isFocusModeActive()) this.columns.focusOn(id);
-    else this.columns.addFocusToColumn(id);
+    this.focusColumnByIdentifier(id);
+  }
+
+  /** Enables a column; in focus mode it becomes the focused one. */
+  focusColumnByIdentifier(key: string): void {
+    if (this.columns.isFocusModeActive()) this.columns.focusOn(key);
+    else this.columns.addFocusToColumn(key);
   }
 
   onSelectMobileAppVersion(): void {

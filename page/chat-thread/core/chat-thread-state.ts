@@ -68,7 +68,11 @@ export class ChatThreadState {
       ? `thread-docked-${this.conversationId()}-${this.getCurrentThreadRootId()}`
       : this.conversationId(),
   );
-  readonly isCurrentColumnDisabled = computed(() => this.columns.getColumnDisabledStatus(this.getColumnFocusId()));
+  /** Under its veil, or out of sight behind a side panel: it neither reads nor takes keys. */
+  readonly isCurrentColumnDisabled = computed(() => {
+    const column = this.columns.getColumn(this.getColumnFocusId());
+    return !!column && (column.isDisabled || (this.isConversationColumn() && !!column.conversationInfo?.isHidden));
+  });
 
   readonly isGroup = computed(() => this.shownConversation()?.type === 'group');
   /** The conversation with oneself. */

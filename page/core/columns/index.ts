@@ -3,6 +3,7 @@ export {
   type ColumnOpenRequest,
   ColumnType,
   type ContentName,
+  type GroupInfoRequest,
   SpecialColumnId,
   dockedThreadColumnId,
   shows,

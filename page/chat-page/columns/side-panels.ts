@@ -1,0 +1,100 @@
+import { Injectable, Injector, afterNextRender, inject } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { type ChatColumn, ChatThreadInfoList, ColumnType, type GroupInfoRequest, SpecialColumnId, shows } from '@core/columns';
+import type { Conversation } from '@core/conversations/conversation';
+import { KeyDispatcher, KeyRank } from '@core/keyboard';
+import { DataShareService } from '@core/state/data-share.service';
+import { ExtraOverlayRegistry } from '@core/state/extra-overlay-registry';
+import { DbOperationService } from '@db/db-operation.service';
+import { PageColumns } from './page-columns';
+
+/** Opens and closes what a column shows besides its conversation, and the columns that have none. */
+@Injectable()
+export class SidePanels {
+  private readonly columns = inject(ChatThreadInfoList);
+  private readonly pageColumns = inject(PageColumns);
+  private readonly dataShareService = inject(DataShareService);
+  private readonly conversationTable = inject(DbOperationService).conversationTable;
+  private readonly extraOverlays = inject(ExtraOverlayRegistry);
+  private readonly injector = inject(Injector);
+
+  constructor() {
+    inject(KeyDispatcher).register(KeyRank.SidePanel, (event) => event.key === 'Escape' && this.closeThirdColumnIfVisible());
+    this.dataShareService.deletedConversationIds$.pipe(takeUntilDestroyed()).subscribe((id) => this.onConversationDelete(id));
+  }
+
+  /** Shows the information of a group or a contact. Its conversation opens with it, if this device knows one. */
+  async updateUiInfoOnSecondColClick(record: GroupInfoRequest['selectedConversationThreadInfo']): Promise<void> {
+    const id = record.conversationRefId || record.id;
+    if (!this.columns.isConvoVisibleInUI(id)) {
+      const conversation = this.dataShareService.getConvoState(id) ?? (await this.storedConversation(id));
+      if (conversation) this.pageColumns.onConversationSelect(conversation);
+    }
+    this.columns.add({ selectedConversationThreadInfo: record });
+    this.columns.activate(id, ColumnType.GroupInfo);
+    this.pageColumns.focusColumnByIdentifier(id);
+  }
+
+  /** Shows a conversation's thread list, asked for from outside its column. */
+  updateUiInfoOnConvoThreadsClick(conversation: Conversation): void {
+    this.pageColumns.onConversationSelect(conversation);
+    this.updateUiInfoOnMessageThreadsClick(conversation);
+  }
+
+  updateUiInfoOnMessageThreadsClick(conversation: Conversation): void {
+    if (!this.columns.isConvoVisibleInUI(conversation.id)) this.columns.add({ conversation });
+    this.columns.add({ openedConversation: conversation });
+    this.columns.activate(conversation.id, ColumnType.ThreadList);
+    this.pageColumns.focusColumnByIdentifier(conversation.id);
+  }
+
+  onConvoListOptionsSelect(option: SpecialColumnId): void {
+    if (this.columns.getColumn(option)) this.columns.addBorderTransitionClass(option);
+    else this.columns.add(option === SpecialColumnId.HIDDEN_CHATS ? { openHiddenChats: true } : { openAllThreadAndNotes: true });
+    this.pageColumns.focusColumnByIdentifier(option);
+  }
+
+  /** Returns from a side panel to its conversation, and to its editor. */
+  updateUiInfoOnThirdColClose(conversationId: string): void {
+    // A panel that came without a conversation has nothing to return to.
+    if (!this.columns.getColumn(conversationId)?.conversationInfo) return this.closeConversation(conversationId);
+    this.columns.activate(conversationId, ColumnType.Conversation);
+    this.pageColumns.focusColumnByIdentifier(conversationId);
+    const request = { conversationId, reason: 'third-column-close' };
+    afterNextRender(() => this.dataShareService.chatThreadComposerFocusRequest$.next(request), { injector: this.injector });
+  }
+
+  closeConversation(conversationId: string): void {
+    this.columns.remove(conversationId);
+    this.ensureConversationOrLandingFallback();
+  }
+
+  /** When no conversation is left on screen, the columns that only stood beside one give way to the landing view. */
+  ensureConversationOrLandingFallback(): void {
+    const all = this.columns.columns();
+    if (all.some((column) => shows(column, 'conversationInfo'))) return;
+    for (const { key, conversationInfo } of all) if (!conversationInfo) this.columns.remove(key);
+  }
+
+  private onConversationDelete(id: string): void {
+    if (this.columns.getColumn(id)) this.closeConversation(id);
+  }
+
+  /** A floating window lies above the panel, so that the key is meant for it. */
+  private closeThirdColumnIfVisible(): boolean {
+    const open = this.columns.columns().filter(showsClosablePanel);
+    const column = open.find(({ isDisabled }) => !isDisabled) ?? open.at(-1);
+    if (!column || this.extraOverlays.hasActiveEntries()) return false;
+    this.updateUiInfoOnThirdColClose(column.key);
+    return true;
+  }
+
+  private async storedConversation(id: string): Promise<Conversation | undefined> {
+    const record = await this.conversationTable.getById(id);
+    return record ? this.dataShareService.setConvoState(record) : undefined;
+  }
+}
+
+function showsClosablePanel(column: ChatColumn): boolean {
+  return shows(column, 'groupInfo', 'threadListInfo');
+}
