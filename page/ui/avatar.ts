@@ -32,6 +32,8 @@ export class Avatar {
   readonly name = input<string | null | undefined>('');
   readonly picture = input<string | null | undefined>();
   readonly kind = input<keyof typeof KIND_ICONS>('person');
+  /** Data of the icon package, in place of the kind's own sign. */
+  readonly sign = input<string>();
   /** 18, 28, 36, 64 and 200 px; without a size 42 px. */
   readonly size = input<'xs' | 'sm' | 'md' | 'lg' | 'xl'>();
 
@@ -40,7 +42,7 @@ export class Avatar {
     return picture && !PLACEHOLDER_PICTURE.test(picture) ? picture : undefined;
   });
   protected readonly initials = computed(() => (this.kind() === 'person' ? initialsOf(this.name() ?? '') : ''));
-  protected readonly icon = computed(() => KIND_ICONS[this.kind()]);
+  protected readonly icon = computed(() => this.sign() ?? KIND_ICONS[this.kind()]);
   protected readonly hue = computed(() => hueOf(this.name() ?? ''));
   protected readonly classes = computed(() => [this.kind(), this.size()].filter(Boolean).map((name) => `vm-avatar--${name}`));
 }

@@ -1,11 +1,11 @@
 import { computed, inject, Injectable } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { formatMemberCount } from '@core/conversations/conversation-preview';
 import { getCleanUpMarkdownText } from '@core/messages/plain-text';
 import { DataShareService } from '@core/state/data-share.service';
 import { Today } from '@core/state/today';
-import { fromEvent, map } from 'rxjs';
+import { pageVisibility } from '@ui/page-visibility';
 import { ChatThreadState, Presence } from '../core';
-import { formatMemberCount, lastSeenLabel } from './header-labels';
+import { lastSeenLabel } from './header-labels';
 
 /** The texts of a column's header and announcement strip. */
 @Injectable()
@@ -15,9 +15,7 @@ export class HeaderItems {
   private readonly dataShareService = inject(DataShareService);
   private readonly today = inject(Today);
 
-  readonly infoTickerActive = toSignal(fromEvent(document, 'visibilitychange').pipe(map(() => !document.hidden)), {
-    initialValue: !document.hidden,
-  });
+  readonly infoTickerActive = pageVisibility();
 
   readonly fullName = computed(() => {
     const { fullName, name } = this.state.currentSelectedConversation();

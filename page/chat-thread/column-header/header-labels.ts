@@ -2,10 +2,6 @@ import { formatDate } from '@angular/common';
 
 const LOCALE = 'en-US';
 
-export function formatMemberCount(count: number): string {
-  return count === 1 ? '1 member' : `${count} members`;
-}
-
 export function lastSeenLabel(time: number, now = new Date()): string {
   return `last seen ${dayOf(new Date(time), now)} at ${formatDate(time, 'h:mm a', LOCALE)}`;
 }

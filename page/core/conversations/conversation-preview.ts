@@ -32,6 +32,10 @@ export function generateConversationLastMessage(message: ConversationLastMessage
   }
 }
 
+export function formatMemberCount(count: number): string {
+  return count === 1 ? '1 member' : `${count} members`;
+}
+
 function senderPrefix({ contentType, groupId, from }: ConversationLastMessage, people: People, withoutSender: boolean): string {
   const isReaction = contentType === MessageContentType.reaction;
   if (!isReaction && (!groupId || withoutSender)) return '';

@@ -1,12 +1,12 @@
 import { inject, Injectable, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { LoggerService } from '@core/logging/logger.service';
+import { PaginationInstrumentationService } from '@core/logging/pagination-instrumentation.service';
 import type { RelayJson } from '@core/records';
 import { DbOperationService } from '@db/db-operation.service';
 import { ChatThreadState } from '../chat-thread-state';
 import { ColumnScroll } from '../window/column-scroll';
 import { MessageWindow, PAGE_SIZE, sortKeyOf } from '../window/message-window';
-import { PaginationInstrumentationService } from './pagination-instrumentation.service';
 
 /** The next page is read while the reader is still this far from an end of the window. */
 const AUTO_TRIGGER_PX = 240;

@@ -8,7 +8,7 @@ import { ContactInChatWindowComponent } from '../content/contact-in-chat-window.
 import { blockOf } from '../content/content-layout';
 import { FileBlock } from '../content/file-block';
 import { MediaBox } from '../content/media-box';
-import { summarizeContent } from './content-summary';
+import { summarizeContent } from '@core/messages/content-summary';
 
 /** What a message holds besides its text. A content without a block of its own is named in a few words. */
 @Component({

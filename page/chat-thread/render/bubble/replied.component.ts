@@ -9,7 +9,7 @@ import { DbOperationService } from '@db/db-operation.service';
 import { QuoteThumbPipe, sameFiles } from '@media/index';
 import { Icon } from '@ui/icon';
 import { ColumnActions } from '../../core';
-import { getContentTypeIcon } from './content-summary';
+import { getContentTypeIcon } from '@core/messages/content-summary';
 
 /** The block at the top of a reply that tells what it answers. Pressing it goes there. */
 @Component({

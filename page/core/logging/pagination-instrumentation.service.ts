@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
-import { environment } from '@core/environment';
-import { LoggerService } from '@core/logging/logger.service';
+import { environment } from '../environment';
+import { LoggerService } from './logger.service';
 
 type Fields = Record<string, unknown>;
 

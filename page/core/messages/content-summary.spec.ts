@@ -1,4 +1,4 @@
-import type { RelayJson } from '@core/records';
+import type { RelayJson } from '../records';
 import { summarizeContent } from './content-summary';
 
 it.each<[string, unknown, string | null]>([

@@ -1,7 +1,7 @@
-import { coerceToString, formatBytes, normalizeContentType } from '@core/messages/content-json';
-import { getCallType } from '@core/messages/message-facts';
-import { contentOf, type MessageContent, MessageContentType as Type, type RelayJson } from '@core/records';
-import { getDurationFromSeconds } from '@core/utils/dates';
+import { coerceToString, formatBytes, normalizeContentType } from './content-json';
+import { getCallType } from './message-facts';
+import { contentOf, type MessageContent, MessageContentType as Type, type RelayJson } from '../records';
+import { getDurationFromSeconds } from '../utils/dates';
 import {
   call,
   cardOutline,
