@@ -2,7 +2,10 @@ import { Directive, ElementRef, inject } from '@angular/core';
 import { isInTextEntry, KeyDispatcher, KeyRank } from '@core/keyboard';
 import { OverlayHandle, Overlays } from '@ui/overlays';
 
-/** The keys of a dialog with a field above rows: the arrows walk from the field through the rows, and typing goes into the field. */
+/**
+ * The keys of a dialog with a field above rows: the arrows walk from the field through the rows, past those marked
+ * `is-apart`, and typing goes into the field.
+ */
 @Directive()
 export class PickerKeys {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
@@ -25,7 +28,7 @@ export class PickerKeys {
   }
 
   private move(step: 1 | -1): boolean {
-    const stops = [this.field, ...this.element.querySelectorAll<HTMLElement>('.vm-row')];
+    const stops = [this.field, ...this.element.querySelectorAll<HTMLElement>('.vm-row:not(.is-apart)')];
     const origin = stops.findIndex((stop) => stop === document.activeElement);
     const next = origin < 0 ? stops.at(step) : stops[origin + step];
     next?.focus({ preventScroll: true });

@@ -89,6 +89,8 @@ export class MessageMenu {
         return navigator.clipboard.writeText(selectedText);
       case 'copyWeblink':
         return navigator.clipboard.writeText(coerceToString(contentOf(message).url));
+      case 'forward':
+        return this.openers.shareMediaFilesHandler(message, 'forward');
       case 'download':
         return this.hydration.downloadFileToDirectory(message);
       case 'showInFinder':

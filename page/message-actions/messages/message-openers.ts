@@ -10,7 +10,7 @@ import { ConversationUtils } from '@core/utils';
 import { FileDownloadService } from '@media/index';
 import { type Anchor, Menus, Overlays } from '@ui/overlays';
 import { chatbubbleOutline, downloadOutline } from 'ionicons/icons';
-import { MessageInfoModalComponent } from '../index';
+import { ForwardDialog, MessageInfoModalComponent } from '../index';
 import { hasFile } from './menu-rules';
 
 /** What a click on a part of a message opens. Links and phone numbers are `MessageText`'s, wherever it stands. */
@@ -23,6 +23,7 @@ export class MessageOpeners {
   private readonly conversations = inject(ConversationListModel);
   private readonly dataShareService = inject(DataShareService);
   private readonly utilityService = inject(UtilityService);
+  private readonly forwardDialog = inject(ForwardDialog);
   private readonly overlays = inject(Overlays);
   private readonly menus = inject(Menus);
 
@@ -49,6 +50,13 @@ export class MessageOpeners {
   openMessageInfo(message: RelayJson): void {
     if (shouldDisableMessageInfo(message, this.state.isOwn(message), this.state.facts())) return;
     this.overlays.open(MessageInfoModalComponent, { ariaLabel: 'Message info', inputs: { message } });
+  }
+
+  /** Asks where the message is to go, and then shows that conversation. */
+  async shareMediaFilesHandler(message: RelayJson, operation: 'forward' | 'share'): Promise<void> {
+    const picked = await this.forwardDialog.open(operation, message);
+    if (!picked || picked.conversation.id === this.state.conversationId()) return;
+    this.dataShareService.selectConvoFromShareFileModal$.next(this.conversations.getOrBegin(picked.conversation));
   }
 
   private async offerUser(userId: string, at: Anchor): Promise<void> {

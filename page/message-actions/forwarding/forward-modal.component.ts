@@ -1,0 +1,83 @@
+import { ChangeDetectionStrategy, Component, inject, input, signal } from '@angular/core';
+import { peopleOutline } from 'ionicons/icons';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
+import { coerceToString } from '@core/messages/content-json';
+import { contentOf, type ConversationRecord, type RelayJson } from '@core/records';
+import { DirectoryRow, GrowingList, PickerKeys } from '@groups/index';
+import { MediaLoader } from '@media/index';
+import { Icon } from '@ui/icon';
+import { OverlayHandle, Toasts } from '@ui/overlays';
+import { SearchField } from '@ui/search-field';
+import type { ForwardModalResult, ForwardOperation } from './forward-dialog';
+import { type ForwardTarget, ForwardTargets } from './forward-targets';
+import { MessageForwardService } from './message-forward.service';
+
+/** Lets the user pick where a message or its file goes, or just a conversation. It stays open when a pick comes to nothing. */
+@Component({
+  selector: 'forward-modal',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [DirectoryRow, GrowingList, Icon, SearchField],
+  providers: [ForwardTargets],
+  hostDirectives: [PickerKeys],
+  host: { class: 'vm-dialog vm-dialog--picker', '[attr.aria-busy]': '!!busyWith()' },
+  templateUrl: './forward-modal.component.html',
+  styles: `
+    :host([aria-busy='true']) .vm-row {
+      pointer-events: none;
+    }
+    .vm-button--text {
+      padding-inline: var(--vm-4);
+    }
+    .vm-row.is-off:hover {
+      background: none;
+    }
+  `,
+})
+export class ForwardModalComponent {
+  readonly operationType = input.required<ForwardOperation>();
+  /** None for "select". */
+  readonly message = input<RelayJson>();
+
+  protected readonly targets = inject(ForwardTargets);
+  protected readonly overlay = inject<OverlayHandle<ForwardModalResult>>(OverlayHandle);
+  private readonly messageForwardService = inject(MessageForwardService);
+  private readonly conversations = inject(ConversationListModel);
+  private readonly loader = inject(MediaLoader);
+  private readonly toasts = inject(Toasts);
+
+  protected readonly emptyIcon = peopleOutline;
+  /** The id of the conversation whose pick is being carried out. */
+  protected readonly busyWith = signal<string | null>(null);
+
+  protected async onConvoClick({ entry: { conversation }, isRestricted }: ForwardTarget): Promise<void> {
+    if (isRestricted || this.busyWith()) return;
+    this.busyWith.set(conversation.id);
+    const result = await this.carryOut(conversation);
+    if (result) await this.overlay.dismiss(result, this.operationType());
+    this.busyWith.set(null);
+  }
+
+  private async carryOut(conversation: ConversationRecord): Promise<ForwardModalResult | void> {
+    const message = this.message();
+    if (!message) return { conversation };
+    if (!this.messageForwardService.isAllowForwadingMessage(conversation)) {
+      return this.toasts.presentToast('You cannot forward to this conversation');
+    }
+    return this.operationType() === 'share' ? this.share(message, conversation) : this.forward(message, conversation);
+  }
+
+  private async forward(message: RelayJson, conversation: ConversationRecord): Promise<ForwardModalResult | void> {
+    try {
+      await this.messageForwardService.publishAndInsertForwardedMessage(message, this.conversations.getOrBegin(conversation));
+      return { conversation };
+    } catch {
+      this.toasts.presentToast('Forward failed');
+    }
+  }
+
+  private async share(message: RelayJson, conversation: ConversationRecord): Promise<ForwardModalResult | void> {
+    const content = await this.loader.content(message);
+    if (!content) return this.toasts.presentToast('Could not load the file');
+    return { conversation, file: new File([content], coerceToString(contentOf(message).name), { type: content.type }) };
+  }
+}

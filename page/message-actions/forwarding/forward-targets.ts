@@ -1,0 +1,77 @@
+import { computed, inject, Injectable, signal, untracked } from '@angular/core';
+import { UserService } from '@account/directory/user.service';
+import type { Conversation } from '@core/conversations/conversation';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
+import { canPostInGroup, type User } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { DirectoryEntries, type DirectoryEntry } from '@groups/index';
+
+export interface ForwardTarget {
+  readonly entry: DirectoryEntry;
+  readonly section: 'Note to Self' | 'Recents' | 'All Chats';
+  /** A group in which only owner and admins write, and the user is neither. */
+  readonly isRestricted?: boolean;
+}
+
+/** The rows of the forward dialog: oneself, every conversation, then the people with whom there is none yet. */
+@Injectable()
+export class ForwardTargets {
+  private readonly conversations = inject(ConversationListModel);
+  private readonly dataShareService = inject(DataShareService);
+  private readonly userService = inject(UserService);
+  private readonly entries = inject(DirectoryEntries);
+
+  private readonly blockedAtOpening = new Set(this.conversations.list.filter((chat) => this.isBlocked(chat)));
+  private readonly self = computed(() => [this.dataShareService.getCurrentUserInfo() ?? []].flat());
+
+  private readonly recents = computed(() =>
+    this.conversations.list
+      .filter((chat) => this.blockedAtOpening.has(chat) || !this.isBlocked(chat))
+      .map((chat) => (chat.isOneToOne() ? this.chatRow(chat) : this.groupRow(chat))),
+  );
+  private readonly people = computed(() => {
+    const others = this.userService
+      .getOnlyLinkedUsersInfoListFromUserState(false)
+      .filter(({ id, blocked }) => !blocked && !this.conversations.isExistById(id));
+    const { compare } = new Intl.Collator(undefined, { sensitivity: 'base' });
+    const sorted = [...others, ...this.self()].sort((a, b) => compare(a.fullName ?? '', b.fullName ?? ''));
+    return this.personRows('All Chats', sorted);
+  });
+  private readonly finalMergedList = computed(() => [...this.recents(), ...this.people()]);
+
+  readonly searchText = signal('');
+
+  /** The results of a search stay as they are, whatever arrives meanwhile. */
+  readonly rows = computed(() => {
+    const query = this.searchText().trim().toLowerCase();
+    if (!query) return [...this.personRows('Note to Self', this.self()), ...this.finalMergedList()];
+    return untracked(this.finalMergedList).filter(({ entry }) => entry.conversation.name?.toLowerCase().includes(query));
+  });
+
+  private isBlocked(chat: Conversation): boolean {
+    return chat.isOneToOne() && !!this.dataShareService.getUserFromState(chat.id)?.blocked;
+  }
+
+  private personRows(section: ForwardTarget['section'], people: User[]): ForwardTarget[] {
+    return people.map((person) => ({ section, entry: this.entries.ofPerson(person) }));
+  }
+
+  private chatRow({ id, fullName, avatar, phone }: Conversation): ForwardTarget {
+    const peer = this.dataShareService.getUserFromState(id);
+    const person = {
+      linkId: id,
+      fullName: peer?.fullName || (fullName ?? null),
+      photo: peer?.photo || (avatar ?? null),
+      phone: peer?.phone || (phone ?? null),
+    };
+    return { section: 'Recents', entry: this.entries.ofPerson(person) };
+  }
+
+  private groupRow(group: Conversation): ForwardTarget {
+    const isRestricted = !canPostInGroup(group, this.dataShareService.getCurrentUserLinkId());
+    const count = group.memberCount ?? 0;
+    const members = count > 0 ? `${count} ${count === 1 ? 'member' : 'members'}` : '';
+    const detail = isRestricted ? 'Only Owner/Admins can send messages' : members;
+    return { section: 'Recents', entry: { ...this.entries.ofGroup(group), detail }, isRestricted };
+  }
+}

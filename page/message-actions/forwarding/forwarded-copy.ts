@@ -1,0 +1,26 @@
+import { contentOf, MessageContentType, MessageStatus, quoteOf, QuoteType, type RelayJson, toRelayJson } from '@core/records';
+import type { Origin } from '@relay/outgoing/outgoing-records';
+
+/**
+ * A new message for a conversation's main line, with the source's words and the addresses and key of its files. Nothing
+ * tells of the thread that the source stood in. Mentions and the sender's name are added by the caller.
+ */
+export function forwardedCopyOf(source: RelayJson, origin: Origin, sequenceId: number, now: number): RelayJson {
+  const copy: RelayJson = {
+    ...toRelayJson(source),
+    messageId: crypto.randomUUID(),
+    messageStatus: MessageStatus.pending,
+    sequenceId,
+    createAt: now,
+    modifyAt: now,
+    quoteJson: { ...quoteOf(source), quoteType: QuoteType.forwarded, forwardedSourceMessageId: source.messageId },
+    threadId: null,
+    messageThreadId: null,
+    ...(source.rootThreadTitle && { rootThreadTitle: source.rootThreadTitle }),
+    ...(source.contentType === MessageContentType.note && { contentJson: { ...contentOf(source), followers: [] } }),
+  };
+  delete copy.groupId;
+  delete copy.threadTitle;
+  delete copy.threadAvatar;
+  return { ...copy, ...origin };
+}
