@@ -1,4 +1,4 @@
-import { effect, inject, Injectable, Injector, type Signal } from '@angular/core';
+import { inject, Injectable, type Signal } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
 import { environment } from '@core/environment';
 import type { User } from '@core/records';
@@ -6,8 +6,7 @@ import { ShellBridge } from '@core/shell/shell-bridge';
 import { DataShareService } from '@core/state/data-share.service';
 import { AppUtils } from '@core/utils';
 import type { CallLaunchParameters } from '@core/utils/call-requests';
-import { Overlays } from '@ui/overlays';
-import { ParticipantListModalComponent } from '../picker/participant-list-modal.component';
+import { ParticipantPicker } from '../picker/participant-picker';
 
 const OPEN_MEETING = { callType: 1, huddle_push: true, always_on: true, enableCamera: false } as const;
 
@@ -16,8 +15,7 @@ const OPEN_MEETING = { callType: 1, huddle_push: true, always_on: true, enableCa
 export class CallStart {
   private readonly dataShareService = inject(DataShareService);
   private readonly shellBridge = inject(ShellBridge);
-  private readonly overlays = inject(Overlays);
-  private readonly injector = inject(Injector);
+  private readonly picker = inject(ParticipantPicker);
 
   /** In a group, asks first whom of its other members to call. */
   async onPhoneCallV2(conversation: Conversation, otherMembers: Signal<User[]>, isVideo: boolean): Promise<void> {
@@ -27,7 +25,7 @@ export class CallStart {
       const name = this.dataShareService.getUserFromState(id)?.serverName ?? '';
       return this.send({ ...call, participantList: [{ linkId: id, id, name, avatarUrl: avatar ?? '' }] });
     }
-    const members = await this.pickMembers(conversation, otherMembers);
+    const members = await this.picker.pickForCall(conversation, otherMembers);
     if (!members) return;
     const participantList = members.map(({ linkId, id, serverName, photo }) => ({
       linkId,
@@ -40,18 +38,6 @@ export class CallStart {
 
   onMetaVerseInit({ worldId }: Conversation): void {
     if (worldId) this.shellBridge.openInBrowser(`${environment.metaVerseBaseUrl}?world_id=${encodeURIComponent(worldId)}`);
-  }
-
-  private async pickMembers(threadInfo: Conversation, members: Signal<User[]>): Promise<User[] | undefined> {
-    const picker = this.overlays.open<User[]>(ParticipantListModalComponent, {
-      id: 'participant-list-modal',
-      ariaLabel: 'Search Participants',
-      inputs: { threadInfo, members: members() },
-    });
-    const following = effect(() => picker.setInput('members', members()), { injector: this.injector });
-    const { data } = await picker.didDismiss;
-    following.destroy();
-    return data;
   }
 
   private send(request: CallLaunchParameters): void {

@@ -1,101 +1,94 @@
-import { ChangeDetectionStrategy, Component, computed, effect, inject, input, signal, untracked, viewChild } from '@angular/core';
-import { checkmarkOutline, closeOutline, peopleOutline, videocamOutline } from 'ionicons/icons';
+import { ChangeDetectionStrategy, Component, computed, effect, inject, input, type OnInit, untracked } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { closeOutline, peopleOutline, videocamOutline } from 'ionicons/icons';
 import type { Conversation } from '@core/conversations/conversation';
 import type { User } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
 import { Icon } from '@ui/icon';
 import { OverlayHandle } from '@ui/overlays';
 import { SearchField } from '@ui/search-field';
-import { DirectoryEntries } from '../contacts/directory-entries';
-import { DirectoryRow } from '../contacts/directory-row';
-import { GrowingList } from './growing-list';
-import { PickerKeys } from './picker-keys';
+import { MemberMenu } from '../members/member-menu';
+import { CheckMark } from '../people/check-mark';
+import { withName } from '../people/people';
+import { PeopleDialog } from '../people/people-dialog';
+import { PeopleList, type PersonPress } from '../people/people-list';
+import { PeopleSelection } from '../people/people-selection';
+import { SelectedPeople } from '../people/selected-people';
 
-/** Asks whom of a group to call. It closes with those people, or with none for a meeting that is open to the whole group. */
+/** The first three close with the people picked; in the others a row opens that person's options. */
+export type ParticipantListMode = 'call' | 'several' | 'one' | 'members' | 'banned';
+
+/** A searchable list of people. `ParticipantPicker` opens it. */
 @Component({
   selector: 'participant-list-modal',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [DirectoryRow, GrowingList, Icon, SearchField],
-  hostDirectives: [PickerKeys],
-  host: { class: 'vm-dialog vm-dialog--picker' },
+  imports: [CheckMark, Icon, PeopleList, SearchField, SelectedPeople],
+  providers: [MemberMenu],
   templateUrl: './participant-list-modal.component.html',
   styles: `
-    #selected-participants {
-      display: flex;
-      flex: none;
-      align-items: center;
-      gap: var(--vm-2);
-      height: 40px;
-      padding-inline: var(--vm-4);
-    }
     .above-list {
       padding-inline: var(--vm-4);
     }
-    .select-all,
-    .vm-row__side {
+    .select-all {
       display: flex;
       align-items: center;
       gap: var(--vm-4);
-      font: var(--vm-type-caption);
-      color: var(--vm-text-2);
-    }
-    .select-all {
       height: 24px;
       margin-inline-start: auto;
       border-radius: var(--vm-r-sm);
+      font: var(--vm-type-caption);
+      color: var(--vm-text-2);
     }
   `,
 })
-export class ParticipantListModalComponent {
-  /** In the order in which they are shown. */
-  readonly members = input.required<readonly User[]>();
-  readonly threadInfo = input.required<Conversation>();
+export class ParticipantListModalComponent extends PeopleDialog implements OnInit {
+  readonly mode = input.required<ParticipantListMode>();
+  /** Read as a signal, so that the list follows its source. In the order in which they are shown. */
+  readonly members = input.required<() => readonly User[]>();
+  readonly threadInfo = input<Conversation | null>();
+  readonly selectedMembers = input([], { transform: (people: readonly User[] | undefined) => people ?? [] });
 
-  protected readonly overlay = inject<OverlayHandle<User[]>>(OverlayHandle);
-  protected readonly entries = inject(DirectoryEntries);
-  private readonly searchField = viewChild.required(SearchField);
-  private readonly selectedIds = signal<readonly string[]>([]);
+  protected readonly overlay = inject<OverlayHandle<readonly User[]>>(OverlayHandle);
+  private readonly memberMenu = inject(MemberMenu);
+  private readonly dataShareService = inject(DataShareService);
 
-  protected readonly icons = { checkmarkOutline, closeOutline, peopleOutline, videocamOutline };
-  protected readonly searchText = signal('');
+  protected readonly icons = { closeOutline, peopleOutline, videocamOutline };
+  protected readonly canTick = computed(() => this.mode() === 'call' || this.mode() === 'several');
 
-  protected readonly filteredMembers = computed(() => {
-    const text = this.searchText().trim().toLowerCase();
-    return this.members().filter(({ fullName }) => fullName?.toLowerCase().includes(text));
+  protected readonly offered = computed(() => {
+    const hiddenLinkId = this.mode() === 'several' ? undefined : this.dataShareService.getCurrentUserLinkId();
+    const people = this.members()().filter(({ linkId }) => linkId !== hiddenLinkId);
+    return new Map(people.map((person) => [person.linkId, this.dataShareService.getUserFromState(person.id) ?? person]));
   });
+  protected readonly sections = computed(() => [{ people: withName([...this.offered().values()], this.searchText()) }]);
 
-  /** In the order of their choosing; whoever leaves the group drops out. */
-  protected readonly selectedParticipantsList = computed(() => {
-    const members = new Map(this.members().map((member) => [member.id, member]));
-    return this.selectedIds().flatMap((id) => members.get(id) ?? []);
-  });
-  protected readonly areAllSelected = computed(() => this.selectedParticipantsList().length === this.members().length);
+  protected readonly selection = new PeopleSelection(
+    ({ linkId }) => this.offered().get(linkId) ?? this.selectedMembers().find((person) => person.linkId === linkId),
+  );
+  protected readonly isAllParticipantsChecked = computed(() =>
+    [...this.offered().keys()].every((linkId) => this.selection.linkIds().has(linkId)),
+  );
 
   constructor() {
+    super();
+    this.memberMenu.leavingForChat$.pipe(takeUntilDestroyed()).subscribe(() => void this.overlay.dismiss());
     effect(() => {
-      if (this.threadInfo().hasLeftGroup) untracked(() => void this.overlay.dismiss());
+      if (this.threadInfo()?.hasLeftGroup) untracked(() => void this.overlay.dismiss());
     });
   }
 
-  protected isSelected({ id }: User): boolean {
-    return this.selectedIds().includes(id);
+  ngOnInit(): void {
+    this.selection.set(this.selectedMembers());
   }
 
-  protected roleOf({ linkId }: User): string {
-    const { groupOwner, groupAdmins } = this.threadInfo();
-    if (groupOwner === linkId) return 'Owner';
-    return groupAdmins?.includes(linkId) ? 'Admin' : '';
+  protected onParticipantClick(press: PersonPress): void {
+    const group = this.threadInfo();
+    if (this.canTick()) this.selection.toggle(press.person);
+    else if (this.mode() === 'one') void this.overlay.dismiss([press.person]);
+    else if (group) void this.memberMenu.onParticipantClick(group, press, this.mode() === 'banned');
   }
 
-  protected toggle({ id }: User): void {
-    this.selectedIds.update((ids) => (ids.includes(id) ? ids.filter((other) => other !== id) : [...ids, id]));
-  }
-
-  protected toggleAll(): void {
-    this.selectedIds.set(this.areAllSelected() ? [] : this.members().map(({ id }) => id));
-  }
-
-  protected removeChip(member: User): void {
-    this.toggle(member);
-    this.searchField().focus();
+  protected onAllParticipantClick(): void {
+    this.selection.set(this.isAllParticipantsChecked() ? [] : [...this.offered().values()]);
   }
 }

@@ -1,0 +1,34 @@
+import { inject, Injectable } from '@angular/core';
+import { LoggerService } from '@core/logging/logger.service';
+import { Toasts } from '@ui/overlays';
+
+const TOAST_MS = 2000;
+
+/** Tells the person how a request about a group or a contact has ended. */
+@Injectable({ providedIn: 'root' })
+export class GroupRequests {
+  private readonly toasts = inject(Toasts);
+  private readonly loggerService = inject(LoggerService);
+
+  /** Answers the reply's `success`. A reply without one is a refusal like any error: then the answer is nothing. */
+  async attempt<Body>(
+    request: Promise<{ success?: Body }>,
+    failureText: string,
+    successText?: string,
+  ): Promise<Body | undefined> {
+    try {
+      const { success } = await request;
+      if (!success) throw new Error('refused');
+      if (successText) this.tell(successText);
+      return success;
+    } catch (error) {
+      this.loggerService.error(`GroupRequests: ${failureText}`, error);
+      this.tell(failureText);
+      return undefined;
+    }
+  }
+
+  tell(text: string): void {
+    this.toasts.presentToast(text, TOAST_MS);
+  }
+}

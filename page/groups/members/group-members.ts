@@ -1,0 +1,84 @@
+import { inject, Injectable } from '@angular/core';
+import { firstValueFrom } from 'rxjs';
+import { AccountDialogs } from '@account/dialogs/account-dialogs.service';
+import { AlertType } from '@account/dialogs/alert-type';
+import { ChatService } from '@account/directory/chat.service';
+import type { Conversation } from '@core/conversations/conversation';
+import { canLeaveGroup } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { AppUtils } from '@core/utils';
+import { GroupRequests } from '../group-requests';
+
+/** Changes who is in a group, and as what. Nothing changes here before the group's event says so. */
+@Injectable({ providedIn: 'root' })
+export class GroupMembers {
+  private readonly chatService = inject(ChatService);
+  private readonly dialogs = inject(AccountDialogs);
+  private readonly requests = inject(GroupRequests);
+  private readonly dataShareService = inject(DataShareService);
+
+  async addAndReport(groupId: string, linkIds: readonly string[]): Promise<void> {
+    this.requests.tell('Adding participants.');
+    const added = await this.add(groupId, linkIds);
+    if (added > 0) this.requests.tell(`${participants(added)} added!`);
+    this.reportNotAdded(linkIds.length - added);
+  }
+
+  /** A few at a time, going on after a refusal. Answers how many came in. */
+  async add(groupId: string, linkIds: readonly string[]): Promise<number> {
+    let count = 0;
+    for (const members of AppUtils.getParticipantsChunksList(linkIds)) {
+      const request = this.chatService.addGroupMemberV2({ members }, groupId);
+      count += (await this.requests.attempt(request, 'Could not add member to the group!'))?.added?.length ?? 0;
+    }
+    return count;
+  }
+
+  reportNotAdded(count: number): void {
+    if (count > 0) this.requests.tell(`${participants(count)} could not be added!`);
+  }
+
+  async remove({ id }: Conversation, linkId: string): Promise<void> {
+    if (!(await this.confirm('Are you sure you want to remove this participant?', true))) return;
+    const request = this.chatService.removeGroupMemberV2({ members: [linkId] }, id);
+    await this.requests.attempt(
+      request,
+      'Removing the member from the group failed',
+      'Member successfully removed from the group',
+    );
+  }
+
+  async ban({ id }: Conversation, linkId: string): Promise<void> {
+    if (!(await this.confirm('Are you sure you want to ban this participant?', true))) return;
+    const request = firstValueFrom(this.chatService.banUsersFromGroup([linkId], id));
+    await this.requests.attempt(request, 'banning the member from the group failed', 'Member successfully banned from the group');
+  }
+
+  async unban({ id }: Conversation, linkId: string): Promise<void> {
+    if (!(await this.confirm('Are you sure you want to unban this participant?'))) return;
+    const request = firstValueFrom(this.chatService.unbanUsersFromGroup([linkId], id));
+    await this.requests.attempt(request, 'unbanning the user from the group failed', 'User successfully unbanned from the group');
+  }
+
+  async changeRole({ id }: Conversation, linkId: string, role: 'member' | 'admin' | 'owner'): Promise<void> {
+    if (!(await this.confirm(`Are you sure you want to assign ${role} to this participant?`))) return;
+    const request = this.chatService.changeGroupMemberRoleV2(id, role, linkId);
+    await this.requests.attempt(request, 'Role update failed', 'Role updated successfully');
+  }
+
+  async takeLeaveFromThisGroup(group: Conversation): Promise<void> {
+    const ownLinkId = this.dataShareService.getCurrentUserLinkId();
+    if (!canLeaveGroup(group, ownLinkId)) return this.dialogs.alert(AlertType.ownerCantTakeLeave);
+    if (!(await this.confirm('Are you sure you want to leave this group? ', true))) return;
+    const request = this.chatService.removeGroupMemberV2({ members: [ownLinkId] }, group.id);
+    await this.requests.attempt(request, 'Leaving from the group failed!');
+  }
+
+  private confirm(question: string, isDestructive = false): Promise<boolean> {
+    return this.dialogs.confirm(question, { id: 'logout-confirmation', isDestructive });
+  }
+}
+
+function participants(count: number): string {
+  return count === 1 ? '1 Participant' : `${count} Participants`;
+}

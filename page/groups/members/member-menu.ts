@@ -1,0 +1,69 @@
+import { DestroyRef, effect, inject, Injectable, Injector, untracked } from '@angular/core';
+import { Subject } from 'rxjs';
+import { ChatThreadInfoList } from '@core/columns';
+import type { Conversation } from '@core/conversations/conversation';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
+import type { User } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { ConversationUtils } from '@core/utils';
+import { Menus, type OverlayHandle, Overlays } from '@ui/overlays';
+import type { PersonPress } from '../people/people-list';
+import { GroupMembers } from './group-members';
+import { type MemberOption, memberOptions } from './member-options';
+
+/** The options of a member or a banned person. The view that lists them provides it, and the menu closes with that view. */
+@Injectable()
+export class MemberMenu {
+  private readonly menus = inject(Menus);
+  private readonly overlays = inject(Overlays);
+  private readonly members = inject(GroupMembers);
+  private readonly columns = inject(ChatThreadInfoList);
+  private readonly conversations = inject(ConversationListModel);
+  private readonly dataShareService = inject(DataShareService);
+  private readonly injector = inject(Injector);
+  private popover?: OverlayHandle;
+
+  /** "Send Message" was chosen. */
+  readonly leavingForChat$ = new Subject<void>();
+
+  constructor() {
+    inject(DestroyRef).onDestroy(() => void this.popover?.dismiss());
+  }
+
+  async onParticipantClick(group: Conversation, { person, at }: PersonPress, isBanned: boolean): Promise<void> {
+    const [actor, target] = [this.dataShareService.getCurrentUserLinkId(), person.linkId];
+    if (target === actor) return;
+    const choice = this.menus.choose(at, memberOptions(group, actor, target, isBanned));
+    const popover = (this.popover = this.overlays.getTop());
+    const watch = effect(
+      () => {
+        const isListed = (isBanned ? group.banned : group.membersLinkIds)?.includes(target);
+        if (group.hasLeftGroup || !isListed) untracked(() => void popover?.dismiss());
+      },
+      { injector: this.injector },
+    );
+    const option = await choice;
+    watch.destroy();
+    this.popover = undefined;
+
+    const actions: Record<MemberOption, () => unknown> = {
+      message: () => this.sendMessage(group, person),
+      roleToMember: () => this.members.changeRole(group, target, 'member'),
+      roleToAdmin: () => this.members.changeRole(group, target, 'admin'),
+      roleToOwner: () => this.members.changeRole(group, target, 'owner'),
+      remove: () => this.members.remove(group, target),
+      ban: () => this.members.ban(group, target),
+      unban: () => this.members.unban(group, target),
+    };
+    if (option) await actions[option]();
+  }
+
+  /** The chat takes the place of the group's column, unless it has one already or that column is pinned. */
+  private sendMessage(group: Conversation, person: User): void {
+    this.leavingForChat$.next();
+    const conversation = this.conversations.getOrBegin(ConversationUtils.constructConversationFromUser(person));
+    const canReplace = this.columns.isConvoVisibleInUI(group.id) && !this.columns.isPinnedById(group.id);
+    if (canReplace && !this.columns.isConvoVisibleInUI(conversation.id)) this.columns.replace(group.id, { conversation });
+    this.dataShareService.selectConvoFromShareFileModal$.next(conversation);
+  }
+}

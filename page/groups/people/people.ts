@@ -1,0 +1,45 @@
+import { inject, Injectable } from '@angular/core';
+import type { Conversation } from '@core/conversations/conversation';
+import type { User } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { AppUtils } from '@core/utils';
+
+/** Lists of people, one record for each person, by name. In a `computed` they follow the group and the users. */
+@Injectable({ providedIn: 'root' })
+export class People {
+  private readonly dataShareService = inject(DataShareService);
+
+  /** Oneself comes first. In a one-to-one conversation these are its two sides. */
+  membersOf(conversation: Conversation): User[] {
+    const ownLinkId = this.dataShareService.getCurrentUserLinkId();
+    return this.byIds(conversation.isOneToOne() ? [ownLinkId, conversation.id] : conversation.membersLinkIds);
+  }
+
+  bannedFrom(group: Conversation): User[] {
+    return this.byIds(group.banned ?? []);
+  }
+
+  /** Whoever is not known here is left out. */
+  private byIds(ids: readonly string[]): User[] {
+    const ownLinkId = this.dataShareService.getCurrentUserLinkId();
+    const people = this.dataShareService
+      .idListToLinkIdlist(ids)
+      .flatMap((linkId) => this.dataShareService.getUserFromState(linkId) ?? []);
+    return [...people.filter(({ id }) => id === ownLinkId), ...sortedByName(people.filter(({ id }) => id !== ownLinkId))];
+  }
+}
+
+export function sortedByName(people: readonly User[]): User[] {
+  return people
+    .map((person) => ({
+      person,
+      key: (person.fullName ?? '').replace(AppUtils.removeControlCharactersRegex, '').trim().toLowerCase(),
+    }))
+    .sort((a, b) => Number(a.key > b.key) - Number(a.key < b.key))
+    .map(({ person }) => person);
+}
+
+export function withName(people: readonly User[], searchText: string): User[] {
+  const text = searchText.trim().toLowerCase();
+  return people.filter(({ fullName }) => (fullName ?? '').toLowerCase().includes(text));
+}

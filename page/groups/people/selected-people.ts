@@ -1,0 +1,72 @@
+import {
+  afterRenderEffect,
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  ElementRef,
+  inject,
+  input,
+  output,
+} from '@angular/core';
+import { closeOutline } from 'ionicons/icons';
+import type { User } from '@core/records';
+import { Avatar } from '@ui/avatar';
+import { Icon } from '@ui/icon';
+
+/** "Select All" may tick thousands. */
+const MAX_CHIPS = 120;
+
+/** The ticked people as chips, the latest in view. */
+@Component({
+  selector: 'app-selected-people',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [Avatar, Icon],
+  host: { id: 'selected-participants', class: 'vm-scroll' },
+  styles: `
+    :host {
+      display: flex;
+      flex: none;
+      flex-wrap: wrap;
+      gap: var(--vm-2);
+      max-height: min(160px, 20vh);
+      padding: var(--vm-3) var(--vm-6);
+    }
+    .vm-chip:has(app-avatar) {
+      padding-inline-start: 5px;
+    }
+  `,
+  template: `
+    @if (people().length - shown().length; as hiddenCount) {
+      <span class="vm-chip vm-chip--field">+{{ hiddenCount }}&nbsp;</span>
+    }
+    @for (person of shown(); track person.linkId) {
+      <span class="vm-chip vm-chip--field">
+        <app-avatar size="xs" [name]="person.fullName" [picture]="person.photo" />
+        <span class="vm-cut" dir="auto">{{ person.fullName }}</span>
+        <button
+          class="vm-icon-button vm-icon-button--tiny"
+          tabindex="-1"
+          [attr.aria-label]="'Remove ' + person.fullName"
+          (click)="removed.emit(person)"
+        >
+          <app-icon [icon]="closeIcon" />
+        </button>
+      </span>
+    }
+  `,
+})
+export class SelectedPeople {
+  readonly people = input.required<readonly User[]>();
+  readonly removed = output<User>();
+
+  protected readonly closeIcon = closeOutline;
+  protected readonly shown = computed(() => this.people().slice(-MAX_CHIPS));
+
+  constructor() {
+    const strip = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+    const latest = computed(() => this.people().at(-1)?.linkId);
+    afterRenderEffect(() => {
+      if (latest()) strip.scrollTop = strip.scrollHeight;
+    });
+  }
+}
