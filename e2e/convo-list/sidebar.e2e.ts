@@ -141,7 +141,7 @@ test('a call that comes in shows in the list, is joined through the calls progra
 test("the header calls chosen members of a group, and the call shows on that group's row alone", async () => {
   const column = await Column.open(shared.page, design);
   await column.root.getByRole('button', { name: 'Start a Call' }).click();
-  await dialog().getByRole('checkbox', { name: 'Cleo Marsh' }).click();
+  await dialog().getByRole('option', { name: 'Cleo Marsh' }).click();
   await dialog().getByRole('button', { name: 'Call 1 person' }).click();
 
   await sidebar.row(design).locator('app-call-indicator button').click();
