@@ -1,6 +1,17 @@
+import { NgTemplateOutlet } from '@angular/common';
 import { type ConnectedPosition, Overlay, type OverlayRef } from '@angular/cdk/overlay';
 import { ComponentPortal } from '@angular/cdk/portal';
-import { ChangeDetectionStrategy, Component, Directive, ElementRef, type OnDestroy, inject, input } from '@angular/core';
+import {
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  Directive,
+  ElementRef,
+  type OnDestroy,
+  inject,
+  input,
+  TemplateRef,
+} from '@angular/core';
 
 const DELAY_MS = 450;
 const ENDING_EVENTS = ['mouseleave', 'blur', 'pointerdown', 'keydown'];
@@ -9,7 +20,7 @@ const PLACES: ConnectedPosition[] = [
   { originX: 'center', originY: 'top', overlayX: 'center', overlayY: 'bottom', offsetY: -8, panelClass: 'is-above' },
 ];
 
-/** Plain text shown at an element under the pointer or with the keyboard's focus. It is no accessible label. */
+/** Plain text, or a template, shown at an element under the pointer or with the keyboard's focus. It is no accessible label. */
 @Directive({
   selector: '[appTooltip]',
   host: {
@@ -18,7 +29,7 @@ const PLACES: ConnectedPosition[] = [
   },
 })
 export class Tooltip implements OnDestroy {
-  readonly appTooltip = input.required<string | null | undefined>();
+  readonly appTooltip = input.required<string | TemplateRef<unknown> | null | undefined>();
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly overlay = inject(Overlay);
   private shown?: OverlayRef;
@@ -69,9 +80,20 @@ export class Tooltip implements OnDestroy {
 @Component({
   selector: 'app-tip',
   changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [NgTemplateOutlet],
   host: { class: 'vm-tip', role: 'tooltip', dir: 'auto' },
-  template: '{{ text() }}',
+  template: `
+    @if (template(); as content) {
+      <ng-container [ngTemplateOutlet]="content" />
+    } @else {
+      <span>{{ text() }}</span>
+    }
+  `,
 })
 class Tip {
-  readonly text = input('');
+  readonly text = input<string | TemplateRef<unknown>>('');
+  protected readonly template = computed(() => {
+    const text = this.text();
+    return text instanceof TemplateRef ? text : null;
+  });
 }

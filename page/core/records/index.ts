@@ -7,6 +7,7 @@ export * from './message/mentions';
 export * from './message/message-forms';
 export * from './message/message-order';
 export * from './message/message';
+export * from './message/note';
 export * from './message/reaction';
 export * from './message/receipts';
 export * from './message/thread';

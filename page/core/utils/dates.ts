@@ -1,4 +1,5 @@
 const DAY_LABEL = new Intl.DateTimeFormat('en-US', { weekday: 'short', month: 'short', day: 'numeric', year: 'numeric' });
+const SHORT_DATE = new Intl.DateTimeFormat('en-US', { month: 'short', day: '2-digit', year: 'numeric' });
 const CLOCK = new Intl.DateTimeFormat('en-US', { timeStyle: 'short' });
 
 /** Both times fall on one day of the local calendar. */
@@ -21,6 +22,11 @@ export function getWeekDateFromEpochTIme(time: number): string {
   if (isToday(time)) return 'Today';
   if (isYesterday(time)) return 'Yesterday';
   return Number.isNaN(new Date(time).getTime()) ? '' : DAY_LABEL.format(time);
+}
+
+/** "Mar 05, 2026"; empty for what is no time. */
+export function getShortDate(time: number): string {
+  return Number.isNaN(new Date(time).getTime()) ? '' : SHORT_DATE.format(time);
 }
 
 /** "9:05 AM"; empty for what is no time. */

@@ -7,8 +7,11 @@ import {
   MessageContentType,
   type MessageLayout,
   MessageStatus,
+  type NoteContentJson,
+  noteContentOf,
   parseContentAndQuoteJson,
   type RelayJson,
+  withNoteChange,
 } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { UtilityService } from '@core/utility.service';
@@ -78,6 +81,35 @@ export class OutgoingMessages {
     });
   }
 
+  /** Its followers are whom a note mentions. */
+  sendNote(
+    conversation: Addressee,
+    content: NoteContentJson,
+    { threadRoot, layout }: Omit<TextOptions, 'quoted'> = {},
+  ): Promise<RelayJson> {
+    const now = Date.now();
+    return this.queues.run(conversation.id, async () => {
+      const record = newTextRecord(this.origin(conversation), '', await this.ordering.getMaxSequenceId(), now);
+      const note = { ...record, ...this.threadFields(threadRoot), ...(layout && { layout }) };
+      return this.storeAndPublish(this.asNote(note, content), conversation);
+    });
+  }
+
+  /** `changeOf` gets the content as it is stored when the turn comes, so that what others changed meanwhile stays. */
+  editNote(
+    conversation: Addressee,
+    messageId: string,
+    changeOf: (content: NoteContentJson) => Partial<NoteContentJson>,
+  ): Promise<RelayJson> {
+    return this.queues.run(conversation.id, async () => {
+      const target = await this.db.messageTable.getById(messageId);
+      if (target?.contentType !== MessageContentType.note) throw new Error(`${messageId} is no stored note`);
+      const content = noteContentOf(target);
+      const record = editRecord(this.origin(conversation), target, '', Date.now());
+      return this.storeAndPublish(this.asNote(record, withNoteChange(content, changeOf(content))), conversation);
+    });
+  }
+
   /** Deletes the message for everyone. On this device a row that says so takes its place. */
   deleteMessage(conversation: Addressee, target: RelayJson): Promise<RelayJson> {
     return this.queues.run(conversation.id, async () => {
@@ -106,7 +138,7 @@ export class OutgoingMessages {
     });
   }
 
-  /** For a record that the caller has built whole, such as a note, a link or a chat deletion. Gives the stored row. */
+  /** For a record that the caller has built whole, such as a link or a chat deletion. Gives the stored row. */
   send(record: RelayJson, conversation: Addressee): Promise<RelayJson> {
     return this.queues.run(conversation.id, () => this.storeAndPublish(record, conversation));
   }
@@ -141,6 +173,11 @@ export class OutgoingMessages {
   /** The caller's copy may be older than a change that was still on the road. */
   private async latest(message: RelayJson): Promise<RelayJson> {
     return (await this.db.messageTable.getById(message.messageId)) ?? message;
+  }
+
+  private asNote(record: RelayJson, contentJson: NoteContentJson): RelayJson {
+    const note = { ...record, contentType: MessageContentType.note, contentJson };
+    return this.utilityService.setMentionUsersTargetAndSenderInfoFromLinkIdList(note, contentJson.followers);
   }
 
   private origin(conversation: Addressee): Origin {

@@ -20,6 +20,7 @@ import { PreferenceDirectory } from '../directory';
 import { KeyedQueue } from '../keyed-queue';
 import { ConversationRows } from '../phone/conversation-rows';
 import { AiHandOff } from './ai-hand-off';
+import { AttachmentIndex } from './attachment-index';
 import { NoteIndex } from './note-index';
 import {
   canBeLastReply,
@@ -51,6 +52,7 @@ export class MessageThreadService {
 
   /** Only of roots that a view has asked about. A change makes a new set. */
   private readonly threadsByMessageId = new Map<string, ReadonlySet<string>>();
+  private readonly attachments = new AttachmentIndex();
   /** By root id: each change reads the row that the one before it wrote. */
   private readonly queue = new KeyedQueue();
   private readonly preview: Preview = (message, isName) => this.getThreadName(message, isName);
@@ -67,12 +69,14 @@ export class MessageThreadService {
   destroy(): void {
     this.subscriptions.unsubscribe();
     this.threadsByMessageId.clear();
+    this.attachments.clear();
   }
 
   /** Creates or updates the rows that a stored message touches, as a reply or as a root. */
   saveMessageToThreadDB(message: RelayJson): Promise<void> {
     if (!isThreadReply(message)) return this.queue.run(message.messageId, () => this.saveRoot(message));
     const threadId = message.threadId!;
+    if (this.threadsByMessageId.has(threadId)) this.attachments.put(message);
     this.indexReply(threadId, message.messageId, isCountedReply(message));
     return this.queue.run(threadId, () => this.saveReply(threadId, message));
   }
@@ -89,6 +93,7 @@ export class MessageThreadService {
         await this.db.threadTable.save({ id: message.messageId, name: DELETION_HEADER.headerText }, 'update');
       });
     }
+    this.attachments.remove(message);
     this.indexReply(message.threadId!, message.messageId, false);
     return this.constructThreadLastMessageForThreadId(message.threadId!);
   }
@@ -125,12 +130,18 @@ export class MessageThreadService {
       loaded.set(threadId!, (loaded.get(threadId!) ?? new Set(this.getThreadFromState(threadId!))).add(messageId));
     }
     for (const [rootId, replyIds] of loaded) this.threadsByMessageId.set(rootId, replyIds);
+    for (const reply of replies) if (reply.layout) this.attachments.put(reply);
     this.threadsUpdated$.next(rootIds);
   }
 
   /** The ids of a root's replies, once `getThreadCountOfGivenMessages` was asked for it. */
   getThreadFromState(rootId: string): ReadonlySet<string> {
     return this.threadsByMessageId.get(rootId) ?? NO_REPLIES;
+  }
+
+  /** The messages attached to a root and fully uploaded, on the same condition. Tracked as a signal. */
+  getAttachmentsFromState(rootId: string): readonly RelayJson[] {
+    return this.attachments.of(rootId);
   }
 
   /** An HTML fragment: a root as its thread's name, or with `isName` off a reply as the thread's last message. */

@@ -1,4 +1,4 @@
-import { contentOf, type LocalMessageFields, quoteOf, type RelayJson } from './message';
+import { contentOf, type LocalMessageFields, MessageContentType, quoteOf, QuoteType, type RelayJson } from './message';
 
 /** Names under which older rows and other programs keep what one device shows of a message. */
 export enum MessageUiKey {
@@ -62,11 +62,13 @@ export function parseContentAndQuoteJson(message: RelayJson): RelayJson {
   };
 }
 
-/** A copy in wire form: JSON texts, and nothing that belongs to this device. */
+/** A copy in wire form: JSON texts, save the content of an edited note, and nothing that belongs to this device. */
 export function updatepayloadBeforePublishing(message: RelayJson): RelayJson {
   const quote = { ...quoteOf(message) };
   delete quote.sourceThumbURL;
-  const wire = { ...withoutLocalFields(message), contentJson: asText(contentOf(message)), quoteJson: asText(quote) };
+  const isEditedNote = message.contentType === MessageContentType.note && quote.quoteType === QuoteType.edited;
+  const contentJson = isEditedNote ? contentOf(message) : asText(contentOf(message));
+  const wire = { ...withoutLocalFields(message), contentJson, quoteJson: asText(quote) };
   delete wire.orderId;
   delete wire.deleteForOther;
   return wire;

@@ -1,4 +1,5 @@
 import { contentOf, type MessageContent, MessageContentType, type NoteContentJson } from '../message/message';
+import { dayNumber } from '../message/note';
 import type { ThreadRecord } from '../message/thread';
 
 /** What narrows a list of threads. People are link ids; an empty list narrows nothing. */
@@ -84,9 +85,4 @@ function isOverdue({ timestamp, allDay }: MessageContent, now: Date): boolean {
 
 function dueDay({ timestamp, allDay }: MessageContent): number {
   return timestamp ? dayNumber(new Date(timestamp)) : Number(allDay);
-}
-
-/** The local date as yyyymmdd. */
-function dayNumber(date: Date): number {
-  return date.getFullYear() * 10_000 + (date.getMonth() + 1) * 100 + date.getDate();
 }

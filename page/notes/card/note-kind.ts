@@ -1,0 +1,23 @@
+import { ChangeDetectionStrategy, Component, computed, input } from '@angular/core';
+import type { NoteContentJson } from '@core/records';
+import { Icon } from '@ui/icon';
+import { noteIconOf } from './note-look';
+
+/** The tile that tells a note from a task, and a due task from a done one. Put it on a button to toggle with it. */
+@Component({
+  selector: 'app-note-kind, button[appNoteKind]',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [Icon],
+  host: {
+    class: 'vm-card__kind',
+    '[class.vm-card__kind--task]': 'isTask()',
+    '[class.is-done]': 'isTask() && note().taskStatus',
+  },
+  template: '<app-icon [icon]="icon()" />',
+})
+export class NoteKind {
+  readonly note = input.required<NoteContentJson>();
+
+  protected readonly isTask = computed(() => this.note().noteType === 'Task');
+  protected readonly icon = computed(() => noteIconOf(this.note()));
+}

@@ -1,0 +1,44 @@
+import { signal, untracked } from '@angular/core';
+import { isTombstone, MessageContentType, MessageLayout, type RelayJson } from '@core/records';
+
+const NONE: readonly RelayJson[] = [];
+
+/** The messages attached to others, by the id of their root. Reading it is tracked as a signal. */
+export class AttachmentIndex {
+  private readonly byRootId = signal<ReadonlyMap<string, readonly RelayJson[]>>(new Map());
+
+  /** The same list until one of them changes. */
+  of(rootId: string): readonly RelayJson[] {
+    return this.byRootId().get(rootId) ?? NONE;
+  }
+
+  /** Takes in a reply as it is now, whether or not that makes it an attachment. */
+  put(reply: RelayJson): void {
+    this.replace(reply, isFinishedAttachment(reply) ? [reply] : []);
+  }
+
+  remove(reply: RelayJson): void {
+    this.replace(reply, []);
+  }
+
+  clear(): void {
+    this.byRootId.set(new Map());
+  }
+
+  private replace({ threadId, messageId }: RelayJson, replacement: RelayJson[]): void {
+    const held = untracked(() => this.of(threadId!));
+    const others = held.filter((attachment) => attachment.messageId !== messageId);
+    if (replacement.length === 0 && others.length === held.length) return;
+    this.byRootId.update((lists) => new Map(lists).set(threadId!, [...others, ...replacement]));
+  }
+}
+
+function isFinishedAttachment(reply: RelayJson): boolean {
+  const { layout, contentType, uploadStatus = 'completed' } = reply;
+  return (
+    layout === MessageLayout.note &&
+    contentType !== MessageContentType.reaction &&
+    uploadStatus === 'completed' &&
+    !isTombstone(reply)
+  );
+}
