@@ -22,11 +22,13 @@ export interface EditorHost {
   /** Who can be mentioned, given what was typed after "@". */
   getFeedItems(query: string): Mentionable[];
   nameOf: NameOf;
-  /** Enter without Shift. */
-  onSubmit(): void;
+  /** Enter without Shift. Where there is nothing to submit, it begins a new block. */
+  onSubmit?(): void;
   /** The person changed the text. */
   onChange(): void;
-  onFocus(): void;
+  onFocus?(): void;
+  /** For a host that does the scrolling, in place of the editor: the caret is to come into view. */
+  revealCaret?(): void;
   /** The formats at the caret, after every step. */
   onFormats(formats: TextFormat[]): void;
   /** Null closes the list. */

@@ -7,7 +7,7 @@ import type { EditorMentions } from './editor-mentions';
 const OBJECT = '\ufffc';
 
 /**
- * Enter sends, wherever the caret is, so Shift+Enter does what Enter does elsewhere: a new line, a new item, and when
+ * In a composer Enter sends, wherever the caret is, so Shift+Enter does what Enter does elsewhere: a new line, a new item, and when
  * it is repeated the way out of a list, a quote or a code block.
  */
 export class EditorKeys {
@@ -37,8 +37,9 @@ export class EditorKeys {
     this.endShiftEnterRun();
     if (event.key === 'Enter' || event.key === ' ') this.handleShorthandEmoji();
     if (event.key === 'Backspace') return this.leaveBlockBackwards();
-    if (event.key === 'Enter') this.host.onSubmit();
-    return event.key === 'Enter';
+    if (event.key !== 'Enter' || !this.host.onSubmit) return false;
+    this.host.onSubmit();
+    return true;
   }
 
   private breakLine(): true {

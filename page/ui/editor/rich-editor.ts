@@ -64,12 +64,16 @@ export class RichEditor {
           keydown: (_view, event) => keys.belongsToPage(event),
           mousedown: () => keys.endShiftEnterRun(),
         },
+        handleScrollToSelection: () => {
+          host.revealCaret?.();
+          return !!host.revealCaret;
+        },
         handlePaste: (view, event) => pastePlainText(view, event, host.nameOf),
         transformPastedHTML: spaceParagraphs,
         clipboardTextSerializer: clipboardText,
       },
       onUpdate: () => host.onChange(),
-      onFocus: () => host.onFocus(),
+      onFocus: () => host.onFocus?.(),
       onTransaction: () => this.reportFormats(),
     });
   }
@@ -106,6 +110,11 @@ export class RichEditor {
     this.editor.view.focus();
     // Finding the caret measures the page, and a blank field has nowhere to scroll.
     if (!this.isBlank()) this.editor.commands.scrollIntoView();
+  }
+
+  /** Where the caret is in the window. */
+  caretRect(): Record<'top' | 'bottom' | 'left', number> {
+    return this.editor.view.coordsAtPos(this.editor.state.selection.head);
   }
 
   blur(): void {

@@ -1,4 +1,5 @@
 import { ChangeDetectionStrategy, Component, computed, effect, type ElementRef, inject, viewChild } from '@angular/core';
+import { FormatBar } from '@ui/editor/format-bar';
 import { MentionList } from '@ui/editor/mention-list';
 import { Icon } from '@ui/icon';
 import { Tooltip } from '@ui/tooltip';
@@ -10,7 +11,6 @@ import { ComposerState } from '../composer-state';
 import { MessageSender } from '../message-sender';
 import { ComposerNotices } from './composer-notices';
 import { EmojiButton } from './emoji-button';
-import { FormatBar } from './format-bar';
 import { ReplyingComponent } from './replying.component';
 
 /** The foot of a column: who is typing, and the place to write or the reason why there is none. */
@@ -25,7 +25,7 @@ import { ReplyingComponent } from './replying.component';
 export class Composer {
   private readonly state = inject(ChatThreadState);
   private readonly presence = inject(Presence);
-  private readonly editor = inject(ComposerEditor);
+  protected readonly editor = inject(ComposerEditor);
   protected readonly composer = inject(ComposerState);
   protected readonly session = inject(ComposerSession);
   protected readonly sender = inject(MessageSender);

@@ -1,10 +1,8 @@
-import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
-import type { TextFormat } from '@ui/editor/editor-host';
-import { Icon } from '@ui/icon';
-import { Tooltip } from '@ui/tooltip';
+import { ChangeDetectionStrategy, Component, input, output } from '@angular/core';
 import { codeOutline, codeSlashOutline, listOutline } from 'ionicons/icons';
-import { ComposerEditor } from '../composer-editor';
-import { ComposerState } from '../composer-state';
+import { Icon } from '../icon';
+import { Tooltip } from '../tooltip';
+import type { TextFormat } from './editor-host';
 
 interface FormatButton {
   format: TextFormat;
@@ -75,7 +73,7 @@ const GROUPS: FormatButton[][] = [
         <i></i>
       }
       @for (button of group; track button.format) {
-        @let isActive = composer.activeFormats().includes(button.format);
+        @let isActive = activeFormats().includes(button.format);
         <button
           type="button"
           class="vm-icon-button vm-icon-button--tiny"
@@ -83,7 +81,7 @@ const GROUPS: FormatButton[][] = [
           [attr.aria-pressed]="isActive"
           [attr.aria-label]="button.label"
           [appTooltip]="button.label"
-          (click)="editor.toggleFormat(button.format)"
+          (click)="toggled.emit(button.format)"
         >
           @if (button.icon) {
             <app-icon [icon]="button.icon" />
@@ -96,7 +94,8 @@ const GROUPS: FormatButton[][] = [
   `,
 })
 export class FormatBar {
-  protected readonly composer = inject(ComposerState);
-  protected readonly editor = inject(ComposerEditor);
+  readonly activeFormats = input.required<readonly TextFormat[]>();
+  readonly toggled = output<TextFormat>();
+
   protected readonly groups = GROUPS;
 }
