@@ -25,7 +25,7 @@ const HELP = `Write one of these as your whole message:
 - **react**, **unreact**: an emoji on your message, and off again
 - **quote**, **thread**, **mention**: an answer of that kind
 - **edit**, **delete**: a message that changes or goes after 3 seconds
-- **picture**, **video**, **voice**, **file**, **gif**, **contact**, **link**: I send one
+- **picture**, **video**, **voice**, **file**, **gif**, **contact**, **link**, **youtube**: I send one
 - **note**, **task**: I send one, and change it when you say **done**
 - **many 40**: that many messages in a row
 - **type**: I type for 10 seconds
@@ -68,6 +68,12 @@ export function articleAt(apiBaseUrl: string): LinkedPage {
   return { ...ARTICLE, url: namedOrigin(apiBaseUrl) + ARTICLE.path };
 }
 
+const FILM: LinkedPage = {
+  url: 'https://www.youtube.com/watch?v=aqz-KE-bpKQ',
+  title: 'A short film',
+  description: 'It plays where the internet can be reached.',
+};
+
 const WORDS: Record<string, Word> = {
   help: ({ say }) => say(HELP),
   react: ({ say, message }) => say(drafts.reactionTo(message, '👍')),
@@ -88,6 +94,7 @@ const WORDS: Record<string, Word> = {
   ),
   link: async ({ say, person, conversationId }) =>
     say(await webLink(person.device.rest, conversationId, articleAt(person.stage.deployment.apiBaseUrl))),
+  youtube: async ({ say, person, conversationId }) => say(await webLink(person.device.rest, conversationId, FILM)),
 
   note: ({ say, writer }) =>
     say(drafts.note({ title: 'Ideas for Friday', details: '- A shorter welcome\n- Larger pictures', labels: ['ideas'] }, writer)),

@@ -52,8 +52,9 @@ test('each kind that Ben sends shows or plays', async () => {
   await expect.poll(() => player(voice)).toEqual({ paused: false, hasPlayed: true });
   const video = await receive('video');
   await button(video, 'Play video').click();
-  await expect.poll(() => player(video)).toMatchObject({ hasPlayed: true });
-  await button(voice, 'Play').waitFor();
+  await expect.poll(() => player(shared.page.locator('app-image-modal'))).toMatchObject({ hasPlayed: true });
+  await shared.page.keyboard.press('Escape');
+  await button(voice, 'Pause').click();
 
   await shared.backend.control.behave({ person: seeded.ben, manner: 'answers' });
   await send(column.root, 'link');

@@ -51,6 +51,8 @@ export class MediaLoader {
   /** Contents leave the store after a week, so one that is marked as present may have to be fetched again. */
   async content(message: RelayJson): Promise<Blob | null> {
     const { messageId } = message;
+    // A file that is still on its way up has no address, and lies nowhere but in the store.
+    if (!addressOf(message, MediaType.content) && message.uploadStatus) return this.read(messageId, MediaType.content);
     const isStored = message.isContentExists || (await this.db.messageTable.getById(messageId))?.isContentExists;
     const stored = isStored && (await this.read(messageId, MediaType.content));
     if (stored) return stored;

@@ -4,13 +4,17 @@ import { addressOf } from '@core/files/attachment-transfer';
 import { coerceToString } from '@core/messages/content-json';
 import { contentOf, MediaType, type RelayJson } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
+import { UtilityService } from '@core/utility.service';
 import { AppUtils } from '@core/utils';
 import { Icon } from '@ui/icon';
+import { Overlays } from '@ui/overlays';
 import { Tooltip } from '@ui/tooltip';
-import { linkOutline, play } from 'ionicons/icons';
+import { linkOutline, play, settingsOutline } from 'ionicons/icons';
 import { AttachmentThumbPipe, sameFiles } from '../loading/media-pipes';
+import { MediaViewer } from '../viewer/media-viewer';
+import { alwaysOpensInBrowser, openYoutubeSettings } from '../viewer/youtube/youtube-settings';
 
-/** The card of a link in a message: picture, title, description and site. Pressing it opens the link in the browser. */
+/** The card of a link in a message: picture, title, description and site. It opens the browser, or for YouTube the viewer. */
 @Component({
   selector: 'web-link-preview',
   changeDetection: ChangeDetectionStrategy.OnPush,
@@ -37,6 +41,24 @@ import { AttachmentThumbPipe, sameFiles } from '../loading/media-pipes';
       border-radius: 0;
       object-position: top;
     }
+    :host {
+      position: relative;
+    }
+    .link_preview__yt_settings {
+      position: absolute;
+      z-index: 3;
+      top: var(--vm-3);
+      left: var(--vm-3);
+      color: var(--vm-on-ink);
+      background: var(--vm-picture-plate);
+      opacity: 0;
+    }
+    :host(:hover) .link_preview__yt_settings {
+      opacity: 0.4;
+    }
+    :host .link_preview__yt_settings:is(:hover, :focus-visible) {
+      opacity: 1;
+    }
     .link_preview__youtube_badge {
       position: absolute;
       right: var(--vm-5);
@@ -49,6 +71,19 @@ import { AttachmentThumbPipe, sameFiles } from '../loading/media-pipes';
     }
   `,
   template: `
+    @if (isYoutubeLink()) {
+      <button
+        type="button"
+        class="link_preview__yt_settings vm-icon-button vm-icon-button--small"
+        aria-label="YouTube preview settings"
+        aria-haspopup="dialog"
+        appTooltip="YouTube preview settings"
+        (click)="openSettings($event)"
+        (keydown.enter)="$event.stopPropagation()"
+      >
+        <app-icon [icon]="icons.settings" />
+      </button>
+    }
     @if (hasThumb()) {
       @let url = files() | attachmentThumb | async;
       <div class="link_preview__thumb">
@@ -79,8 +114,11 @@ export class WebLinkPreviewComponent {
   readonly message = input.required<RelayJson>();
 
   private readonly shellBridge = inject(ShellBridge);
+  private readonly utilityService = inject(UtilityService);
+  private readonly viewer = inject(MediaViewer);
+  private readonly overlays = inject(Overlays);
 
-  protected readonly icons = { link: linkOutline, play };
+  protected readonly icons = { link: linkOutline, play, settings: settingsOutline };
   protected readonly files = sameFiles(this.message);
   protected readonly hasThumb = computed(() => !!addressOf(this.files(), MediaType.thumb));
   protected readonly thumbLoadFailed = linkedSignal({ source: this.files, computation: () => false });
@@ -93,13 +131,21 @@ export class WebLinkPreviewComponent {
 
   protected onUrlPreviewClick(): void {
     const address = this.address();
-    if (address) this.shellBridge.openInBrowser(address);
+    if (!address) return;
+    if (this.isYoutubeLink() && !alwaysOpensInBrowser(this.utilityService)) this.viewer.openYoutube(address, this.message());
+    else this.shellBridge.openInBrowser(address);
+  }
+
+  protected openSettings(event: Event): void {
+    event.stopPropagation();
+    openYoutubeSettings(this.overlays, event.currentTarget as Element);
   }
 }
 
 /** A card hides where it leads, so it leads into a private network only when the message's text shows that address too. */
 export function resolvePreviewUrl(message: RelayJson): string | null {
-  const given = coerceToString(contentOf(message).url).trim();
+  const { url, onlyUrl, baseUrl } = contentOf(message);
+  const given = [url, onlyUrl, baseUrl].map((value) => coerceToString(value).trim()).find(Boolean) ?? '';
   const address = given.startsWith('//') ? `https:${given}` : given;
   const isShown = coerceToString(message.msg).split(/\s+/).includes(given);
   return /^https?:\/\//i.test(address) && (AppUtils.isValidUrl(address) || isShown) ? address : null;

@@ -7,7 +7,7 @@ import type { RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { UtilityService } from '@core/utility.service';
 import { ConversationUtils } from '@core/utils';
-import { FileDownloadService } from '@media/index';
+import { FileDownloadService, MediaViewer } from '@media/index';
 import { type Anchor, Menus, Overlays } from '@ui/overlays';
 import { chatbubbleOutline, downloadOutline } from 'ionicons/icons';
 import { ForwardDialog, MessageInfoModalComponent } from '../index';
@@ -19,6 +19,7 @@ export class MessageOpeners {
   private readonly state = inject(ChatThreadState);
   private readonly hydration = inject(MediaHydration);
   private readonly downloads = inject(FileDownloadService);
+  private readonly viewer = inject(MediaViewer);
   private readonly userService = inject(UserService);
   private readonly conversations = inject(ConversationListModel);
   private readonly dataShareService = inject(DataShareService);
@@ -27,8 +28,9 @@ export class MessageOpeners {
   private readonly overlays = inject(Overlays);
   private readonly menus = inject(Menus);
 
-  /** A file that was saved opens in its own program; one that wasn't, or is gone, is offered for download. */
+  /** Pictures and videos open in the viewer. A file that was saved opens in its own program; one that wasn't, or is gone, is offered for download. */
   async handleMessagePrimaryAction(message: RelayJson, event: MouseEvent): Promise<void> {
+    if (this.viewer.openMessage(message)) return;
     // A press by key has no pointer position.
     const at = event.detail === 0 ? (event.currentTarget as Element) : event;
     if (!hasFile(message) || (await this.downloads.openDownloadedFile(message.messageId))) return;

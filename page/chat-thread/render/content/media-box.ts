@@ -8,17 +8,15 @@ import { ColumnActions } from '../../core';
 import { MediaHydration } from '../media-hydration';
 import { pictureBoxOf } from './content-layout';
 import { MediaMark } from './media-mark';
-import { SinglePlayback } from './single-playback';
 
-/** A picture, a GIF or a video, in a box that has its final size from the start. A video plays in its place. */
+/** A picture, a GIF or a video, in a box that has its final size from the start. */
 @Component({
   selector: 'app-media-box',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [AsyncPipe, AttachmentPipe, AttachmentThumbPipe, Icon, MediaMark, SinglePlayback],
+  imports: [AsyncPipe, AttachmentPipe, AttachmentThumbPipe, Icon, MediaMark],
   host: {
     class: 'vm-media',
     '[style.aspect-ratio]': 'box().width / box().height',
-    '[class.has-player]': 'wantsFilm()',
   },
   styleUrl: './media-box.css',
   templateUrl: './media-box.html',
@@ -36,19 +34,11 @@ export class MediaBox {
   protected readonly isGif = computed(() => this.message().contentType === MessageContentType.giphy);
   protected readonly isTroubled = computed(() => !!this.message().errorOccured || this.hydration.isRetrying(this.message()));
 
-  protected readonly wantsFilm = linkedSignal({ source: this.files, computation: () => false });
   /** The file has arrived whole, but is of a kind that can't be shown here. */
   protected readonly isPictureUnreadable = linkedSignal({ source: this.files, computation: () => false });
-  protected readonly isFilmUnreadable = linkedSignal({ source: this.files, computation: () => false });
 
   protected onPress(event: MouseEvent): void {
     if (this.hydration.hasFailed(this.message())) void this.hydration.retryMedia(this.message());
-    else if (this.isVideo() && !this.isFilmUnreadable()) this.wantsFilm.set(true);
     else this.actions.handleMessagePrimaryAction(this.message(), event);
-  }
-
-  protected onFilmError(): void {
-    this.wantsFilm.set(false);
-    this.isFilmUnreadable.set(true);
   }
 }

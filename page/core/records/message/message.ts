@@ -115,6 +115,7 @@ export interface MediaContentJson {
 export interface WebLinkContentJson {
   url: string;
   baseUrl: string;
+  onlyUrl?: string;
   name: string;
   description: string;
   thumbUrl: string;

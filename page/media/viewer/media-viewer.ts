@@ -1,0 +1,49 @@
+import { inject, Injectable } from '@angular/core';
+import { LoggerService } from '@core/logging/logger.service';
+import type { RelayJson } from '@core/records';
+import { ShellBridge } from '@core/shell/shell-bridge';
+import { Overlays } from '@ui/overlays';
+import { type ImagePreviewInput, previewInputOf } from './image-preview-input';
+
+const MODAL_ID = 'image-preview-modal';
+
+/** Opens pictures, GIFs, videos and YouTube links over the whole window. The viewer's code is loaded when first needed. */
+@Injectable({ providedIn: 'root' })
+export class MediaViewer {
+  private readonly overlays = inject(Overlays);
+  private readonly shellBridge = inject(ShellBridge);
+  private readonly loggerService = inject(LoggerService);
+
+  /** False when the message has nothing for the viewer. A file whose upload has failed counts, but opens nothing. */
+  openMessage(message: RelayJson): boolean {
+    const preview = previewInputOf(message);
+    if (preview && (preview.youtubeUrl || message.uploadStatus !== 'failed')) void this.show(preview);
+    return !!preview;
+  }
+
+  /** For a file that no message carries yet. It opens above a viewer that is open, whose thread may be where it waits. */
+  openLocal(file: { previewSrc: string; fileName: string; isVideo?: boolean }): void {
+    if (file.previewSrc) void this.show(file);
+  }
+
+  openYoutube(youtubeUrl: string, msg?: RelayJson): void {
+    void this.show({ youtubeUrl, msg, fileName: (msg && previewInputOf(msg)?.fileName) || 'YouTube' });
+  }
+
+  private async show(preview: ImagePreviewInput): Promise<void> {
+    try {
+      const { ImageModalComponent } = await import('./image-modal.component');
+      const top = this.overlays.getTop('modal');
+      if (top?.id.startsWith(MODAL_ID) && !preview.previewSrc) return top.setInput('preview', preview);
+      this.overlays.open(ImageModalComponent, {
+        id: `${MODAL_ID}-${preview.msg?.messageId ?? `preview-${Date.now()}`}`,
+        cssClass: MODAL_ID,
+        ariaLabel: 'Media preview',
+        inputs: { preview },
+      });
+    } catch (error) {
+      this.loggerService.error('MediaViewer: could not open', error);
+      if (preview.youtubeUrl) this.shellBridge.openInBrowser(preview.youtubeUrl);
+    }
+  }
+}

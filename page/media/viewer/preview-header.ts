@@ -1,0 +1,116 @@
+import { ChangeDetectionStrategy, Component, computed, inject, input } from '@angular/core';
+import { coerceToString } from '@core/messages/content-json';
+import { ShellBridge } from '@core/shell/shell-bridge';
+import { DataShareService } from '@core/state/data-share.service';
+import { UtilityService } from '@core/utility.service';
+import { AppUtils } from '@core/utils';
+import { Avatar } from '@ui/avatar';
+import { Icon } from '@ui/icon';
+import { OverlayHandle, Overlays } from '@ui/overlays';
+import { Tooltip } from '@ui/tooltip';
+import { closeOutline, downloadOutline, openOutline, settingsOutline } from 'ionicons/icons';
+import { FileDownloadService } from '../downloads/file-download.service';
+import type { ImagePreviewInput } from './image-preview-input';
+import { withScheme } from './youtube/youtube-address';
+import { openYoutubeSettings } from './youtube/youtube-settings';
+
+/** Who sent what the viewer shows and when, and the viewer's buttons. Its content stands before the buttons. */
+@Component({
+  selector: 'app-preview-header',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [Avatar, Icon, Tooltip],
+  host: { class: 'second-col-header' },
+  styles: `
+    :host {
+      padding-top: 0;
+      background: none;
+      cursor: default;
+    }
+    .chat-thread-header-buttons {
+      margin-inline-start: auto;
+    }
+  `,
+  template: `
+    @if (user(); as user) {
+      <app-avatar size="md" [name]="user.name" [picture]="user.photo" />
+      <div class="chat-thread-header-label">
+        <div class="chat-thread-header-label__name vm-cut" dir="auto">{{ user.fullName }}</div>
+        <div class="vm-ticker">{{ user.time }}</div>
+      </div>
+    }
+    <div class="chat-thread-header-buttons">
+      <ng-content />
+      @if (preview().youtubeUrl; as link) {
+        <button
+          type="button"
+          class="vm-icon-button"
+          aria-label="Open in browser"
+          appTooltip="Open in browser"
+          (click)="openYoutubeExternally(link)"
+        >
+          <app-icon [icon]="icons.open" />
+        </button>
+        <button
+          #settings
+          type="button"
+          class="vm-icon-button"
+          aria-label="YouTube preview settings"
+          aria-haspopup="dialog"
+          appTooltip="Settings"
+          (click)="openSettings(settings)"
+        >
+          <app-icon [icon]="icons.settings" />
+        </button>
+      } @else if (preview().msg; as message) {
+        <button
+          type="button"
+          class="vm-icon-button"
+          aria-label="Download"
+          appTooltip="Download"
+          [disabled]="message.uploadStatus === 'pending'"
+          (click)="downloads.downloadFileToDirectory(message)"
+        >
+          <app-icon [icon]="icons.download" />
+        </button>
+      }
+      <button type="button" class="vm-icon-button" aria-label="Close" appTooltip="Close" (click)="handle.dismiss()">
+        <app-icon [icon]="icons.close" />
+      </button>
+    </div>
+  `,
+})
+export class PreviewHeader {
+  readonly preview = input.required<ImagePreviewInput>();
+
+  protected readonly handle = inject(OverlayHandle);
+  protected readonly downloads = inject(FileDownloadService);
+  private readonly dataShareService = inject(DataShareService);
+  private readonly utilityService = inject(UtilityService);
+  private readonly shellBridge = inject(ShellBridge);
+  private readonly overlays = inject(Overlays);
+
+  protected readonly icons = { open: openOutline, settings: settingsOutline, download: downloadOutline, close: closeOutline };
+  protected readonly user = computed(() => {
+    const { msg } = this.preview();
+    if (!msg) return null;
+    const sender = this.dataShareService.getUserFromState(msg.fromLinkId || msg.from);
+    const conversation = this.dataShareService.getConvoState(msg.conversationRefId);
+    const name = sender?.fullName || coerceToString(msg.senderName);
+    const shownName = this.utilityService.isMe(msg) ? 'You' : name;
+    return {
+      name,
+      photo: sender?.photo,
+      fullName: conversation?.type === 'group' ? `${shownName} @ ${conversation.fullName}` : shownName,
+      time: `${AppUtils.getWeekDateFromEpochTIme(msg.createAt)} at ${AppUtils.getClockTime(msg.createAt)}`,
+    };
+  });
+
+  protected openYoutubeExternally(link: string): void {
+    const address = withScheme(link);
+    if (AppUtils.isValidUrl(address)) this.shellBridge.openInBrowser(address);
+  }
+
+  protected openSettings(at: Element): void {
+    openYoutubeSettings(this.overlays, at);
+  }
+}

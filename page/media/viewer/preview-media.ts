@@ -1,0 +1,59 @@
+import { DestroyRef, inject, Injectable, signal } from '@angular/core';
+import { addressOf } from '@core/files/attachment-transfer';
+import { LoggerService } from '@core/logging/logger.service';
+import { MediaType, type RelayJson } from '@core/records';
+import { AppUtils } from '@core/utils';
+import { Subject } from 'rxjs';
+import { MediaLoader } from '../loading/media-loader';
+import { MediaThumbCacheService } from '../loading/media-thumb-cache.service';
+import type { ImagePreviewInput } from './image-preview-input';
+
+/** Finds what a viewer shows. A load that was overtaken by the next, or by the viewer's end, changes and reports nothing. */
+@Injectable()
+export class PreviewMedia {
+  private readonly loader = inject(MediaLoader);
+  private readonly cache = inject(MediaThumbCacheService);
+  private readonly loggerService = inject(LoggerService);
+
+  private mediaLoadToken = 0;
+  private objectUrl = '';
+
+  readonly imageSrc = signal('');
+  readonly isLoading = signal(true);
+  readonly failed$ = new Subject<void>();
+
+  constructor() {
+    inject(DestroyRef).onDestroy(() => this.clear());
+  }
+
+  async loadMediaPreview({ msg, previewSrc, youtubeUrl }: ImagePreviewInput): Promise<void> {
+    this.clear();
+    const token = this.mediaLoadToken;
+    const file = msg && !youtubeUrl && !previewSrc ? await this.contentOf(msg) : null;
+    if (token !== this.mediaLoadToken) return;
+
+    this.objectUrl = file ? URL.createObjectURL(file) : '';
+    this.imageSrc.set(previewSrc ?? this.objectUrl);
+    this.isLoading.set(false);
+    if (this.imageSrc() || AppUtils.isYoutubeVideoUrl(youtubeUrl)) return;
+    this.loggerService.error('ImageModalComponent: failed to load fullscreen media', msg?.messageId);
+    this.failed$.next();
+  }
+
+  private clear(): void {
+    this.mediaLoadToken++;
+    if (this.objectUrl) URL.revokeObjectURL(this.objectUrl);
+    this.objectUrl = '';
+    this.imageSrc.set('');
+    this.isLoading.set(true);
+  }
+
+  /** The key names the file and the message's version, so that an edit never shows the former picture. */
+  private async contentOf(message: RelayJson): Promise<Blob | null> {
+    const id = AppUtils.appendThumbPrefix(message.messageId, MediaType.content);
+    const key = this.cache.buildKey('image-modal', id, addressOf(message, MediaType.content).split('?')[0], message.modifyAt);
+    const file = await this.cache.getOrSet(key, () => this.loader.content(message)).catch(() => null);
+    if (!file) this.cache.evict(key);
+    return file;
+  }
+}
