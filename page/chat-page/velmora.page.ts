@@ -10,13 +10,21 @@ import { PageInput } from './page-input';
 import { LiveServices } from './session/live-services';
 import { SessionWatchers } from './session/session-watchers';
 import { SidebarComponent } from './side-pages/sidebar.component';
+import { DockedThreadCellComponent } from './threads/docked-thread-cell.component';
+import { ThreadWindows } from './threads/thread-windows';
 
 /** The chat page: the sidebar and the columns, and all that runs while someone is signed in and synchronised. */
 @Component({
   selector: 'app-velmora',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [ConversationCellComponent, MobileAppVersionComponent, MultiColumnLandingComponent, SidebarComponent],
-  providers: [LiveServices, PageColumns, PageInput, SessionWatchers, SidePanels],
+  imports: [
+    ConversationCellComponent,
+    DockedThreadCellComponent,
+    MobileAppVersionComponent,
+    MultiColumnLandingComponent,
+    SidebarComponent,
+  ],
+  providers: [LiveServices, PageColumns, PageInput, SessionWatchers, SidePanels, ThreadWindows],
   template: `
     <main class="vm-page" [class.focus-mode-active]="columns.isFocusModeActive()">
       <div id="app-grid">
@@ -29,6 +37,9 @@ import { SidebarComponent } from './side-pages/sidebar.component';
         @for (column of columns.columns(); track column.id) {
           @if (column.conversationInfo; as content) {
             <app-conversation-cell [column]="column" [conversation]="content.conversation" />
+          }
+          @if (column.threadInfo; as content) {
+            <app-docked-thread-cell appColumnCell="threadInfo" [column]="column" [root]="content.currentSelectedMessage" />
           }
         } @empty {
           <div class="app-column" [style.width.%]="100 - sidebarPercent()">
@@ -52,6 +63,7 @@ export class VelmoraPage {
     inject(ChatLayout).restore();
     inject(PageInput);
     inject(SidePanels);
+    inject(ThreadWindows);
     inject(ToastDisplayService);
     void inject(FileDownloadService).populateDowloadsListFromDB();
     // The watchers come first: when the program closes they must stop before the connection does.

@@ -10,6 +10,7 @@ import { AnnouncementStrip } from './column-header/announcement-strip';
 import { ColumnHeader } from './column-header/column-header';
 import { ColumnStrip } from './column-header/column-strip';
 import { HeaderItems } from './column-header/header-items';
+import { ThreadHeader } from './column-header/thread-header';
 import { UnreadThreadsChip } from './column-header/unread-threads-chip';
 import { ColumnKeys } from './column-keys';
 import { ColumnLifecycle } from './column-lifecycle';
@@ -22,7 +23,17 @@ import { LatestButton, MessageList } from './render';
 @Component({
   selector: 'chat-thread',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [AnnouncementStrip, ColumnHeader, ColumnStrip, Composer, LatestButton, MessageList, UnreadThreadsChip, Wallpaper],
+  imports: [
+    AnnouncementStrip,
+    ColumnHeader,
+    ColumnStrip,
+    Composer,
+    LatestButton,
+    MessageList,
+    ThreadHeader,
+    UnreadThreadsChip,
+    Wallpaper,
+  ],
   providers: [COLUMN_FEATURES, ColumnLifecycle, ColumnKeys, { provide: ColumnActions, useExisting: MessageActions }],
   host: { '[attr.data-conversation-id]': 'state.conversationId()' },
   templateUrl: './chat-thread.component.html',
@@ -50,6 +61,10 @@ export class ChatThreadComponent implements OnChanges {
   readonly updateUiInfoOnSecondColClick = outputFromObservable(this.outputs.informationRequested$);
   /** The same for the list of its threads. */
   readonly updateUiInfoOnMessageThreadsClick = outputFromObservable(this.outputs.threadListRequested$);
+  /** The person wants a thread; the host decides where it opens. */
+  readonly updateUiInfoOnMessageRepliesClick = outputFromObservable(this.outputs.threadRequested$);
+  /** A thread that is no column asks the window or panel around it to close. */
+  readonly updateUiInfoOnThirdColClose = outputFromObservable(this.outputs.closeRequested$);
 
   constructor() {
     inject(ColumnKeys);
@@ -57,8 +72,8 @@ export class ChatThreadComponent implements OnChanges {
 
   /** Not an effect: the state must stand before any feature's effect or any view reads it. */
   ngOnChanges(): void {
-    void this.lifecycle.switchTo(this.currentSelectedConversation(), this.currentThreadRootMessage(), this.chatType().trim());
     this.state.threadShell.set(this.threadShell());
+    void this.lifecycle.switchTo(this.currentSelectedConversation(), this.currentThreadRootMessage(), this.chatType().trim());
     this.state.threadColumnIsInVisible.set(this.threadColumnIsInVisible());
   }
 }

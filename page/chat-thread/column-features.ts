@@ -24,7 +24,7 @@ import {
   ReadReceipts,
   UnreadDivider,
 } from './core';
-import { ColumnPreferences, FetchAndScroll, MessageJump, OpeningScroll, ThreadNavigation } from './navigation';
+import { ColumnPreferences, FetchAndScroll, MessageJump, OpeningScroll, ThreadNavigation, ThreadReturn } from './navigation';
 import { MediaHydration, MessageResponses } from './render';
 
 /** Each column has its own set of these. A feature injects only those that stand before it. */
@@ -56,8 +56,9 @@ export const COLUMN_FEATURES = [
   ColumnPreferences,
   MessageJump,
   OpeningScroll,
-  ThreadNavigation,
   FetchAndScroll,
+  ThreadNavigation,
+  ThreadReturn,
 
   MessagePopovers,
   MessageReactions,

@@ -2,37 +2,43 @@ import { ElementRef, inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { isInTextEntry, KeyDispatcher, KeyRank } from '@core/keyboard';
 import { ShellBridge } from '@core/shell/shell-bridge';
-import { isCloseShortcut } from './close-shortcut';
+import { Overlays } from '@ui/overlays';
+import { isArrowShortcut, isCloseShortcut } from './column-shortcuts';
 import { ChatThreadState, ColumnActions, ColumnScroll, MessageHighlights, type MessageSelection, MessageWindow } from './core';
-import { ColumnPreferences } from './navigation';
+import { ThreadNavigation, ThreadReturn } from './navigation';
 
-/** The keys of the enabled column: closing it, walking through its messages from the one that was clicked, and their menus. */
+/** The keys of the enabled column: closing it, leaving a thread, walking through its messages from the one that was clicked, and their menus. */
 @Injectable()
 export class ColumnKeys {
   private readonly state = inject(ChatThreadState);
   private readonly window = inject(MessageWindow);
   private readonly highlights = inject(MessageHighlights);
   private readonly scroll = inject(ColumnScroll);
-  private readonly preferences = inject(ColumnPreferences);
+  private readonly navigation = inject(ThreadNavigation);
+  private readonly ways = inject(ThreadReturn);
+  private readonly overlays = inject(Overlays);
+  private readonly element = inject<ElementRef<Element>>(ElementRef).nativeElement;
   private readonly actions = inject(ColumnActions);
   private readonly isInShell = inject(ShellBridge).isInShell;
 
   constructor() {
     const keys = inject(KeyDispatcher);
     keys.register(KeyRank.Column, (event) => !this.state.isCurrentColumnDisabled() && this.handleKeyDown(event));
+    keys.register(KeyRank.Overlay, (event) => this.isInTopDialog(event) && this.handleKeyDown(event));
     keys
-      .clicksAround(inject<ElementRef<Element>>(ElementRef).nativeElement)
+      .clicksAround(this.element)
       .pipe(takeUntilDestroyed())
       .subscribe(({ event, isInside }) => {
-        if (!isInOverlay(event)) this.clickOut(isInside ? event.target : null);
+        if (isInside || !isInOverlay(event)) this.clickOut(isInside ? event.target : null);
       });
   }
 
   private handleKeyDown(event: KeyboardEvent): boolean {
     if (isCloseShortcut(event, this.isInShell)) {
-      this.preferences.closeThread();
+      if (!event.repeat) this.navigation.closeThread();
       return true;
     }
+    if (event.altKey) return !event.repeat && this.handleThreadKeyboardShortcuts(event);
     if (event.key === 'ArrowRight') return !isInTextEntry(event) && this.openMenuOfSelection();
     const step = { ArrowUp: -1, ArrowDown: 1 }[event.key];
     const selection = this.highlights.selection();
@@ -42,6 +48,21 @@ export class ColumnKeys {
     const index = stops.findIndex(({ messageId, isDate }) => messageId === selection.messageId && isDate === selection.isDate);
     if (index >= 0) this.selectMessage(stops[index + step] ?? stops[index]);
     return index >= 0;
+  }
+
+  private handleThreadKeyboardShortcuts(event: KeyboardEvent): boolean {
+    const isBack = isArrowShortcut(event, 'Left');
+    if (this.state.isConversationColumn())
+      return isBack && !isInTextEntry(event) && this.ways.reopenThreadFloatFromReturnContext();
+    if (isBack && this.ways.canShowThreadBackButton()) void this.ways.navigateBackToPreviousThreadWithinModal();
+    else if (isArrowShortcut(event, 'Up')) void this.ways.backToPreviousThread();
+    else return false;
+    return true;
+  }
+
+  /** A thread beside a picture lies in a dialog, which keeps the keys from all columns. It gets those pressed within it. */
+  private isInTopDialog(event: KeyboardEvent): boolean {
+    return this.state.threadShell() === 'modal' && !!this.overlays.getTop() && event.composedPath().includes(this.element);
   }
 
   private openMenuOfSelection(): boolean {

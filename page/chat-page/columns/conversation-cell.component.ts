@@ -1,6 +1,7 @@
 import { ChangeDetectionStrategy, Component, inject, input } from '@angular/core';
 import { ChatThreadComponent } from '@chat-thread/index';
 import type { Conversation } from '@core/conversations/conversation';
+import { ThreadWindows } from '../threads/thread-windows';
 import { ColumnCell } from './column-cell';
 import { ConversationCardComponent } from './conversation-card.component';
 
@@ -16,6 +17,7 @@ import { ConversationCardComponent } from './conversation-card.component';
       [class.disabled-ct]="column().isDisabled"
       [chatType]="'_conversation_' + shown.id"
       [currentSelectedConversation]="shown"
+      (updateUiInfoOnMessageRepliesClick)="threadWindows.updateUiInfoOnMessageRepliesClick($event)"
     />
     @if (column().isDisabled) {
       <app-conversation-card [conversation]="shown" />
@@ -26,4 +28,5 @@ export class ConversationCellComponent {
   readonly conversation = input.required<Conversation>();
 
   protected readonly column = inject(ColumnCell).column;
+  protected readonly threadWindows = inject(ThreadWindows);
 }

@@ -1,11 +1,13 @@
 import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { ColumnSwitches } from '@message-actions/index';
-import { SwitchStrip } from '@ui/switch-strip';
-import { closeShortcutLabel } from '../close-shortcut';
+import { type Switch, SwitchStrip } from '@ui/switch-strip';
+import { closeOutline } from 'ionicons/icons';
+import { closeShortcutLabel } from '../column-shortcuts';
 import { ChatThreadState } from '../core';
+import { ColumnPreferences, ThreadNavigation } from '../navigation';
 
-/** The switches on a chat column's top edge. */
+/** The switches on the top edge of a conversation or a thread. */
 @Component({
   selector: 'app-column-strip',
   changeDetection: ChangeDetectionStrategy.OnPush,
@@ -15,15 +17,28 @@ import { ChatThreadState } from '../core';
 })
 export class ColumnStrip {
   private readonly state = inject(ChatThreadState);
+  private readonly preferences = inject(ColumnPreferences);
+  private readonly navigation = inject(ThreadNavigation);
   private readonly columnSwitches = inject(ColumnSwitches);
   private readonly shortcut = closeShortcutLabel(inject(ShellBridge).isInShell);
 
   protected readonly switches = computed(() => {
-    const key = this.state.getColumnFocusId();
+    const [key, root] = [this.state.getColumnFocusId(), this.state.currentThreadRootMessage()];
+    const own = root
+      ? this.columnSwitches.ofThread(root, this.preferences.threadPinnedMuteInfo())
+      : this.columnSwitches.ofConversation(this.state.currentSelectedConversation());
+    if (!this.state.isAmongColumns()) return [...own, this.closeWindow()];
+
+    const label = `Close ${root ? 'column' : 'conversation column'} (${this.shortcut})`;
     return [
       ...this.columnSwitches.ofLayout(key),
-      ...this.columnSwitches.ofConversation(this.state.currentSelectedConversation()),
-      this.columnSwitches.close(key, `Close conversation column (${this.shortcut})`, `Close Column (${this.shortcut})`),
+      ...own,
+      this.columnSwitches.close(key, label, `Close Column (${this.shortcut})`),
     ];
   });
+
+  private closeWindow(): Switch {
+    const press = () => this.navigation.closeThread();
+    return { name: 'close', icon: closeOutline, tooltip: 'Close Thread (Esc)', label: 'Close thread (Esc)', press };
+  }
 }

@@ -1,6 +1,7 @@
 import { computed, inject, Injectable } from '@angular/core';
 import { formatMemberCount } from '@core/conversations/conversation-preview';
 import { getCleanUpMarkdownText } from '@core/messages/plain-text';
+import { contentOf, MessageContentType } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { Today } from '@core/state/today';
 import { pageVisibility } from '@ui/page-visibility';
@@ -23,10 +24,19 @@ export class HeaderItems {
   });
   readonly avatar = computed(() => this.state.peer()?.photo || this.state.currentSelectedConversation().avatar);
 
+  /** What kind of thread it is. */
+  readonly threadTitle = computed(() => {
+    const root = this.state.currentThreadRootMessage();
+    if (root?.contentType !== MessageContentType.note) return 'Thread';
+    return contentOf(root).noteType === 'Task' ? 'Task' : 'Note';
+  });
+
   /** The line under the name; several items take turns. */
   readonly infoItems = computed(() => {
-    if (this.state.isUserAlreadyDeleted()) return [];
-    if (!this.dataShareService.mqttConnected()) return ['Waiting for network...'];
+    const isGone = this.state.isUserAlreadyDeleted();
+    if (!this.dataShareService.mqttConnected() && !isGone) return ['Waiting for network...'];
+    if (!this.state.isConversationColumn()) return [this.fullName(), this.teamName()].flatMap((item) => item || []);
+    if (isGone) return [];
     return this.state.isGroup() ? this.groupInfoItems() : this.presenceInfoItems();
   });
 
@@ -39,9 +49,13 @@ export class HeaderItems {
 
   private groupInfoItems(): string[] {
     if (this.state.hasLeftGroup()) return [];
-    const { team, memberCount } = this.state.currentSelectedConversation();
-    const teamName = team && this.dataShareService.teamListMapById()[team.teamId]?.teamName;
-    return [teamName, memberCount && formatMemberCount(memberCount)].flatMap((item) => item || []);
+    const { memberCount } = this.state.currentSelectedConversation();
+    return [this.teamName(), memberCount && formatMemberCount(memberCount)].flatMap((item) => item || []);
+  }
+
+  private teamName(): string | undefined {
+    const { team } = this.state.currentSelectedConversation();
+    return team ? this.dataShareService.teamListMapById()[team.teamId]?.teamName : undefined;
   }
 
   private presenceInfoItems(): string[] {

@@ -1,9 +1,10 @@
 import { computed, inject, Injectable, signal } from '@angular/core';
-import { ChatThreadInfoList } from '@core/columns';
+import { ChatThreadInfoList, dockedThreadColumnId } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
 import { environment } from '@core/environment';
 import { canPostInGroup, type RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
+import { ThreadViews } from '@core/state/thread-views';
 import { UtilityService } from '@core/utility.service';
 import { AppUtils } from '@core/utils';
 import type { ColumnFacts } from './actions/action-rules';
@@ -18,6 +19,7 @@ export class ChatThreadState {
   private readonly dataShareService = inject(DataShareService);
   private readonly utilityService = inject(UtilityService);
   private readonly columns = inject(ChatThreadInfoList);
+  private readonly threadViews = inject(ThreadViews);
 
   // Written by the front.
   readonly threadShell = signal<ThreadShell | null>(null);
@@ -62,14 +64,18 @@ export class ChatThreadState {
   readonly getThreadId = computed(() =>
     this.isConversationColumn() ? this.conversationId() || null : this.getCurrentThreadRootId(),
   );
+  /** False for a thread that floats over the columns or stands beside a picture: the column manager doesn't know it. */
+  readonly isAmongColumns = computed(() => (this.threadShell() ?? 'column') === 'column');
   /** The column's id in the column manager. */
   readonly getColumnFocusId = computed(() =>
     this.isThreadContextActive() && this.threadShell() === 'column'
-      ? `thread-docked-${this.conversationId()}-${this.getCurrentThreadRootId()}`
+      ? dockedThreadColumnId(this.conversationId(), this.getCurrentThreadRootId()!)
       : this.conversationId(),
   );
   /** Under its veil, or out of sight behind a side panel: it neither reads nor takes keys. */
   readonly isCurrentColumnDisabled = computed(() => {
+    if (!this.isAmongColumns()) return false;
+    if (this.threadViews.floatingRoot()) return true;
     const column = this.columns.getColumn(this.getColumnFocusId());
     return !!column && (column.isDisabled || (this.isConversationColumn() && !!column.conversationInfo?.isHidden));
   });

@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
+import type { ThreadOpenRequest } from '@core/state/thread-views';
 import { Subject } from 'rxjs';
 import { ChatThreadState } from './chat-thread-state';
 
@@ -10,6 +11,8 @@ export class ColumnOutputs {
 
   readonly informationRequested$ = new Subject<Conversation>();
   readonly threadListRequested$ = new Subject<Conversation>();
+  readonly threadRequested$ = new Subject<ThreadOpenRequest>();
+  readonly closeRequested$ = new Subject<void>();
 
   /** Whether the host has an information panel. A request that nobody would answer gets no button. */
   get offersInformation(): boolean {
@@ -18,6 +21,10 @@ export class ColumnOutputs {
 
   get offersThreadList(): boolean {
     return this.threadListRequested$.observed && this.state.isConversationColumn();
+  }
+
+  openThread(request: ThreadOpenRequest): void {
+    this.threadRequested$.next(request);
   }
 
   updateUiInfoOnSecondColClickEmit(): void {

@@ -10,11 +10,12 @@ export enum KeyRank {
   Overlay,
   Drag,
   DragSelection,
+  /** It lies over everything that follows. */
+  FloatingThread,
   FocusMode,
   /** The conversation list or a side window, while it holds the keyboard. */
   List,
   SidePanel,
-  FloatingThread,
   Column,
   Page,
 }

@@ -4,7 +4,6 @@ import { UtilityService } from '../utility.service';
 import { DataShareService } from './data-share.service';
 import { Drafts } from './drafts';
 import { MessageJumps } from './message-jumps';
-import { ThreadViews } from './thread-views';
 
 afterEach(() => localStorage.clear());
 
@@ -45,19 +44,6 @@ it('keeps nothing of an account after it signed out', () => {
   expect(state.teamListMapById()).toEqual({});
   expect(drafts.getMsgDraftFromMap('ben').msg).toBe('');
   expect(jumps.consumeFetchAndScrollRequests(() => true)).toEqual([]);
-});
-
-it("waits for the right thread's view, and keeps a jump that is meant for a later view", async () => {
-  const views = TestBed.inject(ThreadViews);
-  const waiting = views.waitForThreadViewReady('c', 't', 60_000).then(() => 'ready');
-  views.notifyThreadViewReady('c', 'other');
-  expect(await Promise.race([waiting, views.waitForThreadViewReady('c', 'never', 1)])).toBeUndefined();
-  views.notifyThreadViewReady('c', 't');
-  expect(await waiting).toBe('ready');
-
-  views.setPendingThreadJump('c', 't', { messageId: 'm', conversationRefId: 'c' });
-  views.clearPendingThreadJump('c', 't', { ifRegisteredBefore: Date.now() - 1000 });
-  expect(views.consumePendingThreadJump('c', 't')?.message.messageId).toBe('m');
 });
 
 it.each([

@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { Subject } from 'rxjs';
-import { isThreadReply, type RelayJson } from '../records';
+import type { RelayJson } from '../records';
 import { DataShareService } from './data-share.service';
 
 export type JumpTarget = Pick<RelayJson, 'messageId' | 'conversationRefId'> & Partial<RelayJson>;
@@ -42,15 +42,15 @@ export class MessageJumps {
     this.fetchAndScrollToMessageInConvo$.next(request);
   }
 
+  /** For the view of a thread. Without a message, or for the root, which it shows anyway, nothing is asked. */
+  showInThread({ messageId: threadId, conversationRefId }: JumpTarget, messageId = threadId): void {
+    if (messageId !== threadId) this.fetchAndScrollToMessage({ messageId, conversationRefId, threadId });
+  }
+
   /** Takes the requests that the caller can serve, oldest first, and leaves the others waiting. */
   consumeFetchAndScrollRequests(canServe: (request: PendingFetchAndScrollRequest) => boolean): PendingFetchAndScrollRequest[] {
     const taken = this.waiting.filter(canServe);
     this.waiting = this.waiting.filter((request) => !taken.includes(request));
     return taken;
-  }
-
-  /** A jump into the conversation's main line is waiting, so the column must not land at its unread messages. */
-  shouldSuppressConversationUnreadScroll(conversationId: string): boolean {
-    return this.waiting.some(({ message }) => message.conversationRefId === conversationId && !isThreadReply(message));
   }
 }

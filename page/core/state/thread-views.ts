@@ -1,115 +1,78 @@
-import { inject, Injectable } from '@angular/core';
-import { filter, firstValueFrom, merge, Subject, timer } from 'rxjs';
+import { inject, Injectable, signal } from '@angular/core';
+import { Subject } from 'rxjs';
+import type { RelayJson } from '../records';
 import { DataShareService } from './data-share.service';
-import type { JumpOptions, JumpTarget } from './message-jumps';
+
+/** Asks for a thread to be shown. Whoever gets it decides where. */
+export interface ThreadOpenRequest {
+  root: RelayJson;
+  /** A reply or attachment to show and highlight. Without one the thread lands where it would by itself. */
+  jumpTo?: Pick<RelayJson, 'messageId'>;
+  /** Opened from a list, a search or a notification: there is no message to go back to. */
+  cameFromThreadList?: boolean;
+}
 
 /** One step on a path of threads that were opened from one another. */
 export interface ThreadStackNode {
-  parentChatThreadId: string;
+  /** Null for a thread that was opened from a conversation. */
+  parentChatThreadId: string | null;
   childChatThreadId: string;
-  cameFromThreadList: boolean;
+  /** The message to show when going back. */
   returnHighlightMessageId: string;
 }
 
-export interface PendingThreadJump {
-  message: JumpTarget;
-  registeredAt: number;
-  options: JumpOptions;
-}
-
-/** What outlives a thread's view: the way back from it, whether it is ready, and a jump that waits for it. */
+/** What the page knows about threads beyond their views: which one floats, and the ways back, by conversation id. */
 @Injectable({ providedIn: 'root' })
 export class ThreadViews {
-  private readonly stacks = new Map<string, ThreadStackNode[]>();
-  private readonly returnContexts = new Map<string, object>();
-  private readonly ready = new Set<string>();
-  private readonly jumps = new Map<string, PendingThreadJump>();
-  private readonly becameReady$ = new Subject<string>();
+  /** The root of the thread in the floating window, which writes it. */
+  readonly floatingRoot = signal<RelayJson | null>(null);
+  readonly floatCloseRequested$ = new Subject<void>();
+
+  private readonly stacks = signal<ReadonlyMap<string, readonly ThreadStackNode[]>>(new Map());
+  private readonly returnContexts = new Map<string, RelayJson>();
 
   constructor() {
     inject(DataShareService).signedOut$.subscribe(() => {
-      for (const held of [this.stacks, this.returnContexts, this.ready, this.jumps]) held.clear();
+      this.stacks.set(new Map());
+      this.returnContexts.clear();
     });
   }
 
-  addNodeToThreadsStack(
-    conversationId: string,
-    parentChatThreadId: string,
-    childChatThreadId: string,
-    cameFromThreadList: boolean,
-    returnHighlightMessageId = childChatThreadId,
-  ): void {
-    const node = { parentChatThreadId, childChatThreadId, cameFromThreadList, returnHighlightMessageId };
-    this.stacks.set(conversationId, [...(this.stacks.get(conversationId) ?? []), node]);
+  /** For whoever is about to show something that the floating window would cover. */
+  closeFloat(): void {
+    this.floatCloseRequested$.next();
   }
 
+  addNodeToThreadsStack(conversationId: string, node: ThreadStackNode): void {
+    this.changeStack(conversationId, (nodes) => [...nodes, node]);
+  }
+
+  /** Tracked as a signal. */
   topNodeOfThreadsStack(conversationId: string): ThreadStackNode | undefined {
-    return this.stacks.get(conversationId)?.at(-1);
+    return this.stacks().get(conversationId)?.at(-1);
   }
 
   popNodeOfThreadsStack(conversationId: string): void {
-    this.stacks.get(conversationId)?.pop();
+    this.changeStack(conversationId, (nodes) => nodes.slice(0, -1));
   }
 
   clearThreadsStack(conversationId: string): void {
-    this.stacks.delete(conversationId);
+    this.changeStack(conversationId, () => []);
   }
 
-  /** Where a floating thread returns to when it closes; without a context the entry goes. */
-  setThreadFloatReturnContext(key: string, context?: object): void {
-    if (context) this.returnContexts.set(key, context);
-    else this.returnContexts.delete(key);
+  /** The root of the floating thread that was left for its conversation; without one the entry goes. */
+  setThreadFloatReturnContext(conversationId: string, root: RelayJson | null): void {
+    if (root) this.returnContexts.set(conversationId, root);
+    else this.returnContexts.delete(conversationId);
   }
 
-  hasThreadFloatReturnContext(key: string): boolean {
-    return this.returnContexts.has(key);
+  consumeThreadFloatReturnContext(conversationId: string): RelayJson | undefined {
+    const root = this.returnContexts.get(conversationId);
+    this.returnContexts.delete(conversationId);
+    return root;
   }
 
-  consumeThreadFloatReturnContext(key: string): object | undefined {
-    return take(this.returnContexts, key);
+  private changeStack(conversationId: string, change: (nodes: readonly ThreadStackNode[]) => ThreadStackNode[]): void {
+    this.stacks.update((stacks) => new Map(stacks).set(conversationId, change(stacks.get(conversationId) ?? [])));
   }
-
-  notifyThreadViewReady(conversationId: string, threadId: string): void {
-    this.ready.add(threadKey(conversationId, threadId));
-    this.becameReady$.next(threadKey(conversationId, threadId));
-  }
-
-  /** Resolves when the view is ready or the time is up; never rejects. */
-  async waitForThreadViewReady(conversationId: string, threadId: string, timeoutMs = 800): Promise<void> {
-    const key = threadKey(conversationId, threadId);
-    if (!this.ready.has(key))
-      await firstValueFrom(merge(this.becameReady$.pipe(filter((other) => other === key)), timer(timeoutMs)));
-  }
-
-  clearThreadViewReady(conversationId: string, threadId: string): void {
-    this.ready.delete(threadKey(conversationId, threadId));
-  }
-
-  setPendingThreadJump(conversationId: string, threadId: string, message: JumpTarget, options: JumpOptions = {}): void {
-    this.jumps.set(threadKey(conversationId, threadId), { message, registeredAt: Date.now(), options });
-  }
-
-  peekPendingThreadJump(conversationId: string, threadId: string): PendingThreadJump | undefined {
-    return this.jumps.get(threadKey(conversationId, threadId));
-  }
-
-  consumePendingThreadJump(conversationId: string, threadId: string): PendingThreadJump | undefined {
-    return take(this.jumps, threadKey(conversationId, threadId));
-  }
-
-  /** A closing view names the time it opened, so that it leaves a jump meant for its successor. */
-  clearPendingThreadJump(conversationId: string, threadId: string, { ifRegisteredBefore = Infinity } = {}): void {
-    const jump = this.peekPendingThreadJump(conversationId, threadId);
-    if (jump && jump.registeredAt <= ifRegisteredBefore) this.jumps.delete(threadKey(conversationId, threadId));
-  }
-}
-
-function threadKey(conversationId: string, threadId: string): string {
-  return `${conversationId}::${threadId}`;
-}
-
-function take<Value>(map: Map<string, Value>, key: string): Value | undefined {
-  const value = map.get(key);
-  map.delete(key);
-  return value;
 }

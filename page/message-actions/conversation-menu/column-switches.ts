@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { ChatThreadInfoList } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
+import type { RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import type { Switch } from '@ui/switch-strip';
 import {
@@ -15,12 +16,14 @@ import {
   snowOutline,
 } from 'ionicons/icons';
 import { ConversationMenu } from './conversation-menu';
+import { ThreadMenu } from './thread-menu';
 
 /** Makes the switches of a column's top edge. What they depend on is tracked as a signal. */
 @Injectable({ providedIn: 'root' })
 export class ColumnSwitches {
   private readonly columns = inject(ChatThreadInfoList);
   private readonly conversationMenu = inject(ConversationMenu);
+  private readonly threadMenu = inject(ThreadMenu);
   private readonly dataShareService = inject(DataShareService);
 
   /** Freeze and focus, which only the split view has. */
@@ -33,6 +36,30 @@ export class ColumnSwitches {
   ofConversation(conversation: Conversation): Switch[] {
     const isSelfChat = conversation.id === this.dataShareService.getCurrentUserLinkId();
     return isSelfChat ? [this.pin(conversation)] : [this.mute(conversation), this.pin(conversation)];
+  }
+
+  /** The same for a thread, as long as its root is stored here. */
+  ofThread({ messageId, from }: RelayJson, { muted, pinned }: { muted: boolean; pinned: boolean }): Switch[] {
+    return [
+      {
+        name: 'mute',
+        icon: muted ? notificationsOffOutline : notificationsOutline,
+        tooltip: muted ? 'Unmute Thread' : 'Mute Thread',
+        label: muted ? 'Unmute thread notifications' : 'Mute thread notifications',
+        isActive: muted,
+        isDisabled: !from,
+        press: () => this.threadMenu.setPreferences(messageId, { muted: !muted }),
+      },
+      {
+        name: 'pin',
+        icon: pinned ? pin : pinOutline,
+        tooltip: pinned ? 'Unpin Thread' : 'Pin Thread',
+        label: pinned ? 'Unpin thread' : 'Pin thread',
+        isActive: pinned,
+        isDisabled: !from,
+        press: () => this.threadMenu.setPreferences(messageId, { pinned: !pinned }),
+      },
+    ];
   }
 
   close(key: string, label: string, tooltip = 'Close Column'): Switch {

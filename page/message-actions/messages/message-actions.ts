@@ -41,6 +41,10 @@ export class MessageActions implements ColumnActions {
     this.openers.openMessageInfo(message);
   }
 
+  openReplies(message: RelayJson): void {
+    this.navigation.openReplies(message);
+  }
+
   goToRepliedMessage(reply: RelayJson): void {
     void this.navigation.goToRepliedMessage(reply);
   }

@@ -102,7 +102,7 @@ export class MessageMenu {
       case 'markAsUnread':
         return this.receipts.markAsUnreadMessage(message);
       case 'goToSource':
-        return this.navigation.goToMessage(coerceToString(quoteOf(message).forwardedSourceMessageId));
+        return this.navigation.goToMessage(coerceToString(quoteOf(message).forwardedSourceMessageId), message.messageId);
       case 'delete':
         return this.deletion.deleteMessage(message);
     }

@@ -31,6 +31,7 @@ import {
   lastReplyFields,
   lastReplyOf,
   type Preview,
+  rootOfThread,
 } from './thread-rows';
 
 const NO_REPLIES: ReadonlySet<string> = new Set();
@@ -116,7 +117,20 @@ export class MessageThreadService {
   async processThreadPreferencePayload(threadId: string): Promise<ThreadRecord | undefined> {
     this.loggerService.info('MessageThreadService: processThreadPreferencePayload for', threadId);
     const { success } = await this.preferences.getUserPreferencesV2(threadId, 'thread');
-    return this.queue.run(threadId, () => this.savePreferences(threadId, success));
+    return this.persistThreadPreferenceInDb(threadId, success);
+  }
+
+  /** Stores preferences that the back end holds; the row takes its new place among the threads. */
+  persistThreadPreferenceInDb(threadId: string, preferences: Preferences): Promise<ThreadRecord | undefined> {
+    return this.queue.run(threadId, () => this.savePreferences(threadId, preferences));
+  }
+
+  /** The stored root, else what the thread's row knows of it; null for a thread that is unknown here. */
+  async findRoot(rootId: string): Promise<RelayJson | null> {
+    const root = await this.db.messageTable.getById(rootId);
+    if (root) return root;
+    const thread = await this.db.threadTable.getThreadByID(rootId);
+    return thread?.conversationRefId ? rootOfThread(thread) : null;
   }
 
   /** Loads the replies of these messages, each once, and announces them on `threadsUpdated$`. */

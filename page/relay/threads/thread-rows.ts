@@ -63,6 +63,14 @@ export function constructThreadFromRootMessage(root: RelayJson, ownerId: string,
   return { ...newRow(root.messageId, root, ownerId), avatar: root.senderAvatar, name: preview(root, true), threadInfo: root };
 }
 
+/** A root that is not stored here has no sender, and is no more than its id and what its replies said of it. */
+export function rootOfThread(
+  thread: Pick<ThreadRecord, 'id' | 'conversationRefId' | 'threadInfo' | 'threadTitle' | 'threadAvatar'>,
+): RelayJson {
+  const { id: messageId, conversationRefId, threadInfo, threadTitle, threadAvatar } = thread;
+  return threadInfo ?? ({ messageId, conversationRefId, threadTitle, threadAvatar } as RelayJson);
+}
+
 function newRow(id: string, first: RelayJson, ownerId: string): ThreadRecord {
   return {
     id,

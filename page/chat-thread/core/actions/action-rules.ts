@@ -32,6 +32,11 @@ export function shouldDisableReply(message: RelayJson, column: ColumnFacts): boo
   return shouldDisableContextMenuEmoji(message, column) || column.isRestrictedGroup;
 }
 
+/** Threads stay open to all, also where only admins may write. */
+export function shouldDisableReplyInThread(message: RelayJson, isShownRoot: boolean, column: ColumnFacts): boolean {
+  return isShownRoot || shouldDisableContextMenuEmoji(message, column);
+}
+
 export function shouldDisableMessageInfo(message: RelayJson, isOwn: boolean, column: ColumnFacts): boolean {
   return !column.hasMessageInfo || message.contentType === MessageContentType.call || !(isOwn || column.isGroup);
 }

@@ -12,6 +12,8 @@ export abstract class ColumnActions {
   abstract sendReaction(message: RelayJson, emoji: string): void;
   abstract openMessageReactions(message: RelayJson): void;
   abstract openMessageInfo(message: RelayJson): void;
+  /** Opens the thread under this message. */
+  abstract openReplies(message: RelayJson): void;
   abstract goToRepliedMessage(reply: RelayJson): void;
   /** For a member of the conversation, by user id or link id. */
   abstract openUserDetailsPopover(userId: string, at: Anchor): void;

@@ -5,7 +5,7 @@ import { contentOf, MessageContentType, quoteOf, QuoteType } from '@core/records
 import { DataShareService } from '@core/state/data-share.service';
 import { Avatar } from '@ui/avatar';
 import { Icon } from '@ui/icon';
-import { chatbubblesOutline, trashOutline } from 'ionicons/icons';
+import { trashOutline } from 'ionicons/icons';
 import {
   ChatThreadState,
   ColumnActions,
@@ -24,12 +24,24 @@ import { MessageMeta } from './message-meta';
 import { QuickActions } from './quick-actions';
 import { ReactionsRow } from './reactions-row';
 import { RepliedComponent } from './replied.component';
+import { RepliesButton } from './replies-button';
 
 /** One message: who wrote it, what it answers and says, how far it has come, and what others made of it. */
 @Component({
   selector: 'app-message-bubble',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Avatar, BubbleContent, Icon, MessageHead, MessageMeta, MessageText, QuickActions, ReactionsRow, RepliedComponent],
+  imports: [
+    Avatar,
+    BubbleContent,
+    Icon,
+    MessageHead,
+    MessageMeta,
+    MessageText,
+    QuickActions,
+    ReactionsRow,
+    RepliedComponent,
+    RepliesButton,
+  ],
   host: { '(pointerenter)': 'quickActions()?.isAwake?.set(true)' },
   templateUrl: './message-bubble.html',
   styles: `
@@ -49,10 +61,6 @@ import { RepliedComponent } from './replied.component';
     .opens {
       cursor: pointer;
     }
-    span.vm-replies {
-      padding-inline: 4px 0;
-      background: none;
-    }
     .thread-title {
       display: block;
       font-weight: 600;
@@ -69,7 +77,7 @@ export class MessageBubble {
   private readonly dataShareService = inject(DataShareService);
 
   protected readonly quickActions = viewChild(QuickActions);
-  protected readonly icons = { deleted: trashOutline, replies: chatbubblesOutline };
+  protected readonly icons = { deleted: trashOutline };
   protected readonly message = computed(() => this.row()());
   protected readonly shape = computed(() => this.window.shapeOf(this.message()), { equal: isSameShape });
   protected readonly isOwn = computed(() => this.state.isOwn(this.message()));
@@ -88,18 +96,23 @@ export class MessageBubble {
   protected readonly hasQuote = computed(() => this.quote().quoteType === QuoteType.replied || !!this.quote().sourceMessageId);
   protected readonly threadTitle = computed(() => (this.isRoot() ? '' : coerceToString(this.message().rootThreadTitle)));
   protected readonly replyCount = computed(() => (this.isRoot() ? 0 : this.responses.replyCountOf(this.message().messageId)));
+  /** Where only admins may write, a thread is the one way to answer, and so it is offered under every message. */
+  protected readonly offersReplies = computed(() => {
+    if (this.isRoot() || this.contentType() === MessageContentType.call) return false;
+    return this.replyCount() > 0 || !!this.threadTitle() || (this.state.isRestrictedGroup() && !this.isDeleted());
+  });
   /** A note's words are its title and details. */
   protected readonly body = computed(() =>
     this.contentType() === MessageContentType.note ? coerceToString(contentOf(this.message()).details) : this.text(),
   );
   protected readonly isLargeEmoji = computed(
-    () => isSingleEmoji(this.text()) && !this.hasContent() && !this.hasQuote() && !this.threadTitle() && !this.replyCount(),
+    () => isSingleEmoji(this.text()) && !this.hasContent() && !this.hasQuote() && !this.offersReplies(),
   );
   /** A caption wraps to the width of what it describes. */
   protected readonly width = computed(() => (this.isDeleted() ? null : bubbleWidthOf(this.message())));
   /** Then the time lies on the picture. */
   protected readonly endsWithPicture = computed(
-    () => blockOf(this.message()) === 'picture' && !this.isDeleted() && !this.body() && !this.threadTitle() && !this.replyCount(),
+    () => blockOf(this.message()) === 'picture' && !this.isDeleted() && !this.body() && !this.offersReplies(),
   );
   protected readonly showsReactions = computed(
     () =>

@@ -2,8 +2,15 @@ import { ChangeDetectionStrategy, Component, computed, inject, input, signal } f
 import type { RelayJson } from '@core/records';
 import { Icon } from '@ui/icon';
 import { Tooltip } from '@ui/tooltip';
-import { arrowUndoOutline, ellipsisHorizontal, happyOutline } from 'ionicons/icons';
-import { ChatThreadState, ColumnActions, MessageHighlights, shouldDisableContextMenuEmoji, shouldDisableReply } from '../../core';
+import { arrowUndoOutline, chatbubblesOutline, ellipsisHorizontal, happyOutline } from 'ionicons/icons';
+import {
+  ChatThreadState,
+  ColumnActions,
+  MessageHighlights,
+  shouldDisableContextMenuEmoji,
+  shouldDisableReply,
+  shouldDisableReplyInThread,
+} from '../../core';
 
 /** The bar at a bubble's corner, shown while the pointer is on the message, the keyboard in the bar, or a menu of it open. */
 @Component({
@@ -41,6 +48,17 @@ import { ChatThreadState, ColumnActions, MessageHighlights, shouldDisableContext
         <app-icon [icon]="icons.reply" />
       </button>
     }
+    @if (isAwake() && canReplyInThread()) {
+      <button
+        type="button"
+        class="vm-icon-button"
+        aria-label="Reply in thread"
+        appTooltip="Reply in thread"
+        (click)="actions.openReplies(message())"
+      >
+        <app-icon [icon]="icons.thread" />
+      </button>
+    }
     <button
       #more
       type="button"
@@ -65,9 +83,18 @@ export class QuickActions {
   private readonly state = inject(ChatThreadState);
   private readonly highlights = inject(MessageHighlights);
 
-  protected readonly icons = { react: happyOutline, reply: arrowUndoOutline, more: ellipsisHorizontal };
+  protected readonly icons = {
+    react: happyOutline,
+    reply: arrowUndoOutline,
+    thread: chatbubblesOutline,
+    more: ellipsisHorizontal,
+  };
   protected readonly canReact = computed(() => !shouldDisableContextMenuEmoji(this.message(), this.state.facts()));
   protected readonly canReply = computed(() => !shouldDisableReply(this.message(), this.state.facts()));
+  protected readonly canReplyInThread = computed(() => {
+    const isShownRoot = this.state.isCurrentThreadRootMessage(this.message().messageId);
+    return !shouldDisableReplyInThread(this.message(), isShownRoot, this.state.facts());
+  });
   protected readonly hasOpenMenu = computed(() => {
     const highlighted = this.isAwake() ? this.highlights.highlighted() : null;
     return highlighted?.messageId === this.message().messageId && highlighted.pulse === null;

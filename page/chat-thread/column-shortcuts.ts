@@ -12,3 +12,16 @@ export function isCloseShortcut(event: KeyboardEvent, isInShell: boolean): boole
   const isW = event.altKey ? event.code === 'KeyW' : event.key.toLowerCase() === 'w';
   return isW && event.metaKey === isMac && event.ctrlKey !== isMac && event.altKey !== isInShell && !event.shiftKey;
 }
+
+/** Left goes back to where the person came from; Up shows a thread's root in its chat. */
+export type ThreadArrow = 'Left' | 'Up';
+
+/** On macOS, Option with an arrow alone moves the caret. */
+export function arrowShortcutLabel(arrow: ThreadArrow): string {
+  return `${AppUtils.isMacPlatform() ? 'Option+Shift' : 'Alt'}+${arrow} Arrow`;
+}
+
+export function isArrowShortcut(event: KeyboardEvent, arrow: ThreadArrow): boolean {
+  const { key, altKey, shiftKey, ctrlKey, metaKey } = event;
+  return key === `Arrow${arrow}` && altKey && shiftKey === AppUtils.isMacPlatform() && !ctrlKey && !metaKey;
+}

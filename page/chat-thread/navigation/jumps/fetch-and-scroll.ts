@@ -5,8 +5,9 @@ import { LoggerService } from '@core/logging/logger.service';
 import { generateMessageSortingId } from '@core/records';
 import { MessageJumps, type PendingFetchAndScrollRequest } from '@core/state/message-jumps';
 import { DbOperationService } from '@db/db-operation.service';
-import { ChatThreadState, getMessageThreadId } from '../core';
-import { MessageJump } from './message-jump';
+import { Toasts } from '@ui/overlays';
+import { ChatThreadState, getMessageThreadId } from '../../core';
+import { MessageJump } from '../message-jump';
 
 /** Serves the page's requests to show a message, as far as they are this column's. */
 @Injectable()
@@ -16,6 +17,7 @@ export class FetchAndScroll {
   private readonly jumps = inject(MessageJumps);
   private readonly columns = inject(ChatThreadInfoList);
   private readonly messageTable = inject(DbOperationService).messageTable;
+  private readonly toasts = inject(Toasts);
   private readonly loggerService = inject(LoggerService);
 
   constructor() {
@@ -28,15 +30,22 @@ export class FetchAndScroll {
   /** Of several requests the last one counts. True when the column now shows its message. */
   async serveWaiting(): Promise<boolean> {
     const request = this.jumps.consumeFetchAndScrollRequests((waiting) => this.canHandle(waiting)).at(-1);
-    if (!request) return false;
+    return !!request && this.show(request.message.messageId, request.backgroundAnimate);
+  }
+
+  /** Brings a message of this column into view, and the column with it. In a thread, a failure is told to the person. */
+  async show(messageId: string, highlight = true): Promise<boolean> {
     const isCurrent = this.state.sameSwitch();
-    const { messageId } = request.message;
     try {
-      if (this.state.isConversationColumn()) this.columns.activate(this.state.conversationId(), ColumnType.Conversation);
-      this.columns.addFocusToColumn(this.state.getColumnFocusId());
-      await this.repairRootThreadMessageSortingIdInDb(messageId);
-      if (isCurrent() && (await this.jump.scrollToMessage(messageId, { highlight: request.backgroundAnimate }))) return true;
+      if (this.state.isAmongColumns()) this.columns.addFocusToColumn(this.state.getColumnFocusId());
+      if (this.state.isConversationColumn()) {
+        this.columns.activate(this.state.conversationId(), ColumnType.Conversation);
+        await this.repairRootThreadMessageSortingIdInDb(messageId);
+      }
+      if (isCurrent() && (await this.jump.scrollToMessage(messageId, { highlight }))) return true;
       this.loggerService.warn('ChatThread: dropping fetchAndScroll request', messageId);
+      const isMissed = this.state.isThreadContextActive() && !(await this.messageTable.getById(messageId));
+      if (isMissed && isCurrent()) this.toasts.presentToast('Message not found');
     } catch (error) {
       this.loggerService.error('ChatThread: fetchAndScroll handler error', error);
     }

@@ -1,0 +1,69 @@
+import { DestroyRef, inject, Injectable } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { ThreadViewFloatShellService } from '@chat-thread/hosts';
+import { ChatThreadInfoList, dockedThreadColumnId } from '@core/columns';
+import type { RelayJson } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { MessageJumps } from '@core/state/message-jumps';
+import { type ThreadOpenRequest, ThreadViews } from '@core/state/thread-views';
+import { Overlays, Toasts } from '@ui/overlays';
+import { merge } from 'rxjs';
+import { PageColumns } from '../columns/page-columns';
+
+/** Decides where on the page a thread is shown: in its docked column if it has one, else in the floating window. */
+@Injectable()
+export class ThreadWindows {
+  private readonly floatShell = inject(ThreadViewFloatShellService);
+  private readonly threadViews = inject(ThreadViews);
+  private readonly columns = inject(ChatThreadInfoList);
+  private readonly pageColumns = inject(PageColumns);
+  private readonly jumps = inject(MessageJumps);
+  private readonly dataShareService = inject(DataShareService);
+  private readonly overlays = inject(Overlays);
+  private readonly toasts = inject(Toasts);
+
+  constructor() {
+    const { onMessageReplies$, dockRequested$ } = this.floatShell;
+    const { openConversation$, selectConvoFromShareFileModal$, deletedConversationIds$ } = this.dataShareService;
+    onMessageReplies$.pipe(takeUntilDestroyed()).subscribe((request) => this.updateUiInfoOnMessageRepliesClick(request));
+    dockRequested$.pipe(takeUntilDestroyed()).subscribe((root) => this.handleThreadDockRequested(root));
+    deletedConversationIds$.pipe(takeUntilDestroyed()).subscribe((id) => this.closeThreadsOf(id));
+    merge(openConversation$, selectConvoFromShareFileModal$)
+      .pipe(takeUntilDestroyed())
+      .subscribe(() => this.floatShell.close());
+    inject(DestroyRef).onDestroy(() => this.floatShell.close());
+  }
+
+  /** While a dialog is open, no window opens over it. */
+  updateUiInfoOnMessageRepliesClick(request: ThreadOpenRequest): void {
+    const { conversationRefId, messageId } = request.root;
+    if (!this.dataShareService.getConvoState(conversationRefId)) return this.toasts.presentToast('Conversation not found');
+    if (request.cameFromThreadList) this.threadViews.clearThreadsStack(conversationRefId);
+
+    const dockedId = dockedThreadColumnId(conversationRefId, messageId);
+    if (this.columns.getColumn(dockedId)) this.showDocked(dockedId, request);
+    else if (this.floatShell.isOpen() || !this.overlays.isAnyModalOpen()) this.floatShell.open(request);
+  }
+
+  private showDocked(dockedId: string, { root, jumpTo }: ThreadOpenRequest): void {
+    this.floatShell.close();
+    this.columns.addBorderTransitionClass(dockedId);
+    this.pageColumns.focusColumnByIdentifier(dockedId);
+    this.jumps.showInThread(root, jumpTo?.messageId);
+    this.dataShareService.chatThreadComposerFocusRequest$.next({ conversationId: root.messageId, reason: 'chosen-again' });
+  }
+
+  /** The new column's outlet takes the view out of the window. */
+  private handleThreadDockRequested(root: RelayJson): void {
+    const dockedId = dockedThreadColumnId(root.conversationRefId, root.messageId);
+    this.columns.addDockedThread(dockedId, { currentSelectedMessage: root });
+    this.pageColumns.focusColumnByIdentifier(dockedId);
+  }
+
+  private closeThreadsOf(conversationId: string): void {
+    if (this.threadViews.floatingRoot()?.conversationRefId === conversationId) this.floatShell.close();
+    for (const { key, threadInfo } of this.columns.columns()) {
+      if (threadInfo?.currentSelectedMessage.conversationRefId === conversationId) this.columns.remove(key);
+    }
+  }
+}

@@ -1,0 +1,73 @@
+import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
+import { Avatar } from '@ui/avatar';
+import { Icon } from '@ui/icon';
+import { InfoTickerComponent } from '@ui/info-ticker/info-ticker.component';
+import { Tooltip } from '@ui/tooltip';
+import { arrowBackOutline, returnUpBackOutline } from 'ionicons/icons';
+import { arrowShortcutLabel } from '../column-shortcuts';
+import { ChatThreadState } from '../core';
+import { ThreadReturn } from '../navigation';
+import { HeaderItems } from './header-items';
+
+/** The bar over a thread: whose it is, and the ways out of it. */
+@Component({
+  selector: 'app-thread-header',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [Avatar, Icon, InfoTickerComponent, Tooltip],
+  host: { class: 'second-col-header' },
+  template: `
+    <div class="chat-thread-header-label">
+      <div class="chat-thread-header-label__name vm-cut">{{ items.threadTitle() }}</div>
+      <div class="thread-header-row">
+        <app-avatar
+          size="xs"
+          [kind]="state.isGroup() ? 'group' : 'person'"
+          [name]="items.fullName()"
+          [picture]="items.avatar()"
+        />
+        <velm-info-ticker [items]="items.infoItems()" [active]="items.infoTickerActive()" />
+      </div>
+    </div>
+    <div class="chat-thread-header-buttons">
+      @if (ways.shouldShowThreadBackToPreviousButton()) {
+        <button
+          type="button"
+          class="vm-icon-button"
+          [attr.aria-label]="labels.back"
+          [appTooltip]="labels.back"
+          (click)="ways.navigateBackToPreviousThreadWithinModal(); $event.stopPropagation()"
+        >
+          <app-icon [icon]="icons.back" />
+        </button>
+      }
+      <button
+        type="button"
+        class="vm-icon-button"
+        [attr.aria-label]="labels.viewInChat"
+        [appTooltip]="labels.viewInChat"
+        (click)="ways.backToPreviousThread(); $event.stopPropagation()"
+      >
+        <app-icon [icon]="icons.viewInChat" />
+      </button>
+    </div>
+  `,
+  styles: `
+    .thread-header-row {
+      display: grid;
+      grid-template-columns: auto minmax(0, 1fr);
+      align-items: center;
+      gap: var(--vm-3);
+    }
+  `,
+})
+export class ThreadHeader {
+  protected readonly state = inject(ChatThreadState);
+  protected readonly items = inject(HeaderItems);
+  protected readonly ways = inject(ThreadReturn);
+
+  protected readonly icons = { back: arrowBackOutline, viewInChat: returnUpBackOutline };
+  protected readonly labels = {
+    back: `Go back to where you came from (${arrowShortcutLabel('Left')})`,
+    viewInChat: `View this in its chat (${arrowShortcutLabel('Up')})`,
+  };
+}

@@ -1,0 +1,94 @@
+import { inject, Injectable } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { ChatThreadInfoList, dockedThreadColumnId } from '@core/columns';
+import { coerceToString } from '@core/messages/content-json';
+import { isThreadReply, MessageContentType, quoteOf, type RelayJson } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { type JumpTarget, MessageJumps } from '@core/state/message-jumps';
+import { type ThreadOpenRequest, ThreadViews } from '@core/state/thread-views';
+import { DbOperationService } from '@db/db-operation.service';
+import { MessageThreadService } from '@relay/threads/message-thread.service';
+import { Toasts } from '@ui/overlays';
+import { ChatThreadState, ColumnOutputs, getMessageThreadId, MessageWindow } from '../../core';
+import { FetchAndScroll } from './fetch-and-scroll';
+
+/** Leads from a message to its thread, or to another message that it names, wherever that lives. */
+@Injectable()
+export class ThreadNavigation {
+  private readonly state = inject(ChatThreadState);
+  private readonly outputs = inject(ColumnOutputs);
+  private readonly fetchAndScroll = inject(FetchAndScroll);
+  private readonly jumps = inject(MessageJumps);
+  private readonly threadViews = inject(ThreadViews);
+  private readonly columns = inject(ChatThreadInfoList);
+  private readonly dataShareService = inject(DataShareService);
+  private readonly threadService = inject(MessageThreadService);
+  private readonly messageTable = inject(DbOperationService).messageTable;
+  private readonly toasts = inject(Toasts);
+
+  constructor() {
+    inject(MessageWindow)
+      .removed$.pipe(takeUntilDestroyed())
+      .subscribe((messageId) => {
+        if (this.state.isCurrentThreadRootMessage(messageId)) this.closeThread();
+      });
+  }
+
+  /** Opens a message's thread, and notes the way back to `returnTo`. */
+  openReplies(root: RelayJson, returnTo = root.messageId, jumpTo?: ThreadOpenRequest['jumpTo']): void {
+    const { conversationRefId, messageId } = root;
+    if (this.state.isCurrentThreadRootMessage(messageId)) return;
+    const parentChatThreadId = this.state.getCurrentThreadRootId();
+    if (!parentChatThreadId || conversationRefId !== this.state.conversationId()) {
+      this.threadViews.clearThreadsStack(conversationRefId);
+    }
+    const node = { parentChatThreadId, childChatThreadId: messageId, returnHighlightMessageId: returnTo };
+    this.threadViews.addNodeToThreadsStack(conversationRefId, node);
+    this.outputs.openThread({ root, jumpTo });
+  }
+
+  goToRepliedMessage(reply: RelayJson): Promise<void> {
+    return this.goToMessage(coerceToString(quoteOf(reply).sourceMessageId), reply.messageId);
+  }
+
+  /**
+   * Tells the person when this device can't show the message. `sourceId` is the message that they start from: a thread
+   * that opens on the way leads back to it.
+   */
+  async goToMessage(messageId: string, sourceId?: string): Promise<void> {
+    const isCurrent = this.state.sameSwitch();
+    const target = messageId ? await this.messageTable.getById(messageId) : null;
+    if (!isCurrent()) return;
+    if (!target || target.contentType === MessageContentType.reaction) return this.toasts.presentToast('Message not found');
+    if (this.state.isCurrentThreadRootMessage(messageId) || getMessageThreadId(target) === this.state.getThreadId()) {
+      return void (await this.fetchAndScroll.show(messageId));
+    }
+    if (!this.dataShareService.getConvoState(target.conversationRefId)) return this.toasts.presentToast('Conversation not found');
+    if (!isThreadReply(target)) return this.showInConversation(target);
+
+    const root = await this.threadService.findRoot(getMessageThreadId(target));
+    if (!isCurrent()) return;
+    if (!root) return this.toasts.presentToast('Message not found');
+    this.exitFocusModeIfNavigatingTo(dockedThreadColumnId(root.conversationRefId, root.messageId));
+    this.openReplies(root, sourceId, target);
+  }
+
+  /** Shows a message of a conversation's main line in that conversation's column. A floating thread makes way for it. */
+  showInConversation(target: JumpTarget): void {
+    const conversation = this.dataShareService.getConvoState(target.conversationRefId);
+    if (!conversation) return this.toasts.presentToast('Conversation not found');
+    this.exitFocusModeIfNavigatingTo(conversation.id);
+    this.jumps.fetchAndScrollToMessage(target);
+    this.dataShareService.selectConvoFromShareFileModal$.next(conversation);
+  }
+
+  exitFocusModeIfNavigatingTo(columnKey: string): void {
+    if (this.columns.isFocusModeActive() && !this.columns.isColumnFocused(columnKey)) this.columns.exitFocusMode();
+  }
+
+  /** Closes this view: its column goes, or the window or panel around it is asked to close. */
+  closeThread(): void {
+    if (this.state.isAmongColumns()) this.columns.remove(this.state.getColumnFocusId());
+    else this.outputs.closeRequested$.next();
+  }
+}
