@@ -16,7 +16,7 @@ import { ColumnKeys } from './column-keys';
 import { ColumnLifecycle } from './column-lifecycle';
 import { Composer, ComposerEditor } from './composer';
 import { ChatThreadState, ColumnActions, ColumnOutputs, type ThreadShell } from './core';
-import { ColumnPreferences, OpeningScroll } from './navigation';
+import { ColumnPreferences, OpeningScroll, ThreadView } from './navigation';
 import { LatestButton, MessageList } from './render';
 
 /** A chat column. This is only its front: what it does lives in `COLUMN_FEATURES`, and their order in `ColumnLifecycle`. */
@@ -31,6 +31,7 @@ import { LatestButton, MessageList } from './render';
     LatestButton,
     MessageList,
     ThreadHeader,
+    ThreadView,
     UnreadThreadsChip,
     Wallpaper,
   ],

@@ -24,7 +24,16 @@ import {
   ReadReceipts,
   UnreadDivider,
 } from './core';
-import { ColumnPreferences, FetchAndScroll, MessageJump, OpeningScroll, ThreadNavigation, ThreadReturn } from './navigation';
+import {
+  ColumnPreferences,
+  FetchAndScroll,
+  MessageJump,
+  OpeningScroll,
+  ThreadLayout,
+  ThreadNavigation,
+  ThreadReplies,
+  ThreadReturn,
+} from './navigation';
 import { MediaHydration, MessageResponses } from './render';
 
 /** Each column has its own set of these. A feature injects only those that stand before it. */
@@ -54,6 +63,8 @@ export const COLUMN_FEATURES = [
   MessageSender,
 
   ColumnPreferences,
+  ThreadReplies,
+  ThreadLayout,
   MessageJump,
   OpeningScroll,
   FetchAndScroll,

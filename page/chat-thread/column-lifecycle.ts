@@ -22,7 +22,7 @@ import {
   ReadReceipts,
   UnreadDivider,
 } from './core';
-import { FetchAndScroll, OpeningScroll } from './navigation';
+import { FetchAndScroll, OpeningScroll, ThreadLayout, ThreadReplies } from './navigation';
 
 /** The order in which a column opens, switches and closes. No feature opens or resets itself. */
 @Injectable()
@@ -42,6 +42,8 @@ export class ColumnLifecycle {
   private readonly drafts = inject(ComposerDrafts);
   private readonly session = inject(ComposerSession);
   private readonly popovers = inject(MessagePopovers);
+  private readonly replies = inject(ThreadReplies);
+  private readonly layout = inject(ThreadLayout);
   private readonly opening = inject(OpeningScroll);
   private readonly fetchAndScroll = inject(FetchAndScroll);
   private readonly columns = inject(ChatThreadInfoList);
@@ -61,8 +63,8 @@ export class ColumnLifecycle {
     if (!isShown) this.leave();
     state.chatType.set(chatType);
     state.shownConversation.set(conversation);
-    state.currentThreadRootMessage.set(root);
     if (isShown) return;
+    state.currentThreadRootMessage.set(root);
 
     const isCurrent = state.sameSwitch();
     this.reset();
@@ -71,7 +73,7 @@ export class ColumnLifecycle {
     this.becomeActive();
     this.conversation.enter().catch((error) => this.loggerService.error('ChatThread: entering the conversation failed', error));
 
-    await this.unread.waitForUnreadHydration();
+    await Promise.all([this.unread.waitForUnreadHydration(), this.window.ensureThreadAttachmentsHydrated()]);
     if (!isCurrent()) return;
     this.unread.updateUnreadMessageDividerId();
 
@@ -96,6 +98,8 @@ export class ColumnLifecycle {
 
   private reset(): void {
     this.window.clear();
+    this.replies.reset();
+    this.layout.reset();
     const { presence, highlights, unread, statusDisplay, receipts, phoneHistory, latest } = this;
     for (const feature of [presence, highlights, unread, statusDisplay, receipts, phoneHistory, latest]) feature.reset();
   }

@@ -2,7 +2,7 @@ import { computed, inject, Injectable, signal } from '@angular/core';
 import { ChatThreadInfoList, dockedThreadColumnId } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
 import { environment } from '@core/environment';
-import { canPostInGroup, type RelayJson } from '@core/records';
+import { canPostInGroup, MessageContentType, type RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { ThreadViews } from '@core/state/thread-views';
 import { UtilityService } from '@core/utility.service';
@@ -28,6 +28,7 @@ export class ChatThreadState {
   // Written by `ColumnLifecycle`.
   readonly chatType = signal('');
   readonly shownConversation = signal<Conversation | null>(null);
+  /** `MessageWindow` keeps its content up to date. */
   readonly currentThreadRootMessage = signal<RelayJson | null>(null);
   readonly switchToken = signal(0);
 
@@ -50,6 +51,12 @@ export class ChatThreadState {
   // Written by `LatestMessages`.
   readonly scrollToBottomButton = signal(false);
 
+  // Written by `ThreadReplies`.
+  readonly showThreadAttachmentsInReplies = signal(false);
+
+  // Written by `ThreadLayout`.
+  readonly shouldApplyPinnedThreadLayout = signal(false);
+
   /** Set before the column's views and effects first run. Only a feature's constructor comes too early for it. */
   readonly currentSelectedConversation = computed(() => {
     const conversation = this.shownConversation();
@@ -60,6 +67,8 @@ export class ChatThreadState {
   readonly isConversationColumn = computed(() => this.chatType().startsWith(ChatType.conversation));
   readonly getCurrentThreadRootId = computed(() => this.currentThreadRootMessage()?.messageId ?? null);
   readonly isThreadContextActive = computed(() => this.chatType().startsWith(ChatType.thread) && !!this.getCurrentThreadRootId());
+  /** The thread's root is a note or a task. */
+  readonly isHeroNoteVariant = computed(() => this.currentThreadRootMessage()?.contentType === MessageContentType.note);
   /** The key under which the column's messages, unread marks and draft are kept. */
   readonly getThreadId = computed(() =>
     this.isConversationColumn() ? this.conversationId() || null : this.getCurrentThreadRootId(),

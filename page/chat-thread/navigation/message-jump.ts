@@ -1,6 +1,8 @@
 import { inject, Injectable } from '@angular/core';
+import type { RelayJson } from '@core/records';
 import { DbOperationService } from '@db/db-operation.service';
 import { ChatThreadState, ColumnScroll, MessageHighlights, MessagePaging, MessageWindow } from '../core';
+import { ThreadLayout } from './thread-view/thread-layout';
 
 /** Brings one message of the column to the middle of the screen. */
 @Injectable()
@@ -10,6 +12,7 @@ export class MessageJump {
   private readonly scroll = inject(ColumnScroll);
   private readonly paging = inject(MessagePaging);
   private readonly highlights = inject(MessageHighlights);
+  private readonly layout = inject(ThreadLayout);
   private readonly messageTable = inject(DbOperationService).messageTable;
 
   private jumps = 0;
@@ -19,17 +22,33 @@ export class MessageJump {
     const [isSameSwitch, jump] = [this.state.sameSwitch(), ++this.jumps];
     const isCurrent = () => isSameSwitch() && jump === this.jumps;
     await this.paging.idle();
-    if (this.window.indexOf(messageId) < 0) {
-      const target = await this.messageTable.getById(messageId);
-      if (!target || !isCurrent() || !this.window.belongsHere(target)) return false;
-      if (!(await this.paging.loadMessageWithPageFromDB(target))) return false;
-    } else {
-      await this.scroll.rendered();
-      const row = this.scroll.elementOf(messageId);
-      if (!row || !isCurrent()) return false;
-      this.scroll.centerElementWithoutAnimation(row);
-    }
-    if (highlight) this.highlights.highlightMessage(messageId, { persist: false });
+    const target = this.window.findLoadedMessageById(messageId) ?? (await this.messageTable.getById(messageId));
+    if (!target || !isCurrent()) return false;
+    const isShown = await (this.standsInHead(target) ? this.showHead(isCurrent) : this.showRow(target, isCurrent));
+    if (isShown && highlight) this.highlights.highlightMessage(messageId, { persist: false });
+    return isShown;
+  }
+
+  private standsInHead(message: RelayJson): boolean {
+    if (this.state.isCurrentThreadRootMessage(message.messageId)) return true;
+    return this.window.standsAside(message) && !this.state.showThreadAttachmentsInReplies();
+  }
+
+  /** A thread that opens on its root or an attachment needs its replies all the same. */
+  private async showHead(isCurrent: () => boolean): Promise<boolean> {
+    if (!this.state.initialMsgLoadCompleted()) await this.paging.clearChatsAndLoadNewestMessages();
+    await this.layout.waitForThreadLayoutStability();
+    if (isCurrent()) this.layout.revealHead();
+    return isCurrent();
+  }
+
+  private async showRow(target: RelayJson, isCurrent: () => boolean): Promise<boolean> {
+    if (!this.window.belongsHere(target) && !this.window.standsAside(target)) return false;
+    if (this.window.indexOf(target.messageId) < 0 && !(await this.paging.loadMessageWithPageFromDB(target))) return false;
+    await this.layout.waitForThreadLayoutStability();
+    const row = this.scroll.elementOf(target.messageId);
+    if (!row || !isCurrent()) return false;
+    this.scroll.centerElementWithoutAnimation(row);
     return true;
   }
 }

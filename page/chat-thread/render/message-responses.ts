@@ -24,7 +24,7 @@ export class MessageResponses {
     merge(this.reactionService.reactionsUpdated$, this.threadService.threadsUpdated$)
       .pipe(takeUntilDestroyed())
       .subscribe((messageIds) => {
-        if (messageIds.some((id) => this.window.indexOf(id) >= 0)) this.revision.update((count) => count + 1);
+        if (messageIds.some((id) => this.window.findLoadedMessageById(id))) this.revision.update((count) => count + 1);
       });
   }
 

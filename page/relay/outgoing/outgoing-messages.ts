@@ -110,6 +110,16 @@ export class OutgoingMessages {
     });
   }
 
+  /** Names the thread of an own message. The title travels as an edit of that message. */
+  editThreadTitle(conversation: Addressee, root: RelayJson, rootThreadTitle: string): Promise<RelayJson> {
+    return this.queues.run(conversation.id, async () => {
+      const stored = await this.latest(root);
+      if (isTombstone(stored)) return stored;
+      const record = editRecord(this.origin(conversation), { ...stored, rootThreadTitle }, stored.msg, Date.now());
+      return this.storeAndPublish(this.utilityService.setMentionUsersTargetAndSenderInfo(record), conversation);
+    });
+  }
+
   /** Deletes the message for everyone. On this device a row that says so takes its place. */
   deleteMessage(conversation: Addressee, target: RelayJson): Promise<RelayJson> {
     return this.queues.run(conversation.id, async () => {

@@ -208,8 +208,8 @@ export class MessageInfoService {
   }
 
   /** Of a main line, or of one thread. */
-  getFirstUnreadMessageDividerId(key: string): FirstUnread {
-    return this.unread.messages.first(this.unread.messages.under(key));
+  getFirstUnreadMessageDividerId(key: string, exceptIds: readonly string[] = []): FirstUnread {
+    return this.unread.messages.first([...this.unread.messages.under(key)].filter((id) => !exceptIds.includes(id)));
   }
 
   emitUnreadCountChange(key: string, isThread = false): void {

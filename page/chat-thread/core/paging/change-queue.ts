@@ -6,7 +6,8 @@ import { DbOperationService } from '@db/db-operation.service';
 import { filter } from 'rxjs';
 import { ChatThreadState } from '../chat-thread-state';
 import { ColumnScroll } from '../window/column-scroll';
-import { MessageWindow, sortKeyOf } from '../window/message-window';
+import { MessageWindow } from '../window/message-window';
+import { sortKeyOf } from '../window/stored-order';
 import { LatestMessages } from './latest-messages';
 import { MessagePaging } from './message-paging';
 
@@ -31,7 +32,7 @@ export class ChangeQueue {
     inject(DbOperationService)
       .messageTable.onMessageDbChanges()
       .pipe(
-        filter((message) => this.window.belongsHere(message)),
+        filter((message) => this.window.belongsHere(message) || this.window.standsAside(message)),
         takeUntilDestroyed(),
       )
       .subscribe((message) => {
@@ -74,7 +75,8 @@ export class ChangeQueue {
   }
 
   private processMessagePayloadFromQueue(message: RelayJson): void {
-    const place = this.paging.placeOf(message);
+    if (this.window.standsAside(message)) return this.takeAside(message);
+    const place = this.window.placeOf(message);
     if (this.window.findLoadedMessageById(message.messageId)) {
       if (place === 'inside') this.window.checkStateAndPushMessagesIntoChats(message);
       else this.window.drop(message.messageId);
@@ -90,6 +92,15 @@ export class ChangeQueue {
     else this.paging.append(message, { isFollowing });
     if (isOwnSend) void this.latest.scrollToLastChatMessage();
     else if (isFollowing && this.state.newestMessageLoaded()) void this.scroll.scrollToBottom();
+  }
+
+  /** A new attachment that shows among the replies is followed like one of them. */
+  private takeAside(message: RelayJson): void {
+    const isNew = !this.window.findLoadedMessageById(message.messageId) && !isRevision(message);
+    const isFollowing = this.state.isWatched() && this.state.newestMessageLoaded() && this.scroll.detectBottom();
+    this.window.takeAside([message]);
+    if (!isNew || !this.state.showThreadAttachmentsInReplies()) return;
+    if (isFollowing || this.state.isOwn(message)) void this.latest.scrollToLastChatMessage();
   }
 }
 

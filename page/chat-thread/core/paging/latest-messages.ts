@@ -3,6 +3,7 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { DataShareService } from '@core/state/data-share.service';
 import { ChatThreadState } from '../chat-thread-state';
 import { ColumnScroll } from '../window/column-scroll';
+import { MessageWindow } from '../window/message-window';
 import { MessagePaging } from './message-paging';
 
 const BUTTON_DISTANCE_PX = 25;
@@ -11,6 +12,7 @@ const BUTTON_DISTANCE_PX = 25;
 @Injectable()
 export class LatestMessages {
   private readonly state = inject(ChatThreadState);
+  private readonly window = inject(MessageWindow);
   private readonly scroll = inject(ColumnScroll);
   private readonly paging = inject(MessagePaging);
 
@@ -42,6 +44,7 @@ export class LatestMessages {
 
   detectBottomForScrollButton(): void {
     if (!this.state.initialMsgLoadCompleted()) return;
-    this.state.scrollToBottomButton.set(!this.state.newestMessageLoaded() || !this.scroll.detectBottom(BUTTON_DISTANCE_PX));
+    const isAboveLast = this.window.feed().length > 0 && !this.scroll.detectBottom(BUTTON_DISTANCE_PX);
+    this.state.scrollToBottomButton.set(!this.state.newestMessageLoaded() || isAboveLast);
   }
 }

@@ -6,7 +6,7 @@ import type { RelayJson } from '@core/records';
 import { DbOperationService } from '@db/db-operation.service';
 import { ChatThreadState } from '../chat-thread-state';
 import { ColumnScroll } from '../window/column-scroll';
-import { MessageWindow, PAGE_SIZE, sortKeyOf } from '../window/message-window';
+import { MessageWindow, PAGE_SIZE } from '../window/message-window';
 
 /** The next page is read while the reader is still this far from an end of the window. */
 const AUTO_TRIGGER_PX = 240;
@@ -130,13 +130,6 @@ export class MessagePaging {
     );
   }
 
-  /** Where a stored message lies in relation to the window. Only what is "inside" can be shown without leaving a gap. */
-  placeOf(message: RelayJson): 'before' | 'inside' | 'after' {
-    const [oldest, newest, key] = [this.window.oldest(), this.window.newest(), sortKeyOf(message)];
-    if (!this.state.newestMessageLoaded() && (!newest || key > sortKeyOf(newest))) return 'after';
-    return !this.state.isOldestMsgLoadedFromDb() && oldest && key < sortKeyOf(oldest) ? 'before' : 'inside';
-  }
-
   /**
    * Adds a message that arrived after the window's last one. A full window makes room at the end that the reader is
    * away from: when it follows, it drops its oldest messages; when not, it leaves the new one in the store.
@@ -165,7 +158,9 @@ export class MessagePaging {
   private maybeTriggerVisiblePaginationSentinels(): void {
     const distances = this.scroll.distances();
     if (!distances || !this.state.initialMsgLoadCompleted()) return;
-    const [isNearTop, isNearBottom] = [distances.toTop <= AUTO_TRIGGER_PX, distances.toBottom <= AUTO_TRIGGER_PX];
+    // A root that scrolls with its replies could never be reached if each approach brought another page.
+    const loadsOlder = !this.state.isThreadContextActive() || this.state.shouldApplyPinnedThreadLayout();
+    const [isNearTop, isNearBottom] = [loadsOlder && distances.toTop <= AUTO_TRIGGER_PX, distances.toBottom <= AUTO_TRIGGER_PX];
     // On a screen that shows a whole window, each page would push out the one before it without end.
     if (isNearTop && isNearBottom && this.window.isFull()) return;
     if (isNearTop && !this.state.isOldestMsgLoadedFromDb()) void this.paginatePrevMessageFromDb();

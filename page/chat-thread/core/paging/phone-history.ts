@@ -131,10 +131,11 @@ export class PhoneHistory {
   private async show(stored: RelayJson[]): Promise<void> {
     const isCurrent = this.state.sameSwitch();
     this.conversation.noteOwnMessages(stored);
+    this.window.takeAside(stored);
     await this.paging.showNewlyStoredOlder();
     if (!isCurrent()) return;
     for (const message of stored) {
-      if (this.paging.placeOf(message) === 'inside') this.window.checkStateAndPushMessagesIntoChats(message);
+      if (this.window.placeOf(message) === 'inside') this.window.checkStateAndPushMessagesIntoChats(message);
     }
   }
 }

@@ -41,11 +41,11 @@ export class MessageStatusDisplay {
 
   constructor() {
     this.messageInfoService.messageStatusChanges$.pipe(takeUntilDestroyed()).subscribe(({ messageId }) => {
-      if (this.window.indexOf(messageId) >= 0) this.revise();
+      if (this.window.findLoadedMessageById(messageId)) this.revise();
     });
     this.window.entered$.pipe(takeUntilDestroyed()).subscribe((messages) => void this.loadCounts(messages));
     this.hydrated$.pipe(buffer(this.hydrated$.pipe(auditTime(GATHERING_MS))), takeUntilDestroyed()).subscribe((batches) => {
-      void this.syncServerACKForMessage(batches.flat().filter(({ messageId }) => this.window.indexOf(messageId) >= 0));
+      void this.syncServerACKForMessage(batches.flat().filter(({ messageId }) => this.window.findLoadedMessageById(messageId)));
     });
     this.scroll.scrollEnd$.pipe(takeUntilDestroyed()).subscribe(() => {
       if (!this.state.ackEnabled()) void this.syncServerACKForMessage(this.scroll.rowsInView());

@@ -8,6 +8,7 @@ import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { MessageInfoService } from '@relay/receipts/message-info.service';
 import { auditTime, merge, Subject } from 'rxjs';
 import { ChatThreadState } from '../chat-thread-state';
+import { getMessageThreadId } from '../column-ids';
 import { ColumnScroll } from '../window/column-scroll';
 import { UnreadDivider } from './unread-divider';
 
@@ -46,8 +47,10 @@ export class ReadReceipts {
   }
 
   publishViewportMessages(): void {
-    if (!this.state.initialMsgLoadCompleted() || this.unread.unreadIds().size === 0) return;
+    const root = this.state.currentThreadRootMessage();
+    if (!this.state.initialMsgLoadCompleted() || (this.unread.unreadIds().size === 0 && !root)) return;
     const inView = this.scroll.rowsInView();
+    if (root && this.scroll.isInView(root.messageId)) inView.push(root);
     for (const guardedId of this.manualUnreadGuardMessageIds) {
       if (!inView.some(({ messageId }) => messageId === guardedId)) this.manualUnreadGuardMessageIds.delete(guardedId);
     }
@@ -57,7 +60,7 @@ export class ReadReceipts {
 
   shouldPublishReadStatusFromChatThread(message: RelayJson): boolean {
     return (
-      this.unread.unreadIds().has(message.messageId) &&
+      this.messageInfoService.isSelfUnreadMessageExist(message.messageId, getMessageThreadId(message)) &&
       !this.manualUnreadGuardMessageIds.has(message.messageId) &&
       message.contentType !== MessageContentType.systemMessage &&
       !this.state.isBlocked() &&
@@ -78,7 +81,7 @@ export class ReadReceipts {
   /** A conversation has one such mark, on all own devices: an earlier one turns read. */
   async markAsUnreadMessage(message: RelayJson): Promise<void> {
     const { messageId, conversationRefId: conversationId } = message;
-    const threadId = this.state.getThreadId() ?? conversationId;
+    const threadId = getMessageThreadId(message);
     const earlierId = this.dataShareService.markAsUnreadPerConversationMap.get(conversationId);
     const earlier = earlierId && earlierId !== messageId && (await this.messageTable.getById(earlierId));
     if (earlier) await this.publishMessageReadStatus(earlier);

@@ -1,8 +1,9 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Injectable, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { MessageInfoService } from '@relay/receipts/message-info.service';
 import { catchError, filter, firstValueFrom, from, of, timeout } from 'rxjs';
 import { ChatThreadState } from '../chat-thread-state';
+import { MessageWindow } from '../window/message-window';
 
 const UNREAD_HYDRATION_WAIT_MS = 500;
 
@@ -10,7 +11,10 @@ const UNREAD_HYDRATION_WAIT_MS = 500;
 @Injectable()
 export class UnreadDivider {
   private readonly state = inject(ChatThreadState);
+  private readonly window = inject(MessageWindow);
   private readonly messageInfoService = inject(MessageInfoService);
+
+  private readonly revision = signal(0);
 
   constructor() {
     this.messageInfoService.unreadCountChanges$
@@ -41,10 +45,11 @@ export class UnreadDivider {
     );
   }
 
-  /** Puts the line above the first unread message, or takes it away when there is none. */
-  updateUnreadMessageDividerId(): void {
+  /** Puts the line above the first unread message of the list, or takes it away when there is none. */
+  updateUnreadMessageDividerId({ ignoreAttachments = !this.state.showThreadAttachmentsInReplies() } = {}): void {
+    const ignoredIds = ignoreAttachments ? this.window.attachmentMessages().map((row) => row().messageId) : [];
     const key = this.state.getThreadId();
-    const firstUnreadId = key && this.messageInfoService.getFirstUnreadMessageDividerId(key).messageId;
+    const firstUnreadId = key && this.messageInfoService.getFirstUnreadMessageDividerId(key, ignoredIds).messageId;
     this.state.unreadMessageDividerId.set(firstUnreadId && firstUnreadId !== key ? firstUnreadId : null);
     this.updateCounts();
   }
@@ -54,11 +59,14 @@ export class UnreadDivider {
     this.state.hideThreadsUnreadCountFromUI.set(true);
   }
 
+  /** In a thread, its replies and its attachments. Tracked as a signal; the set itself changes in place. */
   unreadIds(): ReadonlySet<string> {
+    this.revision();
     return this.messageInfoService.getSelfUnreadMessages(this.state.getThreadId() ?? '');
   }
 
   private updateCounts(): void {
+    this.revision.update((count) => count + 1);
     const inThreads = this.messageInfoService.getUnreadCountInThreads(this.state.conversationId());
     if (inThreads > this.state.unreadCountInThreads()) this.state.hideThreadsUnreadCountFromUI.set(false);
     this.state.unreadCountInThreads.set(inThreads);

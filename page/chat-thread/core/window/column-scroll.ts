@@ -2,6 +2,7 @@ import { afterNextRender, DestroyRef, inject, Injectable, Injector } from '@angu
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import type { RelayJson } from '@core/records';
 import { debounceTime, share, Subject } from 'rxjs';
+import { ChatThreadState } from '../chat-thread-state';
 import { MessageWindow } from './message-window';
 
 const AT_BOTTOM_PX = 10;
@@ -24,11 +25,13 @@ interface Place {
  */
 @Injectable()
 export class ColumnScroll {
+  private readonly state = inject(ChatThreadState);
   private readonly window = inject(MessageWindow);
   private readonly injector = inject(Injector);
   private readonly destroyRef = inject(DestroyRef);
 
   private scroller?: HTMLElement;
+  private head?: HTMLElement;
   private readonly rowElements = new Map<string, HTMLElement>();
   private place?: Place;
   private isHeadingForBottom = false;
@@ -37,18 +40,18 @@ export class ColumnScroll {
   readonly viewChanged$ = new Subject<void>();
   readonly scrollEnd$ = this.viewChanged$.pipe(debounceTime(SCROLL_END_MS), takeUntilDestroyed(), share());
 
-  /** Takes the scrolling element and the one inside it; the result lets go of them. */
-  attach(scroller: HTMLElement, content: HTMLElement): () => void {
+  /** Takes the scrolling element and the one inside it, and what a thread has above its replies; the result lets go of them. */
+  attach(scroller: HTMLElement, content: HTMLElement, head?: HTMLElement): () => void {
     const keepPlace = () => this.keepPlace();
     const sizes = new ResizeObserver(keepPlace);
     sizes.observe(scroller);
     sizes.observe(content);
     scroller.addEventListener('scroll', keepPlace, { passive: true });
-    this.scroller = scroller;
+    [this.scroller, this.head] = [scroller, head];
     return () => {
       sizes.disconnect();
       scroller.removeEventListener('scroll', keepPlace);
-      this.scroller = undefined;
+      if (this.scroller === scroller) this.scroller = this.head = undefined;
     };
   }
 
@@ -65,16 +68,22 @@ export class ColumnScroll {
   }
 
   rowsInView(): RelayJson[] {
-    const area = this.scroller?.getBoundingClientRect();
-    if (!area) return [];
+    if (!this.scroller) return [];
+    const area = this.areaOfRows(this.scroller);
     const inView: RelayJson[] = [];
     for (const message of this.window.messages()) {
       const box = this.elementOf(message.messageId)?.getBoundingClientRect();
       if (!box) continue;
       if (box.top > area.bottom) break;
-      if (Math.min(box.bottom, area.bottom) - Math.max(box.top, area.top) >= IN_VIEW_PX) inView.push(message);
+      if (showsIn(area, box)) inView.push(message);
     }
     return inView;
+  }
+
+  /** For a message that is no row of the list: a thread's root. */
+  isInView(messageId: string): boolean {
+    const [area, box] = [this.scroller?.getBoundingClientRect(), this.elementOf(messageId)?.getBoundingClientRect()];
+    return !!area && !!box && showsIn(area, box);
   }
 
   /** Pixels above and below what is in view; null while the column is not laid out. */
@@ -92,10 +101,17 @@ export class ColumnScroll {
   /** An element taller than the area comes to stand at its top. */
   centerElementWithoutAnimation(element: HTMLElement): void {
     if (!this.scroller) return;
-    const area = this.scroller.getBoundingClientRect();
+    const area = this.areaOfRows(this.scroller);
     const { top, height } = element.getBoundingClientRect();
     this.isHeadingForBottom = false;
     this.scroller.scrollTop += top - area.top - Math.max(0, area.height - height) / 2;
+    this.notePlace(this.scroller);
+  }
+
+  scrollToTop(): void {
+    if (!this.scroller) return;
+    this.isHeadingForBottom = false;
+    this.scroller.scrollTop = 0;
     this.notePlace(this.scroller);
   }
 
@@ -124,8 +140,10 @@ export class ColumnScroll {
     const anchor = place?.anchors.find(({ row }) => row.isConnected);
 
     let target = scrollTop;
-    if (this.isHeadingForBottom || staysAtBottom) target = end;
-    else if (anchor) target += lowerEdgeOf(anchor.row, scroller) - anchor.edge;
+    // A thread without replies is read from its top, and a root must not move under the hand that writes in it.
+    const isAtHead = !!this.head && !this.state.shouldApplyPinnedThreadLayout() && this.head.matches(':focus-within');
+    if (this.isHeadingForBottom ? this.lastRow() : staysAtBottom && !isAtHead) target = end;
+    else if (anchor && !isAtHead) target += lowerEdgeOf(anchor.row, scroller) - anchor.edge;
     // Setting the position ends a smooth scroll that is under way, even when nothing changes.
     if (Math.abs(target - scroller.scrollTop) >= 1) scroller.scrollTop = target;
     this.notePlace(scroller);
@@ -141,11 +159,22 @@ export class ColumnScroll {
     this.viewChanged$.next();
   }
 
+  /** What a pinned head leaves of the scrolling area. */
+  private areaOfRows(scroller: HTMLElement): DOMRect {
+    const { x, y, width, height } = scroller.getBoundingClientRect();
+    const covered = (this.state.shouldApplyPinnedThreadLayout() && this.head?.offsetHeight) || 0;
+    return new DOMRect(x, y + covered, width, height - covered);
+  }
+
   /** The last one drawn; the window may be a message ahead. */
   private lastRow(): HTMLElement | undefined {
     const last = this.window.messages().findLast(({ messageId }) => this.rowElements.has(messageId));
     return last && this.elementOf(last.messageId);
   }
+}
+
+function showsIn(area: DOMRect, box: DOMRect): boolean {
+  return Math.min(box.bottom, area.bottom) - Math.max(box.top, area.top) >= IN_VIEW_PX;
 }
 
 function lowerEdgeOf(row: HTMLElement, scroller: HTMLElement): number {

@@ -1,11 +1,15 @@
 import { computed, inject, Injectable, type Signal, signal, untracked, type WritableSignal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
-import { isThreadReply, MessageContentType, MessageLayout, type RelayJson } from '@core/records';
+import { isThreadAttachmentMessage, MessageContentType, type RelayJson } from '@core/records';
 import { UtilityService } from '@core/utility.service';
+import { isSameDateAs } from '@core/utils/dates';
+import { DbOperationService } from '@db/db-operation.service';
 import { Subject } from 'rxjs';
 import { ChatThreadState } from '../chat-thread-state';
 import { getMessageThreadId } from '../column-ids';
 import { bubbleShape, type BubbleShape } from './bubble-shape';
+import { inStoredOrder, sortKeyOf } from './stored-order';
+import { ThreadAttachments } from './thread-attachments';
 
 /** A message on screen. A change of the message sets this signal and leaves the list alone. */
 export type MessageRow = Signal<RelayJson>;
@@ -13,15 +17,29 @@ export type MessageRow = Signal<RelayJson>;
 export const PAGE_SIZE = 25;
 export const MAXIMUM_NUMBER_OF_CHATS = 75;
 
-/** The messages that a column has on screen: an unbroken stretch of its conversation or thread, oldest first. */
+/**
+ * The messages that a column has on screen: an unbroken stretch of its conversation or thread, oldest first. A thread's
+ * root and its attachments are held beside that stretch, and whole.
+ */
 @Injectable()
 export class MessageWindow {
   private readonly state = inject(ChatThreadState);
+  private readonly db = inject(DbOperationService);
 
   private readonly rows = signal<readonly WritableSignal<RelayJson>[]>([]);
-  private readonly indexById = computed(() => new Map(this.rows().map((row, index) => [untracked(row).messageId, index])));
+  private readonly rowsById = computed(() => new Map(this.rows().map((row) => [untracked(row).messageId, row])));
+  private readonly indexById = computed(() => new Map(this.feed().map((row, index) => [untracked(row).messageId, index])));
+  private readonly attachments = new ThreadAttachments();
+  private hydration?: Promise<void>;
 
   readonly chats: Signal<readonly MessageRow[]> = this.rows.asReadonly();
+  readonly attachmentMessages: Signal<readonly MessageRow[]> = this.attachments.rows;
+  /** What the list draws: `chats`, and on request the thread's attachments that lie within their stretch. */
+  readonly feed = computed<readonly MessageRow[]>(() => {
+    const inline = this.state.showThreadAttachmentsInReplies() ? this.attachmentMessages() : [];
+    if (inline.length === 0) return this.rows();
+    return inStoredOrder([...this.rows(), ...inline.filter((row) => this.placeOf(row()) === 'inside')]);
+  });
   readonly oldest = computed(() => this.rows().at(0)?.());
   readonly newest = computed(() => this.rows().at(-1)?.());
   readonly isFull = computed(() => this.rows().length >= MAXIMUM_NUMBER_OF_CHATS);
@@ -40,31 +58,62 @@ export class MessageWindow {
       });
   }
 
+  /** Those of the list. */
   messages(): RelayJson[] {
-    return this.rows().map((row) => row());
+    return this.feed().map((row) => row());
   }
 
-  /** -1 for a message that is not on screen. */
+  /** -1 for a message that is not in the list. */
   indexOf(messageId: string): number {
     return this.indexById().get(messageId) ?? -1;
   }
 
+  /** Finds a thread's root and its attachments too. */
   findLoadedMessageById(messageId: string): RelayJson | null {
-    return this.rows()[this.indexOf(messageId)]?.() ?? null;
+    if (this.state.isCurrentThreadRootMessage(messageId)) return this.state.currentThreadRootMessage();
+    return this.rowOf(messageId)?.() ?? null;
+  }
+
+  /** Where a stored message lies in relation to the window. Only what is "inside" can be shown without leaving a gap. */
+  placeOf(message: RelayJson): 'before' | 'inside' | 'after' {
+    const [oldest, newest, key] = [this.oldest(), this.newest(), sortKeyOf(message)];
+    if (!this.state.newestMessageLoaded() && (!newest || key > sortKeyOf(newest))) return 'after';
+    return !this.state.isOldestMsgLoadedFromDb() && oldest && key < sortKeyOf(oldest) ? 'before' : 'inside';
   }
 
   /** Follows the message's neighbours. Read it in a `computed` with `equal: isSameShape`. */
   shapeOf(message: RelayJson): BubbleShape {
     const index = this.indexOf(message.messageId);
-    const [previous, next] = index < 0 ? [] : [this.rows()[index - 1]?.(), this.rows()[index + 1]?.()];
-    return bubbleShape(message, previous, next, this.state.unreadMessageDividerId());
+    const [previous, next] = index < 0 ? [] : [this.feed()[index - 1]?.(), this.feed()[index + 1]?.()];
+    const shape = bubbleShape(message, previous, next, this.state.unreadMessageDividerId());
+    // A thread's root tells its own day, which the first replies need not repeat.
+    const root = previous ? null : this.state.currentThreadRootMessage();
+    return root && isSameDateAs(root.createAt, message.createAt) ? { ...shape, isShowDateSection: false } : shape;
   }
 
   /** Whether the message has its place in this column's list. Reactions and a thread's attachments are shown elsewhere. */
   belongsHere(message: RelayJson): boolean {
-    if (message.contentType === MessageContentType.reaction) return false;
-    if (message.layout === MessageLayout.note && isThreadReply(message)) return false;
+    if (message.contentType === MessageContentType.reaction || isThreadAttachmentMessage(message)) return false;
     return getMessageThreadId(message) === this.state.getThreadId();
+  }
+
+  /** Whether it is the root of this column's thread, or one of its attachments. */
+  standsAside(message: RelayJson): boolean {
+    return this.state.isCurrentThreadRootMessage(message.messageId) || this.isAttachment(message);
+  }
+
+  /** Takes in the root and the attachments among these, or brings their copies up to date. */
+  takeAside(messages: RelayJson[]): void {
+    const root = messages.find(({ messageId }) => this.state.isCurrentThreadRootMessage(messageId));
+    if (root) this.state.currentThreadRootMessage.set(root);
+    const entered = this.attachments.take(messages.filter((message) => this.isAttachment(message)));
+    if (root?.from) entered.push(root);
+    if (entered.length > 0) this.entered$.next(entered);
+  }
+
+  /** Reads a thread's attachments, once for each opening, and its root: the opener's copy may be old. Never rejects. */
+  ensureThreadAttachmentsHydrated(): Promise<void> {
+    return (this.hydration ??= this.hydrate());
   }
 
   /** Takes in an older page. True when the window was full and gave up its newest messages for it. */
@@ -83,7 +132,7 @@ export class MessageWindow {
 
   /** Adds one message at its place, or brings its copy on screen up to date. Never trims. */
   checkStateAndPushMessagesIntoChats(message: RelayJson): void {
-    const row = this.rows()[this.indexOf(message.messageId)];
+    const row = this.rowsById().get(message.messageId);
     if (row && row().sortingId === message.sortingId) row.set(message);
     else this.show(this.rows(), [message]);
   }
@@ -96,16 +145,42 @@ export class MessageWindow {
   }
 
   patch(messageId: string, change: Partial<RelayJson>): void {
-    this.rows()[this.indexOf(messageId)]?.update((message) => ({ ...message, ...change }));
+    const root = this.state.currentThreadRootMessage();
+    if (root?.messageId === messageId) this.state.currentThreadRootMessage.set({ ...root, ...change });
+    else this.rowOf(messageId)?.update((message) => ({ ...message, ...change }));
   }
 
   /** Takes a message off the screen; it stays in the store. */
   drop(messageId: string): void {
-    if (this.indexOf(messageId) >= 0) this.rows.update((rows) => rows.filter((row) => row().messageId !== messageId));
+    this.attachments.drop(messageId);
+    if (this.rowsById().has(messageId)) this.rows.update((rows) => rows.filter((row) => row().messageId !== messageId));
   }
 
   clear(): void {
     this.rows.set([]);
+    this.attachments.clear();
+    this.hydration = undefined;
+  }
+
+  private rowOf(messageId: string): WritableSignal<RelayJson> | undefined {
+    return this.rowsById().get(messageId) ?? this.attachments.find(messageId);
+  }
+
+  private isAttachment(message: RelayJson): boolean {
+    const isOfThread = message.threadId === this.state.getCurrentThreadRootId();
+    return isOfThread && isThreadAttachmentMessage(message) && message.contentType !== MessageContentType.reaction;
+  }
+
+  private async hydrate(): Promise<void> {
+    const [rootId, isCurrent] = [this.state.getCurrentThreadRootId(), this.state.sameSwitch()];
+    if (!rootId) return;
+    // The tables log a failed read.
+    const [root, replies] = await Promise.all([
+      this.db.messageTable.getById(rootId).catch(() => null),
+      this.db.threadTable.getMessageThreadBySrcMsgIds([rootId]),
+    ]);
+    const shownRoot = root ?? this.state.currentThreadRootMessage();
+    if (isCurrent() && shownRoot) this.takeAside([shownRoot, ...replies]);
   }
 
   private show(kept: readonly WritableSignal<RelayJson>[], messages: RelayJson[]): void {
@@ -120,12 +195,7 @@ export class MessageWindow {
         entered.push(message);
       }
     }
-    this.rows.set([...rowsById.values()].sort((a, b) => (sortKeyOf(a()) < sortKeyOf(b()) ? -1 : 1)));
+    this.rows.set(inStoredOrder([...rowsById.values()]));
     if (entered.length > 0) this.entered$.next(entered);
   }
-}
-
-/** The key in whose order the store and the window hold a column's messages. */
-export function sortKeyOf(message: RelayJson): string {
-  return message.sortingId ?? '';
 }

@@ -1,17 +1,7 @@
-import {
-  afterRenderEffect,
-  ChangeDetectionStrategy,
-  Component,
-  computed,
-  effect,
-  ElementRef,
-  inject,
-  untracked,
-  viewChild,
-} from '@angular/core';
-import { CleanedHtml } from '@ui/markdown/safe-html.pipe';
-import { ChatThreadState, ColumnScroll, elementId, MessageWindow, PhoneHistory } from '../../core';
+import { ChangeDetectionStrategy, Component, effect, type ElementRef, inject, viewChild } from '@angular/core';
+import { ChatThreadState, ColumnScroll, MessageWindow, PhoneHistory } from '../../core';
 import { MessageListRow } from './message-list-row';
+import { MessageScroller } from './message-scroller';
 import { PagingSentinel } from './paging-sentinel';
 
 /** The scrolling list of a column's messages, under whatever leads to older ones. */
@@ -19,13 +9,7 @@ import { PagingSentinel } from './paging-sentinel';
   selector: 'app-message-list',
   changeDetection: ChangeDetectionStrategy.OnPush,
   imports: [MessageListRow, PagingSentinel],
-  providers: [CleanedHtml],
-  host: {
-    class: 'chat-thread-content',
-    '[id]': 'id()',
-    '[attr.aria-busy]': '!state.initialMsgLoadCompleted()',
-    '(copy)': 'copyAsPlainText($event)',
-  },
+  hostDirectives: [MessageScroller],
   template: `
     <div #content class="chat chat-wrapper">
       <div class="intersection-spinner">
@@ -45,11 +29,6 @@ import { PagingSentinel } from './paging-sentinel';
     </div>
   `,
   styles: `
-    /* ColumnScroll holds the reader's place; the browser's own anchoring gives up at the very top. */
-    :host {
-      overflow-anchor: none;
-      overflow-x: hidden;
-    }
     /* As flex items, all rows would be laid out anew whenever one comes or goes. */
     .chat {
       display: block;
@@ -73,25 +52,8 @@ export class MessageList {
 
   private readonly content = viewChild.required<ElementRef<HTMLElement>>('content');
 
-  protected readonly id = computed(() => elementId('chat-thread-content', this.state.chatType()));
-
   constructor() {
-    const scroll = inject(ColumnScroll);
-    const host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
-    effect((onCleanup) => onCleanup(scroll.attach(host, this.content().nativeElement)));
-    const keepPlaceAtNewRows = () => {
-      // An emptied list has no place to keep, and measuring it would hold up the reading of the next page.
-      if (this.window.chats().length > 0) untracked(() => scroll.keepPlace());
-    };
-    // Before the drawing too: a scroll whose event is still to come would be lost if the list gets shorter.
-    effect(keepPlaceAtNewRows);
-    afterRenderEffect(keepPlaceAtNewRows);
-  }
-
-  protected copyAsPlainText(event: ClipboardEvent): void {
-    const text = getSelection()?.toString();
-    if (!text || !event.clipboardData) return;
-    event.clipboardData.setData('text/plain', text);
-    event.preventDefault();
+    const [scroll, { element }] = [inject(ColumnScroll), inject(MessageScroller)];
+    effect((onCleanup) => onCleanup(scroll.attach(element, this.content().nativeElement)));
   }
 }

@@ -3,10 +3,11 @@ import { MessagePaging, PhoneHistory } from '../../core';
 
 const TEXTS = {
   db: { idle: 'Get older messages...', loading: 'Getting older messages...' },
+  newer: { idle: 'Get newer messages...', loading: 'Getting newer messages...' },
   mobile: { idle: 'Get older messages from your phone...', loading: 'Connecting to your phone...' },
 };
 
-/** Stands above the oldest message and asks for more: of the store, which scrolling does too, or of the phone. */
+/** Stands at an end of the list and asks for more: of the store, which scrolling does too, or of the phone. */
 @Component({
   selector: 'app-paging-sentinel',
   changeDetection: ChangeDetectionStrategy.OnPush,
@@ -50,12 +51,15 @@ export class PagingSentinel {
   private readonly history = inject(PhoneHistory);
 
   protected readonly isLoading = computed(() =>
-    this.kind() === 'db' ? this.paging.loading() === 'older' : this.history.isPaginationFromMobileCallActive(),
+    this.kind() === 'mobile'
+      ? this.history.isPaginationFromMobileCallActive()
+      : this.paging.loading() === (this.kind() === 'db' ? 'older' : 'newer'),
   );
   protected readonly text = computed(() => TEXTS[this.kind()][this.isLoading() ? 'loading' : 'idle']);
 
   protected load(): void {
     if (this.kind() === 'db') void this.paging.paginatePrevMessageFromDb();
+    else if (this.kind() === 'newer') void this.paging.paginateNextMessageFromDb();
     else this.history.onLoadMessage();
   }
 }

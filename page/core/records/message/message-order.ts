@@ -1,5 +1,5 @@
 /** The keys by which messages, conversations and threads are ordered. All of them compare as text. */
-import type { RelayJson } from './message';
+import { MessageLayout, type RelayJson } from './message';
 
 type Placed = Pick<RelayJson, 'threadId' | 'orderId'> & { messageId?: string; id?: string; conversationRefId?: string };
 type Ranked = { pinned?: boolean | null; lastMsgUpdateTime?: number; modifiedAt?: number };
@@ -29,6 +29,11 @@ export function generateThreadSortingId(thread: Ranked & { conversationRefId: st
 /** A thread's root may carry its own id as `threadId`; that does not make it a reply. */
 export function isThreadReply(message: Placed): boolean {
   return !!message.threadId && message.threadId !== (message.messageId ?? message.id);
+}
+
+/** Attached to a thread's root: it lies among the replies, but is shown apart from them. */
+export function isThreadAttachmentMessage(message: Placed & Pick<RelayJson, 'layout'>): boolean {
+  return message.layout === MessageLayout.note && isThreadReply(message);
 }
 
 function sortingBase(message: Placed): string {

@@ -1,0 +1,40 @@
+import { afterRenderEffect, computed, Directive, effect, ElementRef, inject, untracked } from '@angular/core';
+import { CleanedHtml } from '@ui/markdown/safe-html.pipe';
+import { ChatThreadState, ColumnScroll, elementId, MessageWindow } from '../../core';
+
+/** Makes its host the element in which a column's messages scroll. The host hands it to `ColumnScroll`. */
+@Directive({
+  providers: [CleanedHtml],
+  host: {
+    class: 'chat-thread-content',
+    // ColumnScroll holds the reader's place; the browser's own anchoring gives up at the very top.
+    style: 'overflow-anchor: none; overflow-x: hidden',
+    '[id]': 'id()',
+    '[attr.aria-busy]': '!state.initialMsgLoadCompleted()',
+    '(copy)': 'copyAsPlainText($event)',
+  },
+})
+export class MessageScroller {
+  protected readonly state = inject(ChatThreadState);
+
+  readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  protected readonly id = computed(() => elementId('chat-thread-content', this.state.chatType()));
+
+  constructor() {
+    const [window, scroll] = [inject(MessageWindow), inject(ColumnScroll)];
+    const keepPlaceAtNewRows = () => {
+      // An emptied list has no place to keep, and measuring it would hold up the reading of the next page.
+      if (window.feed().length > 0) untracked(() => scroll.keepPlace());
+    };
+    // Before the drawing too: a scroll whose event is still to come would be lost if the list gets shorter.
+    effect(keepPlaceAtNewRows);
+    afterRenderEffect(keepPlaceAtNewRows);
+  }
+
+  protected copyAsPlainText(event: ClipboardEvent): void {
+    const text = getSelection()?.toString();
+    if (!text || !event.clipboardData) return;
+    event.clipboardData.setData('text/plain', text);
+    event.preventDefault();
+  }
+}
