@@ -1,10 +1,11 @@
-import { ChangeDetectionStrategy, Component, inject, input, signal } from '@angular/core';
+import { ChangeDetectionStrategy, Component, inject, input, linkedSignal, signal } from '@angular/core';
 import { MatCheckbox } from '@angular/material/checkbox';
 import { TwoButtonsComponent } from '@account/dialogs/two-buttons.component';
 import { OverlayHandle } from '@ui/overlays';
 
 export interface ChatDeleteChoice {
   deleteForOther: boolean;
+  includeAttachments: boolean;
 }
 
 /** Asks before a message or a whole chat is deleted. Only the role "Yes" means yes; it comes with a `ChatDeleteChoice`. */
@@ -23,11 +24,16 @@ export interface ChatDeleteChoice {
         {{ deleteForOtherMsg() }}?
       </mat-checkbox>
     }
+    @if (showIncludeAttachmentsOption()) {
+      <mat-checkbox [checked]="includeAttachments()" (change)="includeAttachments.set($event.checked)">
+        Include attachments?
+      </mat-checkbox>
+    }
     <app-two-buttons
       [left]="{ label: 'No', id: 'logout-no' }"
       [right]="{ label: 'Yes', id: 'logout-yes', isDestructive: true }"
       (leftPressed)="handle.dismiss(undefined, 'No')"
-      (rightPressed)="handle.dismiss({ deleteForOther: deleteForOther() }, 'Yes')"
+      (rightPressed)="handle.dismiss({ deleteForOther: deleteForOther(), includeAttachments: includeAttachments() }, 'Yes')"
     />
   `,
 })
@@ -36,7 +42,9 @@ export class ChatDeleteModalComponent {
   /** The option's text; without one there is no option. */
   readonly deleteForOtherMsg = input('');
   readonly canDeleteForOther = input(true);
+  readonly showIncludeAttachmentsOption = input(false);
 
   protected readonly handle = inject<OverlayHandle<ChatDeleteChoice>>(OverlayHandle);
   protected readonly deleteForOther = signal(false);
+  protected readonly includeAttachments = linkedSignal(() => this.showIncludeAttachmentsOption());
 }

@@ -82,6 +82,7 @@ import { PersonRow } from './person-row';
 export class MessageReactionModalComponent {
   readonly message = input.required<RelayJson>();
   readonly canUndo = input(true);
+  readonly onUndo = input.required<(emoji: string) => void>();
 
   protected readonly handle = inject(OverlayHandle);
   private readonly reactionService = inject(MessageReactionService);
@@ -111,7 +112,7 @@ export class MessageReactionModalComponent {
   protected undoReaction(emoji: string): void {
     // The pressed button is about to go, and would take the keyboard out of the dialog.
     this.element.focus();
-    this.reactionService.undoReaction$.next({ chat: this.message(), emoji });
+    this.onUndo()(emoji);
   }
 
   private rowOf(linkId: string, emoji: string) {

@@ -7,6 +7,7 @@ const RECEIVED_FROM_PEER: MenuFacts = {
   isOwn: false,
   isGroup: false,
   isAdmin: false,
+  isNoteAttachment: false,
   isCutOff: false,
   isRestrictedGroup: false,
   hasMessageInfo: false,

@@ -26,6 +26,8 @@ export interface MenuFacts extends ColumnFacts {
   isOwn: boolean;
   /** The user is the group's owner or one of its admins. */
   isAdmin: boolean;
+  /** The message is attached to the note whose thread the column shows. */
+  isNoteAttachment: boolean;
   /** This is the one message of its conversation that is marked as unread. */
   isMarkedUnread: boolean;
   /** Some of the message's text is selected. */
@@ -54,7 +56,7 @@ export function buildContextMenuForMessage(message: RelayJson, facts: MenuFacts)
     info: hasInfo,
     markAsUnread: !isOwn && type !== Type.call && !isCutOff && !facts.isMarkedUnread,
     goToSource: !!quoteOf(message).forwardedSourceMessageId,
-    delete: (isOwn || facts.isAdmin || type === Type.note) && !isCutOff,
+    delete: (isOwn || facts.isAdmin || type === Type.note || facts.isNoteAttachment) && !isCutOff,
   };
   return (Object.keys(MessageContextMenuOptions) as MenuOptionId[]).filter((id) => isOffered[id]);
 }

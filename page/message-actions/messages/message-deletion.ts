@@ -1,12 +1,14 @@
 import { inject, Injectable } from '@angular/core';
 import { ChatThreadState, isUploadUnfinished } from '@chat-thread/core';
+import type { Conversation } from '@core/conversations/conversation';
 import { LoggerService } from '@core/logging/logger.service';
-import type { RelayJson } from '@core/records';
+import { isThreadAttachmentMessage, isTombstone, type RelayJson } from '@core/records';
 import { UtilityService } from '@core/utility.service';
+import { DbOperationService } from '@db/db-operation.service';
 import { MessageDeletionService } from '@relay/incoming/message-deletion.service';
 import { OutgoingMessages } from '@relay/outgoing/outgoing-messages';
 import { Overlays, Toasts } from '@ui/overlays';
-import { ChatDeleteModalComponent } from '../index';
+import { type ChatDeleteChoice, ChatDeleteModalComponent } from '../index';
 
 /** Deletes a message of the column. */
 @Injectable()
@@ -15,6 +17,7 @@ export class MessageDeletion {
   private readonly outgoing = inject(OutgoingMessages);
   private readonly deletionService = inject(MessageDeletionService);
   private readonly utilityService = inject(UtilityService);
+  private readonly threadTable = inject(DbOperationService).threadTable;
   private readonly overlays = inject(Overlays);
   private readonly toasts = inject(Toasts);
   private readonly loggerService = inject(LoggerService);
@@ -23,22 +26,39 @@ export class MessageDeletion {
   async deleteMessage(message: RelayJson): Promise<void> {
     const conversation = this.state.currentSelectedConversation();
     try {
-      if (isUploadUnfinished(message)) await this.discard(message);
-      else if (await this.showDeleteMessageConfirmationModal()) await this.outgoing.deleteMessage(conversation, message);
+      if (isUploadUnfinished(message)) return await this.discard(message);
+      const choice = await this.showDeleteMessageConfirmationModal((await this.attachmentsOf(message)).length > 0);
+      if (!choice) return;
+      await this.outgoing.deleteMessage(conversation, message);
+      if (choice.includeAttachments) await this.deleteAttachmentMessages(message, conversation);
     } catch (error) {
       this.loggerService.error(`ChatThread: deleting ${message.messageId} failed`, error);
       this.toasts.presentToast('Could not delete the message');
     }
   }
 
-  private async showDeleteMessageConfirmationModal(): Promise<boolean> {
+  /** For everyone, whoever attached them, and without asking. */
+  async deleteAttachmentMessages(root: RelayJson, conversation: Conversation): Promise<void> {
+    for (const attachment of await this.attachmentsOf(root)) {
+      await (isUploadUnfinished(attachment) ? this.discard(attachment) : this.outgoing.deleteMessage(conversation, attachment));
+    }
+  }
+
+  private async attachmentsOf({ messageId }: RelayJson): Promise<RelayJson[]> {
+    const replies = await this.threadTable.getMessageThreadBySrcMsgIds([messageId]);
+    return replies.filter((reply) => reply.threadId === messageId && isThreadAttachmentMessage(reply) && !isTombstone(reply));
+  }
+
+  /** Undefined unless the answer is yes. */
+  private async showDeleteMessageConfirmationModal(showIncludeAttachmentsOption: boolean): Promise<ChatDeleteChoice | undefined> {
     const title = 'Are you sure you want to delete this message? ';
-    const dialog = this.overlays.open(ChatDeleteModalComponent, {
+    const dialog = this.overlays.open<ChatDeleteChoice>(ChatDeleteModalComponent, {
       id: 'delete-msg-confirmation',
       ariaLabel: title,
-      inputs: { title },
+      inputs: { title, showIncludeAttachmentsOption },
     });
-    return (await dialog.didDismiss).role === 'Yes';
+    const { role, data } = await dialog.didDismiss;
+    return role === 'Yes' ? data : undefined;
   }
 
   private async discard({ messageId }: RelayJson): Promise<void> {

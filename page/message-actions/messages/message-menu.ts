@@ -5,7 +5,7 @@ import { ThreadNavigation } from '@chat-thread/navigation';
 import { MediaHydration } from '@chat-thread/render';
 import { LoggerService } from '@core/logging/logger.service';
 import { coerceToString } from '@core/messages/content-json';
-import { contentOf, isGroupOwnerOrAdmin, quoteOf, type RelayJson } from '@core/records';
+import { contentOf, isGroupOwnerOrAdmin, isThreadAttachmentMessage, quoteOf, type RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { UtilityService } from '@core/utility.service';
 import { type Anchor, Menus } from '@ui/overlays';
@@ -64,6 +64,7 @@ export class MessageMenu {
       ...state.facts(),
       isOwn: state.isOwn(message),
       isAdmin: isGroupOwnerOrAdmin(state.currentSelectedConversation(), dataShareService.getCurrentUserLinkId()),
+      isNoteAttachment: state.isHeroNoteVariant() && isThreadAttachmentMessage(message),
       isMarkedUnread: dataShareService.markAsUnreadPerConversationMap.get(message.conversationRefId) === message.messageId,
       hasSelection,
       isDownloaded: this.hydration.isDownloaded(message),

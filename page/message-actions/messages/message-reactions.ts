@@ -1,11 +1,9 @@
 import { inject, Injectable } from '@angular/core';
-import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ComposerEditor } from '@chat-thread/composer';
-import { ChatThreadState, MessageWindow } from '@chat-thread/core';
+import { ChatThreadState } from '@chat-thread/core';
 import { LoggerService } from '@core/logging/logger.service';
 import type { RelayJson } from '@core/records';
 import { OutgoingMessages } from '@relay/outgoing/outgoing-messages';
-import { MessageReactionService } from '@relay/threads/message-reaction.service';
 import { EmojiPicker } from '@ui/editor/emoji-picker';
 import { Overlays, Toasts } from '@ui/overlays';
 import { MessageReactionModalComponent, ReactionStrip } from '../index';
@@ -15,21 +13,12 @@ import { MessagePopovers } from './message-popovers';
 @Injectable()
 export class MessageReactions {
   private readonly state = inject(ChatThreadState);
-  private readonly window = inject(MessageWindow);
   private readonly editor = inject(ComposerEditor);
   private readonly popovers = inject(MessagePopovers);
   private readonly outgoing = inject(OutgoingMessages);
   private readonly overlays = inject(Overlays);
   private readonly toasts = inject(Toasts);
   private readonly loggerService = inject(LoggerService);
-
-  constructor() {
-    inject(MessageReactionService)
-      .undoReaction$.pipe(takeUntilDestroyed())
-      .subscribe(({ chat, emoji }) => {
-        if (this.window.belongsHere(chat)) void this.sendReaction(chat, emoji);
-      });
-  }
 
   /** Adds the user's reaction with this emoji, or takes it back. */
   async sendReaction(message: RelayJson, emoji: string): Promise<void> {
@@ -53,7 +42,11 @@ export class MessageReactions {
   openMessageReactions(message: RelayJson): void {
     this.overlays.open(MessageReactionModalComponent, {
       ariaLabel: 'Reactions',
-      inputs: { message, canUndo: !this.state.facts().isCutOff },
+      inputs: {
+        message,
+        canUndo: !this.state.facts().isCutOff,
+        onUndo: (emoji: string) => void this.sendReaction(message, emoji),
+      },
     });
   }
 

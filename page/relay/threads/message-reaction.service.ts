@@ -22,8 +22,6 @@ export class MessageReactionService {
 
   /** Ids of messages whose summaries changed. */
   readonly reactionsUpdated$ = new Subject<string[]>();
-  /** Asks the column that shows the message to toggle the user's reaction. */
-  readonly undoReaction$ = new Subject<{ chat: RelayJson; emoji: string }>();
 
   private readonly queue = new KeyedQueue();
   /** Only of messages that a view has asked about. A change makes a new summary. */
