@@ -14,7 +14,7 @@ import { ThreadHeader } from './column-header/thread-header';
 import { UnreadThreadsChip } from './column-header/unread-threads-chip';
 import { ColumnKeys } from './column-keys';
 import { ColumnLifecycle } from './column-lifecycle';
-import { Composer, ComposerEditor } from './composer';
+import { Composer, ComposerEditor, FileDropZone } from './composer';
 import { ChatThreadState, ColumnActions, ColumnOutputs, type ThreadShell } from './core';
 import { ColumnPreferences, OpeningScroll, ThreadView } from './navigation';
 import { LatestButton, MessageList } from './render';
@@ -28,6 +28,7 @@ import { LatestButton, MessageList } from './render';
     ColumnHeader,
     ColumnStrip,
     Composer,
+    FileDropZone,
     LatestButton,
     MessageList,
     ThreadHeader,

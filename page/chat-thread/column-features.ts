@@ -7,7 +7,15 @@ import {
   MessageReactions,
 } from '@message-actions/messages';
 import { HeaderItems } from './column-header/header-items';
-import { ComposerDrafts, ComposerEditor, ComposerSession, ComposerState, MessageSender } from './composer';
+import {
+  ComposerAttachments,
+  ComposerDrafts,
+  ComposerEditor,
+  ComposerSession,
+  ComposerState,
+  LinkPreview,
+  MessageSender,
+} from './composer';
 import {
   ChangeQueue,
   ChatThreadState,
@@ -58,6 +66,8 @@ export const COLUMN_FEATURES = [
 
   ComposerState,
   ComposerEditor,
+  LinkPreview,
+  ComposerAttachments,
   ComposerDrafts,
   ComposerSession,
   MessageSender,

@@ -4,6 +4,7 @@ import { Drafts } from '@core/state/drafts';
 import { ChatThreadState, Presence } from '../core';
 import { ComposerEditor } from './composer-editor';
 import { ComposerState } from './composer-state';
+import { LinkPreview } from './link-preview';
 
 const TYPING_PAUSE_MS = 300;
 
@@ -13,6 +14,7 @@ export class ComposerDrafts {
   private readonly state = inject(ChatThreadState);
   private readonly composer = inject(ComposerState);
   private readonly editor = inject(ComposerEditor);
+  private readonly linkPreview = inject(LinkPreview);
   private readonly presence = inject(Presence);
   private readonly drafts = inject(Drafts);
   private readonly destroyRef = inject(DestroyRef);
@@ -43,16 +45,20 @@ export class ComposerDrafts {
   /** Call it in the same turn as the switch, so that no key can fall between the two. */
   restore(): void {
     this.editor.setComposerMarkdownValue(this.drafts.getMsgDraftFromMap(this.state.getThreadId() ?? '').msg);
+    this.linkPreview.cancelLinkPreview();
+    this.linkPreview.detect();
   }
 
   clear(): void {
     clearTimeout(this.pauseTimer);
     this.editor.setComposerMarkdownValue('');
+    this.linkPreview.cancelLinkPreview();
     this.drafts.setDraft(this.state.getThreadId() ?? '', { msg: '' });
   }
 
   /** Puts a text that could not be sent before whatever was written since, also when the column has moved on. */
   giveBack(key: string, text: string): void {
+    if (!text) return;
     const isShown = key === this.state.getThreadId() && !this.destroyRef.destroyed && !this.composer.isEditing();
     if (isShown) this.save();
     const { msg } = this.drafts.getMsgDraftFromMap(key);
@@ -64,6 +70,7 @@ export class ComposerDrafts {
 
   private onTypingPause(): void {
     this.save();
+    this.linkPreview.detect();
     if (this.editor.getMarkdownFromHtml() && !this.state.isSelfChat()) this.presence.publishTypingStatus();
   }
 }

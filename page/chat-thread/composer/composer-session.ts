@@ -6,12 +6,14 @@ import { MessageWindow } from '../core';
 import { ComposerDrafts } from './composer-drafts';
 import { ComposerEditor } from './composer-editor';
 import { ComposerState } from './composer-state';
+import { LinkPreview } from './link-preview';
 
 /** Begins and ends a reply or an edit. What had been written before an edit waits as the draft, and returns after it. */
 @Injectable()
 export class ComposerSession {
   private readonly composer = inject(ComposerState);
   private readonly editor = inject(ComposerEditor);
+  private readonly linkPreview = inject(LinkPreview);
   private readonly drafts = inject(ComposerDrafts);
 
   constructor() {
@@ -37,7 +39,9 @@ export class ComposerSession {
 
   handleEditOptionSelection(message: RelayJson, text = message.msg): void {
     this.drafts.save();
+    this.composer.editFiles.set(null);
     this.composer.replyWindowData.set({ msgPayload: message, isEditing: true });
+    this.linkPreview.applyWebLinkEditState(message);
     this.editor.setComposerMarkdownValue(text);
     this.editor.focusTextArea();
   }
@@ -52,6 +56,7 @@ export class ComposerSession {
   /** Leaves the text to the caller. */
   reset(): void {
     this.composer.replyWindowData.set(null);
+    this.composer.mediaAttachmentLayout.set(undefined);
   }
 
   /** A reply quotes its message as it reads when the reply is sent. */

@@ -1,5 +1,7 @@
-import { computed, inject, Injectable, signal } from '@angular/core';
-import type { RelayJson } from '@core/records';
+import { computed, inject, Injectable, linkedSignal, signal } from '@angular/core';
+import { isMedia } from '@core/files/file-kinds';
+import { MessageContentType, type MessageLayout, type RelayJson } from '@core/records';
+import { Drafts, type MessageDraft } from '@core/state/drafts';
 import type { MentionSuggestions, TextFormat } from '@ui/editor/editor-host';
 import { ChatThreadState } from '../core';
 
@@ -13,6 +15,7 @@ export interface ReplyWindowData {
 @Injectable()
 export class ComposerState {
   private readonly state = inject(ChatThreadState);
+  private readonly drafts = inject(Drafts);
 
   // Written by `ComposerEditor`.
   /** The formats at the caret. */
@@ -21,11 +24,40 @@ export class ComposerState {
 
   // Written by `ComposerSession`.
   readonly replyWindowData = signal<ReplyWindowData | null>(null);
+  /** "Note" while what is written becomes an attachment of the thread. */
+  readonly mediaAttachmentLayout = signal<MessageLayout | undefined>(undefined);
+
+  // Written by `ComposerAttachments`, and emptied when an edit begins.
+  /** What an edit has in place of its message's own file; null as long as that stays. */
+  readonly editFiles = signal<Pick<MessageDraft, 'files' | 'isActualSize'> | null>(null);
+
+  // Written by `MessageSender`.
+  /** The files that were last sent from here, until they have their bubbles or the column shows something else. */
+  readonly awaitedBatch = linkedSignal<unknown, Promise<unknown> | null>({
+    source: this.state.switchToken,
+    computation: () => null,
+  });
+  readonly composerAttachmentProcessing = computed(() => !!this.awaitedBatch());
 
   readonly isEditing = computed(() => !!this.replyWindowData()?.isEditing);
+  private readonly attached = computed(() =>
+    this.isEditing() ? this.editFiles() : this.drafts.getMsgDraftFromMap(this.state.getThreadId() ?? ''),
+  );
+  readonly draftFiles = computed(() => this.attached()?.files ?? []);
+  readonly composerActualSizeAll = computed(() => !!this.attached()?.isActualSize);
+  /** The message under edit, as long as it has a file and keeps it. */
+  readonly keptAttachment = computed(() => {
+    const message = this.isEditing() && !this.editFiles() ? this.replyWindowData()?.msgPayload : null;
+    return message && carriesFile(message) ? message : null;
+  });
+  readonly hasAttachments = computed(() => this.draftFiles().length > 0 || !!this.keptAttachment());
   /** The user was shut out, or has shut the peer out: what was begun is given up. */
   readonly isShutOut = computed(() => this.state.hasLeftGroup() || this.state.isRestrictedGroup() || this.state.isBlocked());
   readonly canWrite = computed(
     () => !this.isShutOut() && !this.state.isFetchingUserDetails() && !this.state.isUserAlreadyDeleted(),
   );
+}
+
+export function carriesFile({ contentType }: RelayJson): boolean {
+  return isMedia(contentType) && contentType !== MessageContentType.webLink;
 }

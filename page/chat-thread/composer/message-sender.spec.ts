@@ -5,10 +5,12 @@ import { provideTestDatabase } from '@db/testing/test-database';
 import { OutgoingMessages } from '@relay/outgoing/outgoing-messages';
 import { Toasts } from '@ui/overlays';
 import { ChatThreadState, ChatType, ColumnConversation, MessageWindow, Presence } from '../core';
+import { ComposerAttachments } from './composer-attachments';
 import { ComposerDrafts } from './composer-drafts';
 import { ComposerEditor } from './composer-editor';
 import { ComposerSession } from './composer-session';
 import { ComposerState } from './composer-state';
+import { LinkPreview } from './link-preview';
 import { MessageSender } from './message-sender';
 
 /** A composer in the chat with Ana, on a computer that can store nothing. */
@@ -16,7 +18,8 @@ async function openComposer() {
   TestBed.configureTestingModule({
     providers: [
       provideTestDatabase(),
-      [ChatThreadState, MessageWindow, ComposerState, ComposerEditor, ComposerDrafts, ComposerSession, MessageSender],
+      [ChatThreadState, MessageWindow, ComposerState, ComposerEditor, LinkPreview, ComposerAttachments],
+      [ComposerDrafts, ComposerSession, MessageSender],
       { provide: ColumnConversation, useValue: {} },
       { provide: Presence, useValue: {} },
       { provide: Toasts, useValue: { presentToast: vi.fn() } },

@@ -1,14 +1,16 @@
 import { inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { LoggerService } from '@core/logging/logger.service';
-import type { RelayJson } from '@core/records';
-import { OutgoingMessages } from '@relay/outgoing/outgoing-messages';
+import { UploadBatches, WebLinkSender } from '@media/index';
+import { type DraftOptions, OutgoingMessages } from '@relay/outgoing/outgoing-messages';
 import { Toasts } from '@ui/overlays';
 import { ChatThreadState } from '../core';
+import { ComposerAttachments } from './composer-attachments';
 import { ComposerDrafts } from './composer-drafts';
 import { ComposerEditor } from './composer-editor';
 import { ComposerSession } from './composer-session';
-import { ComposerState } from './composer-state';
+import { carriesFile, ComposerState } from './composer-state';
+import { LinkPreview } from './link-preview';
 
 /** Sends what the composer holds. The message reaches the column like any other: by way of the store. */
 @Injectable()
@@ -16,9 +18,13 @@ export class MessageSender {
   private readonly state = inject(ChatThreadState);
   private readonly composer = inject(ComposerState);
   private readonly editor = inject(ComposerEditor);
+  private readonly linkPreview = inject(LinkPreview);
+  private readonly attachments = inject(ComposerAttachments);
   private readonly drafts = inject(ComposerDrafts);
   private readonly session = inject(ComposerSession);
   private readonly outgoing = inject(OutgoingMessages);
+  private readonly batches = inject(UploadBatches);
+  private readonly links = inject(WebLinkSender);
   private readonly toasts = inject(Toasts);
   private readonly loggerService = inject(LoggerService);
 
@@ -28,37 +34,62 @@ export class MessageSender {
 
   /** The composer is free for the next message at once. A text that cannot be stored comes back into it. */
   async sendMessage(): Promise<void> {
+    const { composer } = this;
     const [key, text] = [this.state.getThreadId(), this.editor.getMarkdownFromHtml().trim()];
-    if (!key || !this.composer.canWrite()) return;
-    const session = this.composer.replyWindowData();
-    if (session?.isEditing) await this.updateMessageHandler(session.msgPayload, text);
-    else if (text) await this.newMessageHandler(key, text, session?.msgPayload);
+    if (!key || !composer.canWrite()) return;
+    const hasContent = !!text || composer.hasAttachments() || !!this.linkPreview.card();
+    if (!composer.isEditing()) return hasContent ? this.newMessageHandler(key, text) : undefined;
+    return hasContent ? this.updateMessageHandler(text) : this.toasts.presentToast('Message cannot be empty', 2200);
   }
 
-  private async newMessageHandler(key: string, text: string, quoted: RelayJson | undefined): Promise<void> {
+  private async newMessageHandler(key: string, text: string): Promise<void> {
     const isCurrent = this.state.sameSwitch();
+    const quoted = this.composer.replyWindowData()?.msgPayload;
+    const options = { quoted, threadRoot: this.state.currentThreadRootMessage(), layout: this.composer.mediaAttachmentLayout() };
+    const sending = this.handOver(text, options);
+    this.attachments.clearComposerAttachments();
     this.session.reset();
     this.drafts.clear();
+    if (await sending) return;
+    this.drafts.giveBack(key, text);
+    if (quoted && isCurrent() && !this.composer.replyWindowData()) this.session.onReplyButtonClick(quoted);
+  }
+
+  private async updateMessageHandler(text: string): Promise<void> {
+    const isCurrent = this.state.sameSwitch();
+    const edited = this.composer.replyWindowData()!.msgPayload;
+    const sending = this.handOver(text, { edited });
+    this.session.closeReplyUI();
+    if (!(await sending) && isCurrent() && !this.composer.replyWindowData()) this.session.handleEditOptionSelection(edited, text);
+  }
+
+  /** Reads the composer before it first waits. Answers whether a message came of it; if not, the person has been told. */
+  private async handOver(text: string, options: DraftOptions): Promise<boolean> {
+    const conversation = this.state.currentSelectedConversation();
+    const [files, card, { edited }] = [this.composer.draftFiles(), this.linkPreview.card(), options];
+    if (files.length > 0) return this.uploadAndSendMediaMsg(files, text, options);
     try {
-      const threadRoot = this.state.currentThreadRootMessage();
-      await this.outgoing.sendText(this.state.currentSelectedConversation(), text, { threadRoot, quoted });
+      if (card && !card.keptOf) await this.links.send(conversation, text, card, options);
+      else if (!edited) await this.outgoing.sendText(conversation, text, options);
+      else {
+        const dropsAttachment = carriesFile(edited) && !this.composer.keptAttachment();
+        await this.outgoing.editText(conversation, edited, text, { dropsAttachment });
+      }
+      return true;
     } catch (error) {
       this.reportFailure(error);
-      this.drafts.giveBack(key, text);
-      if (quoted && isCurrent() && !this.composer.replyWindowData()) this.session.onReplyButtonClick(quoted);
+      return false;
     }
   }
 
-  private async updateMessageHandler(target: RelayJson, text: string): Promise<void> {
-    if (!text) return this.toasts.presentToast('Message cannot be empty', 2200);
-    const isCurrent = this.state.sameSwitch();
-    this.session.closeReplyUI();
-    try {
-      await this.outgoing.editText(this.state.currentSelectedConversation(), target, text);
-    } catch (error) {
-      this.reportFailure(error);
-      if (isCurrent() && !this.composer.replyWindowData()) this.session.handleEditOptionSelection(target, text);
-    }
+  private async uploadAndSendMediaMsg(files: readonly File[], caption: string, options: DraftOptions): Promise<boolean> {
+    const { composer } = this;
+    const conversation = this.state.currentSelectedConversation();
+    const batch = this.batches.send(conversation, files, { ...options, caption, isActualSize: composer.composerActualSizeAll() });
+    composer.awaitedBatch.set(batch);
+    const count = await batch;
+    if (composer.awaitedBatch() === batch) composer.awaitedBatch.set(null);
+    return count > 0;
   }
 
   private reportFailure(error: unknown): void {

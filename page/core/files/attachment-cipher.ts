@@ -1,3 +1,6 @@
+import { bytesOf } from './data-url';
+import { askWorker } from './work/ask-worker';
+
 /** The cipher of every file that travels with a message: AES-256-GCM, the 16-byte tag after the ciphertext. */
 export const ATTACHMENT_ALGORITHM = 'AES-GCM';
 
@@ -7,12 +10,29 @@ export interface AttachmentSecret {
   attachmentIV?: string;
 }
 
-/** Rejects when the key is malformed or a single byte was changed. */
-export async function decryptAttachment(encrypted: BufferSource, secret: AttachmentSecret): Promise<ArrayBuffer> {
-  const key = await crypto.subtle.importKey('raw', bytesOf(secret.attachmentKey), ATTACHMENT_ALGORITHM, false, ['decrypt']);
-  return crypto.subtle.decrypt({ name: ATTACHMENT_ALGORITHM, iv: bytesOf(secret.attachmentIV) }, key, encrypted);
+/** Web Crypto holds a file three times over and copies it on the page's thread, so a larger one goes piecewise in a worker. */
+const MAX_WHOLE_BYTES = 8 * 1024 * 1024;
+
+/** A new key and IV, in the fields of a message. They serve that message's files and no later version of them. */
+export function createAttachmentSecret(): Required<AttachmentSecret> & { attachmentAlgorithm: string } {
+  const random = (length: number) => btoa(String.fromCharCode(...crypto.getRandomValues(new Uint8Array(length))));
+  return { attachmentAlgorithm: ATTACHMENT_ALGORITHM, attachmentKey: random(32), attachmentIV: random(12) };
 }
 
-function bytesOf(base64 = ''): Uint8Array<ArrayBuffer> {
-  return Uint8Array.from(atob(base64), (character) => character.charCodeAt(0));
+/** Rejects when the file can't be read. */
+export async function encryptAttachment(file: Blob, secret: AttachmentSecret, signal?: AbortSignal): Promise<Blob> {
+  const [key, iv] = [bytesOf(secret.attachmentKey), bytesOf(secret.attachmentIV)];
+  const encrypted = await (file.size > MAX_WHOLE_BYTES
+    ? askWorker<Blob>(new Worker(new URL('./work/cipher.worker', import.meta.url), { type: 'module' }), { file, key, iv }, signal)
+    : crypto.subtle.encrypt({ name: ATTACHMENT_ALGORITHM, iv }, await keyOf(secret), await file.arrayBuffer()));
+  return new Blob([encrypted], { type: 'application/octet-stream' });
+}
+
+/** Rejects when the key is malformed or a single byte was changed. */
+export async function decryptAttachment(encrypted: BufferSource, secret: AttachmentSecret): Promise<ArrayBuffer> {
+  return crypto.subtle.decrypt({ name: ATTACHMENT_ALGORITHM, iv: bytesOf(secret.attachmentIV) }, await keyOf(secret), encrypted);
+}
+
+function keyOf({ attachmentKey }: AttachmentSecret): Promise<CryptoKey> {
+  return crypto.subtle.importKey('raw', bytesOf(attachmentKey), ATTACHMENT_ALGORITHM, false, ['encrypt', 'decrypt']);
 }

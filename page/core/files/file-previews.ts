@@ -1,6 +1,4 @@
 /** Pictures of chosen files that a page can't show as they are. Each is a PNG data URL; a file that is broken rejects. */
-import { readFileAsync } from './data-url';
-import { convertHeic } from './heic';
 
 /** A sheet of paper, large enough for a tile on a dense screen. */
 const SHEET = { width: 420, height: 594, margin: 24, lineHeight: 18 };
@@ -8,10 +6,6 @@ const LINES_ON_SHEET = Math.floor((SHEET.height - 2 * SHEET.margin) / SHEET.line
 const LETTERS_IN_LINE = 48;
 /** More than a sheet holds, so that a huge log is not read whole. */
 const TEXT_BYTES = 16_384;
-
-export async function convertHeicToPng(file: Blob): Promise<string> {
-  return readFileAsync(await convertHeic(await file.arrayBuffer(), { type: 'image/png' }));
-}
 
 /** The first page, fitted into a sheet. A file that asks for a password rejects too. */
 export async function generatePdfImage(file: Blob): Promise<string> {

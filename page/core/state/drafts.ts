@@ -6,13 +6,15 @@ export interface MessageDraft {
   /** Markdown. */
   readonly msg: string;
   readonly files: readonly File[];
+  /** Its pictures and films are to be sent as they are. */
+  readonly isActualSize: boolean;
   /** The message being edited. */
   readonly edit: RelayJson | null;
   /** The message being answered. */
   readonly replyWindowData: RelayJson | null;
 }
 
-const EMPTY: MessageDraft = { msg: '', files: [], edit: null, replyWindowData: null };
+const EMPTY: MessageDraft = { msg: '', files: [], isActualSize: false, edit: null, replyWindowData: null };
 
 /** What was written and not sent, by the id of the conversation or thread. Tracked as a signal. */
 @Injectable({ providedIn: 'root' })

@@ -2,7 +2,14 @@ import { inject, Injectable } from '@angular/core';
 import { addressOf } from '@core/files/attachment-transfer';
 import { LoggerService } from '@core/logging/logger.service';
 import { coerceToString } from '@core/messages/content-json';
-import { type LocalMessageFields, MediaType, MessageContentType as Type, quoteOf, type RelayJson } from '@core/records';
+import {
+  isUploadUnfinished,
+  type LocalMessageFields,
+  MediaType,
+  MessageContentType as Type,
+  quoteOf,
+  type RelayJson,
+} from '@core/records';
 import { AppUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
 import { ContentPrefetch } from '@relay/incoming/content-prefetch';
@@ -126,4 +133,9 @@ export class MediaLoader {
 
 export function hasStoredThumb({ isThumbExists, isThumbDecrypted }: RelayJson): boolean {
   return !!(isThumbExists || isThumbDecrypted);
+}
+
+/** Until its upload has ended, an own message's thumbnail has no address and lies in the store alone. */
+export function hasThumbnail(message: RelayJson): boolean {
+  return isUploadUnfinished(message) ? hasStoredThumb(message) : !!addressOf(message, MediaType.thumb);
 }

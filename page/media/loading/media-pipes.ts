@@ -4,7 +4,7 @@
  */
 import { DestroyRef, inject, linkedSignal, Pipe, type PipeTransform, type Signal } from '@angular/core';
 import { addressOf } from '@core/files/attachment-transfer';
-import { MediaType, type RelayJson } from '@core/records';
+import { isUploadUnfinished, MediaType, type RelayJson } from '@core/records';
 import { MediaLoader } from './media-loader';
 
 @Pipe({ name: 'attachmentThumb' })
@@ -37,6 +37,16 @@ export class QuoteThumbPipe implements PipeTransform {
   }
 }
 
+/** The same for a file that is at hand, or on its way. */
+@Pipe({ name: 'objectUrl' })
+export class ObjectUrlPipe implements PipeTransform {
+  private readonly url = new ObjectUrl();
+
+  transform(file: Blob | null | Promise<Blob | null>): Promise<string> {
+    return this.url.of(Promise.resolve(file));
+  }
+}
+
 /**
  * The message, changing only when there is something new to load: it names other files, or has lost its error mark.
  * Any other flag, or a new caption, must not restart a player.
@@ -46,13 +56,16 @@ export function sameFiles(message: Signal<RelayJson>): Signal<RelayJson> {
     source: () => message(),
     computation: (now, before) => {
       if (!before || (before.source.errorOccured && !now.errorOccured)) return now;
-      return hasSameFiles(before.value, now) ? before.value : now;
+      return hasSameFiles(before.source, now) ? before.value : now;
     },
   });
 }
 
 function hasSameFiles(a: RelayJson, b: RelayJson): boolean {
-  return a.messageId === b.messageId && Object.values(MediaType).every((kind) => addressOf(a, kind) === addressOf(b, kind));
+  if (a.messageId !== b.messageId) return false;
+  // The end of an upload brings addresses, but for the files that are shown already.
+  if (isUploadUnfinished(a) && b.uploadStatus === 'completed' && !b.errorOccured) return true;
+  return Object.values(MediaType).every((kind) => addressOf(a, kind) === addressOf(b, kind));
 }
 
 /** The one object URL of a binding. It is released with the next one, and with the view. */

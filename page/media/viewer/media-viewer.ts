@@ -1,8 +1,10 @@
 import { inject, Injectable } from '@angular/core';
+import { showable } from '@core/files/pictures';
 import { LoggerService } from '@core/logging/logger.service';
-import type { RelayJson } from '@core/records';
+import { MessageContentType, type RelayJson } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { Overlays } from '@ui/overlays';
+import { kindOfFile, previewOf } from '../upload/preparation/chosen-files';
 import { type ImagePreviewInput, previewInputOf } from './image-preview-input';
 
 const MODAL_ID = 'image-preview-modal';
@@ -26,21 +28,33 @@ export class MediaViewer {
     if (file.previewSrc) void this.show(file);
   }
 
+  /** The same for a file that was chosen for sending: a picture or film itself, of a document its first page. */
+  async openChosenFile(file: File): Promise<void> {
+    const [kind, preview] = [kindOfFile(file), await previewOf(file)];
+    if (!preview) return;
+    const isVideo = kind === MessageContentType.video;
+    const whole = isVideo || kind === MessageContentType.image ? await showable(file).catch(() => preview) : preview;
+    const previewSrc = URL.createObjectURL(whole);
+    await this.show({ previewSrc, fileName: file.name, isVideo });
+    URL.revokeObjectURL(previewSrc);
+  }
+
   openYoutube(youtubeUrl: string, msg?: RelayJson): void {
     void this.show({ youtubeUrl, msg, fileName: (msg && previewInputOf(msg)?.fileName) || 'YouTube' });
   }
 
+  /** Resolves when the viewer that it has opened is closed. */
   private async show(preview: ImagePreviewInput): Promise<void> {
     try {
       const { ImageModalComponent } = await import('./image-modal.component');
       const top = this.overlays.getTop('modal');
       if (top?.id.startsWith(MODAL_ID) && !preview.previewSrc) return top.setInput('preview', preview);
-      this.overlays.open(ImageModalComponent, {
+      await this.overlays.open(ImageModalComponent, {
         id: `${MODAL_ID}-${preview.msg?.messageId ?? `preview-${Date.now()}`}`,
         cssClass: MODAL_ID,
         ariaLabel: 'Media preview',
         inputs: { preview },
-      });
+      }).didDismiss;
     } catch (error) {
       this.loggerService.error('MediaViewer: could not open', error);
       if (preview.youtubeUrl) this.shellBridge.openInBrowser(preview.youtubeUrl);

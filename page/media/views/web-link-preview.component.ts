@@ -1,8 +1,7 @@
 import { AsyncPipe } from '@angular/common';
 import { ChangeDetectionStrategy, Component, computed, inject, input, linkedSignal } from '@angular/core';
-import { addressOf } from '@core/files/attachment-transfer';
 import { coerceToString } from '@core/messages/content-json';
-import { contentOf, MediaType, type RelayJson } from '@core/records';
+import { contentOf, isUploadUnfinished, type RelayJson } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { UtilityService } from '@core/utility.service';
 import { AppUtils } from '@core/utils';
@@ -10,7 +9,9 @@ import { Icon } from '@ui/icon';
 import { Overlays } from '@ui/overlays';
 import { Tooltip } from '@ui/tooltip';
 import { linkOutline, play, settingsOutline } from 'ionicons/icons';
+import { hasThumbnail } from '../loading/media-loader';
 import { AttachmentThumbPipe, sameFiles } from '../loading/media-pipes';
+import { UploadProgressStatusUiComponent } from '../upload/views/upload-progress-status-ui.component';
 import { MediaViewer } from '../viewer/media-viewer';
 import { alwaysOpensInBrowser, openYoutubeSettings } from '../viewer/youtube/youtube-settings';
 
@@ -18,7 +19,7 @@ import { alwaysOpensInBrowser, openYoutubeSettings } from '../viewer/youtube/you
 @Component({
   selector: 'web-link-preview',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [AsyncPipe, AttachmentThumbPipe, Icon, Tooltip],
+  imports: [AsyncPipe, AttachmentThumbPipe, Icon, Tooltip, UploadProgressStatusUiComponent],
   host: {
     class: 'link_preview_root',
     role: 'link',
@@ -58,6 +59,15 @@ import { alwaysOpensInBrowser, openYoutubeSettings } from '../viewer/youtube/you
     }
     :host .link_preview__yt_settings:is(:hover, :focus-visible) {
       opacity: 1;
+    }
+    .has-failed {
+      position: relative;
+      padding-inline-end: 52px;
+    }
+    .has-failed app-upload-progress-status-ui {
+      position: absolute;
+      inset-block: 0;
+      inset-inline-end: var(--vm-5);
     }
     .link_preview__youtube_badge {
       position: absolute;
@@ -100,13 +110,16 @@ import { alwaysOpensInBrowser, openYoutubeSettings } from '../viewer/youtube/you
         }
       </div>
     }
-    <div class="link_preview__details">
+    <div class="link_preview__details" [class.has-failed]="message().uploadStatus === 'failed'">
       @let link = details();
       <div class="link_preview__details_title vm-cut" dir="auto" [appTooltip]="link.title">{{ link.title }}</div>
       <div class="link_preview__details_description vm-cut" dir="auto" [appTooltip]="link.description">
         {{ link.description }}
       </div>
       <div class="link_preview__details_description vm-cut" [appTooltip]="address()">{{ link.site }}</div>
+      @if (isUploading()) {
+        <app-upload-progress-status-ui [message]="message()" />
+      }
     </div>
   `,
 })
@@ -120,7 +133,8 @@ export class WebLinkPreviewComponent {
 
   protected readonly icons = { link: linkOutline, play, settings: settingsOutline };
   protected readonly files = sameFiles(this.message);
-  protected readonly hasThumb = computed(() => !!addressOf(this.files(), MediaType.thumb));
+  protected readonly hasThumb = computed(() => hasThumbnail(this.files()));
+  protected readonly isUploading = computed(() => isUploadUnfinished(this.message()));
   protected readonly thumbLoadFailed = linkedSignal({ source: this.files, computation: () => false });
   protected readonly address = computed(() => resolvePreviewUrl(this.message()));
   protected readonly isYoutubeLink = computed(() => AppUtils.isYoutubeVideoUrl(this.address()));

@@ -36,6 +36,17 @@ export interface MenuFacts extends ColumnFacts {
   isDownloaded: boolean;
 }
 
+const EDITABLE: (Type | null)[] = [
+  Type.text,
+  Type.webLink,
+  Type.image,
+  Type.camera,
+  Type.giphy,
+  Type.video,
+  Type.audio,
+  Type.file,
+];
+
 /** Empty for a message that has no menu. */
 export function buildContextMenuForMessage(message: RelayJson, facts: MenuFacts): MenuOptionId[] {
   const { isOwn, isCutOff } = facts;
@@ -52,7 +63,7 @@ export function buildContextMenuForMessage(message: RelayJson, facts: MenuFacts)
     forward: type !== Type.call,
     download: hasFile(message) && !message.errorOccured,
     showInFinder: hasFile(message) && facts.isDownloaded,
-    edit: isOwn && (type === Type.text || type === Type.webLink) && !isCutOff && !facts.isRestrictedGroup,
+    edit: isOwn && EDITABLE.includes(type) && !isCutOff && !facts.isRestrictedGroup,
     info: hasInfo,
     markAsUnread: !isOwn && type !== Type.call && !isCutOff && !facts.isMarkedUnread,
     goToSource: !!quoteOf(message).forwardedSourceMessageId,

@@ -35,6 +35,11 @@ export interface TextOptions {
   readonly layout?: MessageLayout;
 }
 
+export interface DraftOptions extends TextOptions {
+  /** The message that it replaces, whose thread, quote and layout it keeps. */
+  readonly edited?: RelayJson | null;
+}
+
 /**
  * The one road of every send, edit, deletion and reaction. Those of one conversation take it in the order of the calls.
  *
@@ -57,17 +62,21 @@ export class OutgoingMessages {
   private readonly queues = new KeyedQueue();
 
   /** Gives the stored row. */
-  sendText(conversation: Addressee, text: string, { threadRoot, quoted, layout }: TextOptions = {}): Promise<RelayJson> {
+  sendText(conversation: Addressee, text: string, options: TextOptions = {}): Promise<RelayJson> {
+    const now = Date.now();
+    return this.queues.run(conversation.id, async () =>
+      this.storeAndPublish(await this.newRecord(conversation, text, options, now), conversation),
+    );
+  }
+
+  /** The record of a text, with its place taken, but neither stored nor sent: the caller adds a file or a link to it. */
+  draft(conversation: Addressee, text: string, { edited, ...options }: DraftOptions): Promise<RelayJson> {
     const now = Date.now();
     return this.queues.run(conversation.id, async () => {
-      const record = newTextRecord(this.origin(conversation), text, await this.ordering.getMaxSequenceId(), now);
-      const reply = quoted && {
-        quoteJson: { ...quoteFor(quoted, this.authorOf(quoted)), threadId: threadRoot?.messageId },
-        quoteThumbUrl: '',
-        ...(await this.copyQuoteThumbnail(quoted, record.messageId)),
-      };
-      const whole = { ...record, ...reply, ...this.threadFields(threadRoot), ...(layout && { layout }) };
-      return this.storeAndPublish(this.utilityService.setMentionUsersTargetAndSenderInfo(whole), conversation);
+      if (!edited) return this.newRecord(conversation, text, options, now);
+      const target = await this.db.messageTable.getStoredById(edited.messageId);
+      if (!target || isTombstone(target)) throw new Error(`${edited.messageId} was deleted`);
+      return this.utilityService.setMentionUsersTargetAndSenderInfo(editRecord(this.origin(conversation), target, text, now));
     });
   }
 
@@ -151,6 +160,18 @@ export class OutgoingMessages {
   /** For a record that the caller has built whole, such as a link or a chat deletion. Gives the stored row. */
   send(record: RelayJson, conversation: Addressee): Promise<RelayJson> {
     return this.queues.run(conversation.id, () => this.storeAndPublish(record, conversation));
+  }
+
+  private async newRecord(conversation: Addressee, text: string, options: TextOptions, now: number): Promise<RelayJson> {
+    const { threadRoot, quoted, layout } = options;
+    const record = newTextRecord(this.origin(conversation), text, await this.ordering.getMaxSequenceId(), now);
+    const reply = quoted && {
+      quoteJson: { ...quoteFor(quoted, this.authorOf(quoted)), threadId: threadRoot?.messageId },
+      quoteThumbUrl: '',
+      ...(await this.copyQuoteThumbnail(quoted, record.messageId)),
+    };
+    const whole = { ...record, ...reply, ...this.threadFields(threadRoot), ...(layout && { layout }) };
+    return this.utilityService.setMentionUsersTargetAndSenderInfo(whole);
   }
 
   /**

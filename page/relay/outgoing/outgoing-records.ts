@@ -16,7 +16,7 @@ import type { Addressee } from './publication-rules';
 /** Who sends, and into which conversation. */
 export type Origin = Pick<RelayJson, 'from' | 'fromLinkId' | 'conversationRefId' | 'groupId' | 'isGroup'>;
 
-const NO_ATTACHMENT = {
+export const NO_ATTACHMENT = {
   attachmentAlgorithm: '',
   attachmentKey: '',
   attachmentIV: '',
@@ -27,6 +27,8 @@ const NO_ATTACHMENT = {
 } satisfies Partial<RelayJson>;
 
 const PLAIN_TEXT = { contentType: MessageContentType.text, contentJson: '', ...NO_ATTACHMENT } satisfies Partial<RelayJson>;
+
+const NO_FILES_HERE = { isContentExists: false, isThumbExists: false, isThumbDecrypted: false, errorOccured: false };
 
 export function originOf(conversation: Addressee, from: string, fromLinkId: string): Origin {
   const { id, type } = conversation;
@@ -70,7 +72,7 @@ export function editRecord(origin: Origin, target: RelayJson, text: string, now:
     ...target,
     ...origin,
     ...EDIT_HEADER,
-    ...(dropsAttachment && PLAIN_TEXT),
+    ...(dropsAttachment && { ...PLAIN_TEXT, ...NO_FILES_HERE }),
     msg: text,
     messageStatus: MessageStatus.pending,
     modifyAt: laterThan(target, now),
@@ -97,6 +99,6 @@ export function tombstoneRecord(origin: Origin, target: RelayJson, now: number):
 }
 
 /** Receivers drop a change that is not newer than its message, and that may bear the time of a clock ahead of this one. */
-function laterThan(target: RelayJson, now: number): number {
+export function laterThan(target: RelayJson, now: number): number {
   return Math.max(now, target.modifyAt + 1);
 }

@@ -3,6 +3,7 @@ import {
   type ConversationRecord,
   GroupCategory,
   isTombstone,
+  isUploadUnfinished,
   MessageContentType,
   type PendingPublication,
   PendingTaskQuery,
@@ -68,6 +69,8 @@ export function recordToRepeat(task: PendingPublication, stored: RelayJson | nul
   if (task.relayJson) return task.relayJson;
   // A chat deletion takes the place of the last message, and may be meant for the own devices alone.
   if (!stored || (quoteOf(stored).deleteChat && !task.deleteChat)) return undefined;
+  // An edit whose file is not up yet has no address to tell. It is published when it has.
+  if (isUploadUnfinished(stored)) return undefined;
   return isTombstone(stored) ? { ...stored, msg: '' } : stored;
 }
 

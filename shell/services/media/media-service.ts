@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { readFile, writeFile } from 'node:fs/promises';
+import { createReadStream, mkdtempSync, rmSync } from 'node:fs';
+import { stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { extname, join, parse } from 'node:path';
-import type { FileReadRequest, MediaCompressionRequest } from '@core/records';
+import { dirname, extname, join, parse } from 'node:path';
+import { buffer } from 'node:stream/consumers';
+import { FILE_PIECE_BYTES, type FileReadRequest, type MediaCompressionRequest } from '@core/records';
 import { eLogger } from '../../configuration/logger';
 import type { SendToPage } from '../../configuration/page-link';
 import { lastPathComponent } from '../file-names';
@@ -47,8 +48,11 @@ export class MediaService {
   }
 
   async readFile(request: FileReadRequest): Promise<void> {
+    const { filePath, contentType, offset } = request;
     try {
-      this.send('file-read-complete', { ...request, data: await dataUrlOf(request.filePath, request.contentType) });
+      const bytes = await read(filePath, offset);
+      this.send('file-read-complete', { ...request, data: dataUrlOf(bytes, contentType) });
+      if (bytes.length < FILE_PIECE_BYTES && this.workFolders.has(dirname(filePath))) this.removeWorkFolder(dirname(filePath));
     } catch (error) {
       eLogger.error('Error on reading file data :', request.messageId, error);
       this.send('file-read-error', { data: (error as Error).message, messageId: request.messageId });
@@ -60,7 +64,7 @@ export class MediaService {
     for (const folder of this.workFolders) this.removeWorkFolder(folder);
   }
 
-  /** The work is done in a folder that only the user can enter, and that goes with the answer. */
+  /** The work is done in a folder that only the user can enter, and that goes once the page has the result. */
   private async compress(
     request: MediaCompressionRequest,
     kind: 'video' | 'image',
@@ -79,8 +83,8 @@ export class MediaService {
       eLogger.error(`error in compressing ${kind}:`, request.messageId, error);
       eLogger.info(`Sending original ${kind}`);
     }
-    await this.sendCompressedVideoDataToApp(echoed, converted ?? source, source.path);
-    if (folder) this.removeWorkFolder(folder);
+    const toBeRead = await this.sendCompressedVideoDataToApp(echoed, converted ?? source, source.path);
+    if (folder && !toBeRead?.startsWith(folder)) this.removeWorkFolder(folder);
   }
 
   private async saveClipboardImage(folder: string, wantedName: string): Promise<MediaFile> {
@@ -93,14 +97,21 @@ export class MediaService {
     return { path, fileName, mimeType: 'image/png' };
   }
 
+  /** Gives the path of a file that is too large for the answer, and that the page has yet to read. */
   private async sendCompressedVideoDataToApp(echoed: MediaCompressionRequest, file: MediaFile, absoluteFilePath: string) {
     const answer = { ...echoed, fileName: file.fileName, mimeType: file.mimeType, absoluteFilePath };
     try {
-      this.send('compression:complete', { ...answer, data: await dataUrlOf(file.path, file.mimeType) });
+      const isLarge = (await stat(file.path)).size > FILE_PIECE_BYTES;
+      const content = isLarge
+        ? { data: '', largeFilePath: file.path }
+        : { data: dataUrlOf(await read(file.path), file.mimeType) };
+      this.send('compression:complete', { ...answer, ...content });
       eLogger.info('compressed file data url generated', echoed.messageId);
+      return content.largeFilePath;
     } catch (error) {
       eLogger.error('error reading file:', echoed.messageId, error);
       this.send('compression:error', { ...answer, data: '' });
+      return undefined;
     }
   }
 
@@ -110,6 +121,11 @@ export class MediaService {
   }
 }
 
-async function dataUrlOf(path: string, type: string): Promise<string> {
-  return `data:${type};base64,${await readFile(path, 'base64')}`;
+/** One piece, or without an offset the whole file. */
+function read(path: string, offset?: number): Promise<Buffer> {
+  return buffer(createReadStream(path, offset === undefined ? {} : { start: offset, end: offset + FILE_PIECE_BYTES - 1 }));
+}
+
+function dataUrlOf(bytes: Buffer, type: string): string {
+  return `data:${type};base64,${bytes.toString('base64')}`;
 }

@@ -5,19 +5,35 @@ import { Icon } from '@ui/icon';
 import { Tooltip } from '@ui/tooltip';
 import { send } from 'ionicons/icons';
 import { ChatThreadState, elementId, Presence } from '../../core';
+import { ComposerAttachments } from '../composer-attachments';
 import { ComposerEditor } from '../composer-editor';
 import { ComposerSession } from '../composer-session';
 import { ComposerState } from '../composer-state';
+import { LinkPreview } from '../link-preview';
 import { MessageSender } from '../message-sender';
+import { ComposerFiles } from './composer-files';
+import { ComposerLink } from './composer-link';
 import { ComposerNotices } from './composer-notices';
 import { EmojiButton } from './emoji-button';
+import { MediaButtonList } from './media-button-list';
 import { ReplyingComponent } from './replying.component';
 
 /** The foot of a column: who is typing, and the place to write or the reason why there is none. */
 @Component({
   selector: 'app-composer',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [ComposerNotices, EmojiButton, FormatBar, Icon, MentionList, ReplyingComponent, Tooltip],
+  imports: [
+    ComposerFiles,
+    ComposerLink,
+    ComposerNotices,
+    EmojiButton,
+    FormatBar,
+    Icon,
+    MediaButtonList,
+    MentionList,
+    ReplyingComponent,
+    Tooltip,
+  ],
   host: { class: 'vm-composer', '[id]': 'idOf("footer-wrapper")', '(keydown.escape)': 'onEscape($event)' },
   templateUrl: './composer.html',
   styleUrl: './composer.css',
@@ -27,6 +43,8 @@ export class Composer {
   private readonly presence = inject(Presence);
   protected readonly editor = inject(ComposerEditor);
   protected readonly composer = inject(ComposerState);
+  private readonly attachments = inject(ComposerAttachments);
+  protected readonly linkPreview = inject(LinkPreview);
   protected readonly session = inject(ComposerSession);
   protected readonly sender = inject(MessageSender);
 
@@ -39,6 +57,12 @@ export class Composer {
 
   constructor() {
     effect(() => this.mount().nativeElement.append(this.editor.element));
+  }
+
+  /** The files that were meant for a reply go with it. */
+  protected onReplyClose(): void {
+    this.attachments.clearComposerAttachments();
+    this.session.closeReplyUI();
   }
 
   /** One press does one thing: the list of mentions comes before a reply or an edit, and the page after it. */

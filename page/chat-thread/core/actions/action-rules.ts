@@ -1,6 +1,8 @@
 /** What may not be done to a message where it stands. */
 import { normalizeContentType } from '@core/messages/content-json';
-import { isTombstone, MessageContentType, type RelayJson } from '@core/records';
+import { isTombstone, isUploadUnfinished, MessageContentType, type RelayJson } from '@core/records';
+
+export { isUploadUnfinished };
 
 /** What the rules ask about a column. */
 export interface ColumnFacts {
@@ -10,11 +12,6 @@ export interface ColumnFacts {
   isRestrictedGroup: boolean;
   /** The build has the information dialog, and the members send the receipts that it lists. */
   hasMessageInfo: boolean;
-}
-
-/** Nobody else has this message yet. */
-export function isUploadUnfinished({ uploadStatus }: RelayJson): boolean {
-  return uploadStatus === 'pending' || uploadStatus === 'failed';
 }
 
 /** Hides the whole hover bar. All that is left to ask about a deleted message is its receipts. */

@@ -1,8 +1,8 @@
 import { AsyncPipe } from '@angular/common';
 import { ChangeDetectionStrategy, Component, computed, inject, input, linkedSignal } from '@angular/core';
 import { coerceToString, formatBytes } from '@core/messages/content-json';
-import { contentOf, MessageContentType, type RelayJson } from '@core/records';
-import { AttachmentPipe, sameFiles } from '@media/index';
+import { contentOf, isUploadUnfinished, MessageContentType, type RelayJson } from '@core/records';
+import { AttachmentPipe, sameFiles, UploadProgressStatusUiComponent } from '@media/index';
 import { Icon } from '@ui/icon';
 import { downloadOutline, pause, play } from 'ionicons/icons';
 import { MediaHydration } from '../media-hydration';
@@ -13,7 +13,7 @@ import { SinglePlayback } from './single-playback';
 @Component({
   selector: 'app-audio-player',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [AsyncPipe, AttachmentPipe, Icon, MediaMark, SinglePlayback],
+  imports: [AsyncPipe, AttachmentPipe, Icon, MediaMark, SinglePlayback, UploadProgressStatusUiComponent],
   host: { class: 'vm-file' },
   styleUrl: './audio-player.css',
   template: `
@@ -31,7 +31,9 @@ import { SinglePlayback } from './single-playback';
       (durationchange)="onDurationChange(player.duration)"
       (error)="isUnreadable.set(true)"
     ></audio>
-    @if (!url) {
+    @if (isUploading()) {
+      <app-upload-progress-status-ui [message]="message()" />
+    } @else if (!url) {
       <app-media-mark [message]="message()" />
     } @else if (isUnreadable()) {
       <button type="button" class="vm-ring" aria-label="Download" (click)="hydration.downloadFileToDirectory(message())">
@@ -68,6 +70,7 @@ export class AudioPlayer {
 
   protected readonly icons = { play, pause, download: downloadOutline };
   protected readonly files = sameFiles(this.message);
+  protected readonly isUploading = computed(() => isUploadUnfinished(this.message()));
   protected readonly isPlaying = linkedSignal({ source: this.files, computation: () => false });
   protected readonly isUnreadable = linkedSignal({ source: this.files, computation: () => false });
   /** Seconds, like the duration, which is the sender's word until the file tells its own. */

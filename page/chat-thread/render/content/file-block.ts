@@ -1,9 +1,16 @@
 import { AsyncPipe } from '@angular/common';
 import { ChangeDetectionStrategy, Component, computed, inject, input, linkedSignal } from '@angular/core';
-import { addressOf } from '@core/files/attachment-transfer';
 import { coerceToString, formatBytes } from '@core/messages/content-json';
-import { contentOf, MediaType, type RelayJson } from '@core/records';
-import { AttachmentThumbPipe, DownloadProgressStatusUiComponent, FileDownloadService, FileKind, sameFiles } from '@media/index';
+import { contentOf, isUploadUnfinished, type RelayJson } from '@core/records';
+import {
+  AttachmentThumbPipe,
+  DownloadProgressStatusUiComponent,
+  FileDownloadService,
+  FileKind,
+  hasThumbnail,
+  sameFiles,
+  UploadProgressStatusUiComponent,
+} from '@media/index';
 import { Tooltip } from '@ui/tooltip';
 import { ColumnActions } from '../../core';
 import { fittedSizeOf } from './content-layout';
@@ -14,7 +21,14 @@ const USUAL_PREVIEW_HEIGHT = 240;
 @Component({
   selector: 'app-file-block',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [AsyncPipe, AttachmentThumbPipe, DownloadProgressStatusUiComponent, FileKind, Tooltip],
+  imports: [
+    AsyncPipe,
+    AttachmentThumbPipe,
+    DownloadProgressStatusUiComponent,
+    FileKind,
+    Tooltip,
+    UploadProgressStatusUiComponent,
+  ],
   host: { class: 'vm-file' },
   styles: `
     :host {
@@ -63,7 +77,11 @@ const USUAL_PREVIEW_HEIGHT = 240;
         <small>{{ size() }}</small>
       </span>
     </button>
-    <app-download-progress-status-ui [message]="message()" />
+    @if (isUploading()) {
+      <app-upload-progress-status-ui [message]="message()" />
+    } @else {
+      <app-download-progress-status-ui [message]="message()" />
+    }
   `,
 })
 export class FileBlock {
@@ -75,9 +93,10 @@ export class FileBlock {
   protected readonly files = sameFiles(this.message);
   protected readonly thumbFailed = linkedSignal({ source: this.files, computation: () => false });
   protected readonly name = computed(() => coerceToString(contentOf(this.message()).name));
+  protected readonly isUploading = computed(() => isUploadUnfinished(this.message()));
   /** Zero without a preview. */
   protected readonly previewHeight = computed(() =>
-    addressOf(this.files(), MediaType.thumb) ? (fittedSizeOf(this.files())?.height ?? USUAL_PREVIEW_HEIGHT) : 0,
+    hasThumbnail(this.files()) ? (fittedSizeOf(this.files())?.height ?? USUAL_PREVIEW_HEIGHT) : 0,
   );
   protected readonly size = computed(() => {
     const download = this.downloads.getDownloadStateByDownloadId(this.message().messageId);

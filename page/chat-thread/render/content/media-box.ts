@@ -1,7 +1,7 @@
 import { AsyncPipe } from '@angular/common';
 import { ChangeDetectionStrategy, Component, computed, inject, input, linkedSignal } from '@angular/core';
-import { MessageContentType, type RelayJson } from '@core/records';
-import { AttachmentPipe, AttachmentThumbPipe, sameFiles } from '@media/index';
+import { isUploadUnfinished, MessageContentType, type RelayJson } from '@core/records';
+import { AttachmentPipe, AttachmentThumbPipe, sameFiles, UploadProgressStatusUiComponent } from '@media/index';
 import { Icon } from '@ui/icon';
 import { imageOutline, play } from 'ionicons/icons';
 import { ColumnActions } from '../../core';
@@ -13,7 +13,7 @@ import { MediaMark } from './media-mark';
 @Component({
   selector: 'app-media-box',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [AsyncPipe, AttachmentPipe, AttachmentThumbPipe, Icon, MediaMark],
+  imports: [AsyncPipe, AttachmentPipe, AttachmentThumbPipe, Icon, MediaMark, UploadProgressStatusUiComponent],
   host: {
     class: 'vm-media',
     '[style.aspect-ratio]': 'box().width / box().height',
@@ -32,6 +32,7 @@ export class MediaBox {
   protected readonly box = computed(() => pictureBoxOf(this.message()));
   protected readonly isVideo = computed(() => this.message().contentType === MessageContentType.video);
   protected readonly isGif = computed(() => this.message().contentType === MessageContentType.giphy);
+  protected readonly isUploading = computed(() => isUploadUnfinished(this.message()));
   protected readonly isTroubled = computed(() => !!this.message().errorOccured || this.hydration.isRetrying(this.message()));
 
   /** The file has arrived whole, but is of a kind that can't be shown here. */

@@ -84,7 +84,8 @@ export interface LocalMessageFields {
   retrying?: boolean;
   isEdited?: boolean;
   isSynced?: boolean;
-  uploadStatus?: 'pending' | 'completed' | 'failed';
+  /** A file on its way up is "pending", the picture of a link "inProgress". */
+  uploadStatus?: 'pending' | 'inProgress' | 'completed' | 'failed';
   absoluteFilePath?: string;
   contactName?: string;
   contactNumber?: string;
@@ -241,6 +242,11 @@ export function quoteOf(message: Pick<RelayJson, 'quoteJson'>): MessageQuote {
 /** The record of a deletion, or the row that stands for the deleted message. */
 export function isTombstone(message: Pick<RelayJson, 'quoteJson'>): boolean {
   return quoteOf(message).quoteType === QuoteType.deleted;
+}
+
+/** Nobody else has this message yet, or not this version of it. */
+export function isUploadUnfinished({ uploadStatus }: Pick<RelayJson, 'uploadStatus'>): boolean {
+  return !!uploadStatus && uploadStatus !== 'completed';
 }
 
 function asRecord(field: unknown): object {

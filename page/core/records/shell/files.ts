@@ -12,6 +12,9 @@ export function refusalText(status: number): string {
   return `The server answered ${status}`;
 }
 
+/** So much of a file goes to the page in one message. */
+export const FILE_PIECE_BYTES = 2 * 1024 * 1024;
+
 /** Where the page stood in a send when it asked the shell; it comes back unread with the answer. */
 export interface SendContext {
   threadId?: string;
@@ -36,8 +39,10 @@ export interface MediaCompressionRequest extends SendContext {
 }
 
 export interface MediaCompressionAnswer extends Omit<MediaCompressionRequest, 'filePath' | 'contentType'> {
-  /** A data address; empty when no file could be read. */
+  /** A data address; empty when no file could be read, and for one of more than a piece. */
   data: string;
+  /** Where the page reads such a file, piece by piece. A converted one is gone after its last piece. */
+  largeFilePath?: string;
   mimeType: string;
   /** The source, from which a retry starts again. */
   absoluteFilePath: string;
@@ -47,6 +52,8 @@ export interface FileReadRequest extends SendContext {
   messageId: string;
   filePath: string;
   contentType: string;
+  /** Asks for the piece that begins at this byte, in place of the whole file. The last piece is the first that is short. */
+  offset?: number;
   fileName?: string;
   conversationId?: string;
   conversationType?: string;

@@ -1,0 +1,90 @@
+import { effect, inject, Injectable, signal, untracked } from '@angular/core';
+import { ChatService } from '@account/directory/chat.service';
+import { dataURLtoBlob } from '@core/files/data-url';
+import { generateImageThumb } from '@core/files/pictures';
+import { LoggerService } from '@core/logging/logger.service';
+import { coerceToString } from '@core/messages/content-json';
+import { contentOf, MessageContentType, type RelayJson, type UrlMetaData } from '@core/records';
+import { ShellBridge } from '@core/shell/shell-bridge';
+import { AppUtils } from '@core/utils';
+import type { LinkCard } from '@media/index';
+import { getFirstLinkFromMsg, isEmail, webAddressOf } from '@ui/markdown/links';
+import { ComposerEditor } from './composer-editor';
+import { ComposerState } from './composer-state';
+
+/** The card of the first link in the composer's text. A message has either this or files. */
+@Injectable()
+export class LinkPreview {
+  private readonly composer = inject(ComposerState);
+  private readonly editor = inject(ComposerEditor);
+  private readonly chatService = inject(ChatService);
+  private readonly isInShell = inject(ShellBridge).isInShell;
+  private readonly loggerService = inject(LoggerService);
+
+  /** `keptOf` is the message under edit, as long as the card is its own. */
+  readonly card = signal<(LinkCard & { keptOf?: RelayJson }) | null>(null);
+  readonly fetchingMetaData = signal(false);
+
+  private lastFetchedUrl = '';
+  /** Only the answer to the latest request counts. */
+  private requestCount = 0;
+
+  constructor() {
+    effect(() => {
+      if (this.composer.hasAttachments()) untracked(() => this.cancelLinkPreview());
+    });
+  }
+
+  /** Looks at the text as it is now. A card stays when its link is taken out. */
+  detect(): void {
+    if (!this.isInShell || this.composer.hasAttachments()) return;
+    const link = getFirstLinkFromMsg(this.editor.getMarkdownFromHtml());
+    const address = isEmail(link) ? null : webAddressOf(link);
+    if (!address) this.lastFetchedUrl = '';
+    else if (address !== this.lastFetchedUrl) void this.getUrlMetaData(address);
+  }
+
+  cancelLinkPreview(): void {
+    this.requestCount++;
+    this.lastFetchedUrl = '';
+    this.card.set(null);
+    this.fetchingMetaData.set(false);
+  }
+
+  /** The edit of a link message begins with the card that it has. */
+  applyWebLinkEditState(message: RelayJson): void {
+    this.cancelLinkPreview();
+    const content = contentOf(message);
+    if (message.contentType !== MessageContentType.webLink || !content.url) return;
+    this.lastFetchedUrl = coerceToString(content.url);
+    this.card.set({ content, picture: null, keptOf: message });
+  }
+
+  private async getUrlMetaData(address: string): Promise<void> {
+    this.cancelLinkPreview();
+    const request = this.requestCount;
+    this.lastFetchedUrl = address;
+    this.fetchingMetaData.set(true);
+    const card = await this.chatService
+      .getUrlMetaData(address)
+      .then((answer) => answer && cardOf(answer))
+      .catch((error: unknown) => this.loggerService.error('ChatThread: the preview of a link could not be fetched', error));
+    if (request !== this.requestCount) return;
+    this.fetchingMetaData.set(false);
+    if (card && address === this.lastFetchedUrl && this.editor.getMarkdownFromHtml()) this.card.set(card);
+  }
+}
+
+/** A picture that can't be decoded counts as none. */
+async function cardOf({ reqUrl, url, title, description = '', mediaType, thumbimageBase64 }: UrlMetaData): Promise<LinkCard> {
+  const thumb = thumbimageBase64 ? await generateImageThumb(dataURLtoBlob(thumbimageBase64)).catch(() => null) : null;
+  const { width, height } = thumb ?? { width: 500, height: 374 };
+  const box = AppUtils.getUpdatedHeightAndWidth(height, width);
+  const baseUrl = new URL(url).host;
+  const content = {
+    ...{ url: reqUrl, baseUrl, name: title || baseUrl, description, thumbUrl: '', hasVideo: mediaType.includes('video') },
+    ...{ width, height, aspectRatio: width / height, thumbWidth: box.width, thumbHeight: box.height },
+    ...{ duration: 0, size: 0, uploadAsyncStatus: '', uploadPercentage: 0 },
+  };
+  return { content, picture: thumb?.picture ?? null };
+}

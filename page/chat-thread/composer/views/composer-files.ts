@@ -1,0 +1,67 @@
+import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
+import { FileTile, MediaViewer } from '@media/index';
+import { ComposerAttachments } from '../composer-attachments';
+import { ComposerState } from '../composer-state';
+
+/** The strip of the files that will be sent. */
+@Component({
+  selector: 'app-composer-files',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [FileTile],
+  styles: `
+    label {
+      display: flex;
+      align-items: center;
+      gap: var(--vm-3);
+      width: fit-content;
+      margin: 10px 14px 0;
+      font: var(--vm-type-small);
+      color: var(--vm-text-2);
+      cursor: pointer;
+      user-select: none;
+    }
+    input {
+      margin: 0;
+      accent-color: var(--vm-accent);
+    }
+    .tiles {
+      display: flex;
+      gap: 10px;
+      padding: 12px 14px var(--vm-2);
+      overflow-x: auto;
+    }
+  `,
+  template: `
+    @if (attachments.shouldShowComposerActualSizeToggle()) {
+      <label (mousedown)="$event.preventDefault()">
+        <input
+          type="checkbox"
+          [checked]="composer.composerActualSizeAll()"
+          (change)="attachments.toggleComposerActualSizeAll()"
+        />
+        Actual size
+      </label>
+    }
+    <div class="tiles vm-scroll" role="group" aria-label="Attachments">
+      @if (composer.keptAttachment(); as message) {
+        <app-file-tile
+          [file]="message"
+          (opened)="viewer.openMessage(message)"
+          (removed)="attachments.clearComposerAttachments()"
+        />
+      }
+      @for (file of composer.draftFiles(); track file) {
+        <app-file-tile
+          [file]="file"
+          (opened)="viewer.openChosenFile(file)"
+          (removed)="attachments.removeComposerAttachment($index)"
+        />
+      }
+    </div>
+  `,
+})
+export class ComposerFiles {
+  protected readonly composer = inject(ComposerState);
+  protected readonly attachments = inject(ComposerAttachments);
+  protected readonly viewer = inject(MediaViewer);
+}

@@ -1,0 +1,108 @@
+import { AsyncPipe } from '@angular/common';
+import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
+import { ShellBridge } from '@core/shell/shell-bridge';
+import { hasThumbnail, MediaLoader, ObjectUrlPipe } from '@media/index';
+import { Icon } from '@ui/icon';
+import { Tooltip } from '@ui/tooltip';
+import { closeOutline, linkOutline } from 'ionicons/icons';
+import { LinkPreview } from '../link-preview';
+
+/** The card that the link in the text will get, or its outline while the page is asked. */
+@Component({
+  selector: 'app-composer-link',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [AsyncPipe, Icon, ObjectUrlPipe, Tooltip],
+  host: { '[attr.aria-busy]': '!preview.card()' },
+  styles: `
+    :host {
+      --soft: var(--vm-text-2);
+      display: flex;
+      align-items: start;
+      height: 72px;
+      margin: var(--vm-4) var(--vm-4) 0;
+      border-radius: var(--vm-r-md);
+      background: var(--vm-surface-2);
+    }
+    .card {
+      display: grid;
+      flex: 1;
+      grid-template-columns: min(108px, 30%) minmax(0, 1fr);
+      align-items: center;
+      gap: var(--vm-5);
+      min-width: 0;
+      height: 100%;
+      overflow: hidden;
+      border-radius: inherit;
+      text-align: start;
+    }
+    .picture {
+      display: grid;
+      place-items: center;
+      width: 100%;
+      height: 72px;
+      border-radius: 0;
+      object-fit: cover;
+      color: var(--soft);
+    }
+    span.picture:not(.vm-bone) {
+      background: var(--vm-hover);
+    }
+    .lines > * {
+      display: block;
+    }
+    .lines .vm-bone {
+      width: 70%;
+      height: 10px;
+      margin-block: var(--vm-4);
+    }
+    .lines .vm-bone:first-child {
+      width: 45%;
+    }
+    .link_preview__cancel {
+      flex: none;
+      margin: var(--vm-2);
+    }
+  `,
+  template: `
+    @if (preview.card()?.content; as link) {
+      <button type="button" class="card" (click)="shellBridge.openInBrowser(link.url ?? '')">
+        @if (picture() | objectUrl | async; as url) {
+          <img class="picture" alt="" draggable="false" [src]="url" />
+        } @else {
+          <span class="picture"><app-icon [icon]="icons.link" /></span>
+        }
+        <span class="lines">
+          <span class="link_preview__details_title vm-cut" dir="auto" [appTooltip]="link.name ?? ''">{{ link.name }}</span>
+          <span class="link_preview__details_description vm-cut" dir="auto">{{ link.description }}</span>
+          <span class="link_preview__details_description vm-cut">{{ link.baseUrl }}</span>
+        </span>
+      </button>
+    } @else {
+      <div class="card">
+        <span class="picture vm-bone"></span>
+        <span class="lines"><span class="vm-bone"></span><span class="vm-bone"></span></span>
+      </div>
+    }
+    <button
+      type="button"
+      class="vm-icon-button link_preview__cancel"
+      aria-label="Remove link preview"
+      appTooltip="Remove link preview"
+      (mousedown)="$event.preventDefault()"
+      (click)="preview.cancelLinkPreview()"
+    >
+      <app-icon class="vm-icon--sm" [icon]="icons.remove" />
+    </button>
+  `,
+})
+export class ComposerLink {
+  protected readonly preview = inject(LinkPreview);
+  protected readonly shellBridge = inject(ShellBridge);
+  private readonly loader = inject(MediaLoader);
+
+  protected readonly icons = { link: linkOutline, remove: closeOutline };
+  protected readonly picture = computed(() => {
+    const { picture = null, keptOf } = this.preview.card() ?? {};
+    return keptOf && hasThumbnail(keptOf) ? this.loader.thumbnail(keptOf) : picture;
+  });
+}

@@ -1,0 +1,82 @@
+import { ChangeDetectionStrategy, Component, computed, ElementRef, inject, signal, viewChild } from '@angular/core';
+import { isShortcut, KeyDispatcher, KeyRank } from '@core/keyboard';
+import { Icon } from '@ui/icon';
+import { type MenuItem, Menus, Overlays } from '@ui/overlays';
+import { Tooltip } from '@ui/tooltip';
+import { attachOutline, documentOutline, headsetOutline, imageOutline, videocamOutline } from 'ionicons/icons';
+import { ChatThreadState, elementId } from '../../core';
+import { ComposerAttachments } from '../composer-attachments';
+import { ComposerEditor } from '../composer-editor';
+import { ComposerState } from '../composer-state';
+
+const PICKERS = [
+  { label: 'Photo', icon: imageOutline, accept: 'image/*, .heic, .heif' },
+  { label: 'Video', icon: videocamOutline, accept: 'video/*' },
+  { label: 'Document', icon: documentOutline, accept: '' },
+  { label: 'Audio', icon: headsetOutline, accept: 'audio/*' },
+];
+
+/** The button that offers what can be added to a message. Ctrl+U presses it in the column that has the keyboard. */
+@Component({
+  selector: 'app-media-button-list',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [Icon, Tooltip],
+  template: `
+    <button
+      #button
+      type="button"
+      class="vm-icon-button"
+      aria-label="Attach file"
+      aria-haspopup="menu"
+      [appTooltip]="isOpen() ? '' : 'Attach file'"
+      [id]="id()"
+      [class.is-active]="isOpen()"
+      [attr.aria-expanded]="isOpen()"
+      (click)="open()"
+    >
+      <app-icon [icon]="icon" />
+    </button>
+  `,
+})
+export class MediaButtonList {
+  private readonly state = inject(ChatThreadState);
+  private readonly composer = inject(ComposerState);
+  private readonly editor = inject(ComposerEditor);
+  private readonly attachments = inject(ComposerAttachments);
+  private readonly menus = inject(Menus);
+  private readonly overlays = inject(Overlays);
+
+  private readonly button = viewChild.required<ElementRef<HTMLElement>>('button');
+  protected readonly icon = attachOutline;
+  protected readonly id = computed(() => elementId('addMediaFab', this.state.chatType()));
+  protected readonly isOpen = signal(false);
+
+  constructor() {
+    const keys = inject(KeyDispatcher);
+    const isFloating = () => this.state.threadShell() === 'float';
+    keys.register(KeyRank.Overlay, (event) => this.isOpen() && this.onKey(event));
+    keys.register(KeyRank.FloatingThread, (event) => isFloating() && this.onKey(event));
+    keys.register(KeyRank.Column, (event) => !isFloating() && this.onKey(event));
+  }
+
+  protected async open(): Promise<void> {
+    const isCurrent = this.state.sameSwitch();
+    this.isOpen.set(true);
+    const choice = await this.menus.choose(this.button().nativeElement, this.entries());
+    this.isOpen.set(false);
+    if (!isCurrent()) return;
+    this.editor.focusTextArea();
+    choice?.();
+  }
+
+  private entries(): MenuItem<() => void>[] {
+    return PICKERS.map(({ label, icon, accept }) => ({ label, icon, value: () => void this.attachments.pickFiles(accept) }));
+  }
+
+  private onKey(event: KeyboardEvent): boolean {
+    if (!isShortcut(event, 'u') || this.state.isCurrentColumnDisabled() || !this.composer.canWrite()) return false;
+    if (this.isOpen()) this.overlays.closePopovers();
+    else void this.open();
+    return true;
+  }
+}

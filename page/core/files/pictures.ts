@@ -1,0 +1,40 @@
+/** Smaller copies of pictures, made off the page's thread. What can't be decoded rejects. */
+import { convertHeic, isHeic } from './heic';
+import { askWorker } from './work/ask-worker';
+import type { ScaledPicture, Scaling } from './work/scaling';
+
+export type { ScaledPicture };
+
+export function getCompressedImage(file: Blob): Promise<ScaledPicture> {
+  return scalePicture(file, { maxShorterSide: 1080, type: file.type, quality: 0.7 });
+}
+
+export function generateImageThumb(file: Blob): Promise<ScaledPicture> {
+  return scalePicture(file, { maxLongerSide: 350, type: 'image/png' });
+}
+
+export async function scalePicture(picture: Blob | ImageBitmap, scaling: Scaling): Promise<ScaledPicture> {
+  const source = picture instanceof Blob ? await decodable(picture) : picture;
+  return askWorker(new Worker(new URL('./work/scaling.worker', import.meta.url), { type: 'module' }), { source, scaling });
+}
+
+export async function isHeicFile(file: Blob): Promise<boolean> {
+  return isHeic(await file.slice(0, 12).arrayBuffer());
+}
+
+/** A HEIC picture as PNG, any other file as it is. */
+export async function showable(file: Blob): Promise<Blob> {
+  return (await isHeicFile(file)) ? convertHeic(await file.arrayBuffer(), { type: 'image/png' }) : file;
+}
+
+/** Only the page can draw an SVG. */
+async function decodable(picture: Blob): Promise<Blob | ImageBitmap> {
+  if (picture.type !== 'image/svg+xml') return showable(picture);
+  const image = Object.assign(new Image(), { src: URL.createObjectURL(picture) });
+  try {
+    await image.decode();
+    return await createImageBitmap(image, { resizeWidth: image.naturalWidth, resizeHeight: image.naturalHeight });
+  } finally {
+    URL.revokeObjectURL(image.src);
+  }
+}

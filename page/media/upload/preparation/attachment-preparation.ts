@@ -1,0 +1,97 @@
+import { inject, Injectable } from '@angular/core';
+import { generateImageThumb, getCompressedImage, isHeicFile, type ScaledPicture } from '@core/files/pictures';
+import { LoggerService } from '@core/logging/logger.service';
+import { type MessageContent, MessageContentType as Type } from '@core/records';
+import { AppUtils } from '@core/utils';
+import { previewOf } from './chosen-files';
+import { generateVideoThumb, getAudioOrVideoDuration } from './media-utils';
+import { ShellMedia } from './shell-media';
+
+/** A file as it will be sent, still plain. */
+export interface PreparedFile {
+  contentType: Type;
+  content: MessageContent;
+  file: File;
+  thumbnail: Blob | null;
+  /** Where the chosen file lies on the disk; empty when it doesn't. */
+  path: string;
+  /** A bubble can show or play these very bytes. */
+  isShowable: boolean;
+}
+
+type Form = Pick<PreparedFile, 'contentType' | 'file'> & { thumb?: ScaledPicture; size?: number; type?: string };
+
+/** What not every device can play goes as a plain file. */
+const UNPLAYABLE = /^(video\/(avi|x-msvideo|x-matroska|3gpp|x-flv|x-ms-wma)|audio\/(vnd\.dlna\.adts|x-ms-wma|aac))$/;
+/** Said of every file that has no size in pixels. */
+const USUAL_SIZE = { width: 500, height: 374 };
+const TELLING_BYTES = 4100;
+
+/** Decides what kind of message a file becomes, makes it smaller, and makes its thumbnail. Needs no connection. */
+@Injectable({ providedIn: 'root' })
+export class AttachmentPreparation {
+  private readonly shell = inject(ShellMedia);
+  private readonly loggerService = inject(LoggerService);
+
+  /** Rejects only when the file can't be read: a picture or film that can't be decoded becomes a plain file. */
+  async prepare(chosen: File, isActualSize: boolean, knownPath = ''): Promise<PreparedFile> {
+    const [typed, path] = await Promise.all([withType(chosen), knownPath || this.shell.pathOf(chosen)]);
+    const { contentType, file, thumb, size, type } = await this.formOf(typed, path, isActualSize).catch((error): Form => {
+      this.loggerService.warn('FileUploadService: the file could not be decoded, uploading as file..', error);
+      return { contentType: Type.file, file: typed, type: 'File' };
+    });
+    const { width, height } = thumb ?? USUAL_SIZE;
+    const content: MessageContent = {
+      ...{ type: type ?? file.type, name: file.name, size: size ?? file.size, duration: await durationOf(file) },
+      ...{ width, height, aspectRatio: width / height, uploadAsyncStatus: 1, uploadFrom: AppUtils.getDeviceId() ?? '' },
+      ...(contentType === Type.giphy && { mediaId: file.name.split('.')[0] }),
+    };
+    const isDocument = contentType === Type.file && !file.type.startsWith('video/');
+    const thumbnail = thumb?.picture ?? (isDocument ? await previewOf(chosen) : null);
+    return { contentType, content, file, thumbnail, path, isShowable: contentType !== Type.file && !(await isHeicFile(file)) };
+  }
+
+  private async formOf(file: File, path: string, isActualSize: boolean): Promise<Form> {
+    if (UNPLAYABLE.test(file.type)) return { contentType: Type.file, file };
+    if (file.type === 'image/gif') return { contentType: Type.giphy, file, thumb: await generateImageThumb(file) };
+    if (file.type.startsWith('video/')) return this.filmOf(file, isActualSize ? '' : path);
+    if (!file.type.startsWith('image/')) return { contentType: file.type.startsWith('audio/') ? Type.audio : Type.file, file };
+    return isActualSize ? { contentType: Type.image, file, thumb: await generateImageThumb(file) } : this.pictureOf(file, path);
+  }
+
+  private async pictureOf(original: File, path: string): Promise<Form> {
+    const converted = await this.convert('image', original, path);
+    const { picture, width, height } = await getCompressedImage(converted);
+    const file = new File([picture], nameFor(converted.name, picture.type), { type: picture.type });
+    return { contentType: Type.image, file, size: converted.size, thumb: { ...(await generateImageThumb(file)), width, height } };
+  }
+
+  private async filmOf(original: File, path: string): Promise<Form> {
+    const frame = await generateVideoThumb(original);
+    const file = await this.convert('video', original, path);
+    return { contentType: Type.video, file, thumb: file === original ? frame : await generateVideoThumb(file) };
+  }
+
+  /** Without a path the shell would take the picture on the clipboard, which may long be another than the one pasted. */
+  private async convert(kind: 'image' | 'video', file: File, path: string): Promise<File> {
+    return path ? this.shell.compress(kind, file, path).catch(() => file) : file;
+  }
+}
+
+/** Reads the file's beginning in any case, which fails for a folder and for a file that is gone. */
+async function withType(file: File): Promise<File> {
+  const head = await (file.size > 0 ? file.slice(0, TELLING_BYTES) : file).arrayBuffer();
+  if (file.type) return file;
+  const detected = await import('file-type').then(({ fileTypeFromBuffer }) => fileTypeFromBuffer(head)).catch(() => undefined);
+  return detected ? new File([file], file.name, { type: detected.mime }) : file;
+}
+
+async function durationOf(file: File): Promise<number | undefined> {
+  const [kind] = file.type.split('/');
+  return kind === 'audio' || kind === 'video' ? getAudioOrVideoDuration(file, kind).catch(() => undefined) : undefined;
+}
+
+/** The name with the extension of the type that the encoder wrote. */
+function nameFor(name: string, type: string): string {
+  return `${name.replace(/(?<=.)\.[^.]*$/, '')}.${type === 'image/jpeg' ? 'jpg' : type.split('/')[1]}`;
+}

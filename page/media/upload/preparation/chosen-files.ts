@@ -1,0 +1,43 @@
+/** What can be told of a file that somebody has chosen, before it is sent. */
+import { getFileContentType } from '@core/files/file-kinds';
+import { generatePdfImage, generateTxtFilePreviewImage } from '@core/files/file-previews';
+import { dataURLtoBlob } from '@core/files/data-url';
+import { generateImageThumb } from '@core/files/pictures';
+import { extensionOf } from '@core/messages/file-icons';
+import { MessageContentType as Type } from '@core/records';
+import { AppUtils } from '@core/utils';
+import { generateVideoThumb } from './media-utils';
+
+const HEIC_EXTENSIONS = ['heif', 'heifs', 'heic', 'heics', 'hevc'];
+/** A PDF is read whole for its first page. */
+const MAX_PDF_BYTES = 64 * 1024 * 1024;
+
+const previews = new WeakMap<File, Promise<Blob | null>>();
+let lastPreview: Promise<unknown> = Promise.resolve();
+
+/** "Image", "Video", "Audio" or "File". */
+export function kindOfFile({ type, name }: File): Type {
+  const extension = extensionOf(name);
+  if (!type && HEIC_EXTENSIONS.includes(extension)) return Type.image;
+  if (type === 'video/quicktime' || extension === 'mov') return AppUtils.isMacPlatform() ? Type.video : Type.file;
+  return getFileContentType(type);
+}
+
+/** A small picture of the file, or null. Each is made once, and one after another, so that thirty photos don't fill the memory. */
+export function previewOf(file: File): Promise<Blob | null> {
+  const known = previews.get(file);
+  if (known) return known;
+  const preview = lastPreview.then(() => makePreview(file)).catch(() => null);
+  previews.set(file, preview);
+  lastPreview = preview;
+  return preview;
+}
+
+async function makePreview(file: File): Promise<Blob | null> {
+  const kind = kindOfFile(file);
+  if (kind === Type.image) return (await generateImageThumb(file)).picture;
+  if (kind === Type.video) return (await generateVideoThumb(file)).picture;
+  if (file.type === 'application/pdf' && file.size <= MAX_PDF_BYTES) return dataURLtoBlob(await generatePdfImage(file));
+  if (file.type === 'text/plain' || file.type === 'text/x-log') return dataURLtoBlob(await generateTxtFilePreviewImage(file));
+  return null;
+}

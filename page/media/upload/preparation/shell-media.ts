@@ -1,0 +1,59 @@
+import { inject, Injectable } from '@angular/core';
+import { dataURLtoBlob } from '@core/files/data-url';
+import { FILE_PIECE_BYTES, type MediaCompressionAnswer } from '@core/records';
+import { ShellBridge } from '@core/shell/shell-bridge';
+
+interface Asked<Answer> {
+  resolve(answer: Answer): void;
+  reject(error: Error): void;
+}
+
+/** Has the shell convert and read files. They come over in pieces, so that a large one never holds the page up. */
+@Injectable({ providedIn: 'root' })
+export class ShellMedia {
+  private readonly bridge = inject(ShellBridge).bridge;
+
+  /** By the id that the shell gives back with its answer. */
+  private readonly conversions = new Map<string, Asked<MediaCompressionAnswer>>();
+  private readonly reads = new Map<string, Asked<string>>();
+
+  constructor() {
+    const { bridge, conversions, reads } = this;
+    const unreadable = () => new Error('The shell could not read the file');
+    bridge.on('compression:complete', (_, answer) => conversions.get(answer.messageId)?.resolve(answer));
+    bridge.on('compression:error', (_, { messageId }) => conversions.get(messageId)?.reject(unreadable()));
+    bridge.on('file-read-complete', (_, { messageId, data }) => reads.get(messageId)?.resolve(data));
+    bridge.on('file-read-error', (_, { messageId }) => reads.get(messageId)?.reject(unreadable()));
+  }
+
+  /** Empty for a file that doesn't lie on the disk, and outside the shell. */
+  pathOf(file: File): Promise<string> {
+    return this.bridge.getPathForFile(file).catch(() => '');
+  }
+
+  /** A picture comes back as PNG, a film smaller; what the shell can't convert, as it is. */
+  async compress(kind: 'image' | 'video', file: File, filePath: string): Promise<File> {
+    const { data, largeFilePath, fileName, mimeType } = await ask(this.conversions, (messageId) =>
+      this.bridge.send(`${kind}:compress`, { messageId, filePath, fileName: file.name, mimeType: file.type }),
+    );
+    if (largeFilePath === filePath) return file;
+    return new File([largeFilePath ? await this.read(largeFilePath) : dataURLtoBlob(data)], fileName, { type: mimeType });
+  }
+
+  async read(filePath: string): Promise<Blob> {
+    const pieces: Blob[] = [];
+    do {
+      const request = { filePath, contentType: '', offset: pieces.length * FILE_PIECE_BYTES };
+      pieces.push(dataURLtoBlob(await ask(this.reads, (messageId) => this.bridge.send('file-read', { ...request, messageId }))));
+    } while (pieces.at(-1)!.size === FILE_PIECE_BYTES);
+    return new Blob(pieces);
+  }
+}
+
+function ask<Answer>(asked: Map<string, Asked<Answer>>, send: (id: string) => void): Promise<Answer> {
+  const id = crypto.randomUUID();
+  return new Promise<Answer>((resolve, reject) => {
+    asked.set(id, { resolve, reject });
+    send(id);
+  }).finally(() => asked.delete(id));
+}

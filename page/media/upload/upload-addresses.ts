@@ -1,0 +1,80 @@
+import { HttpClient, HttpEventType } from '@angular/common/http';
+import { inject, Injectable } from '@angular/core';
+import { environment } from '@core/environment';
+import { type AttachmentSecret, encryptAttachment } from '@core/files/attachment-cipher';
+import type { RelayJson } from '@core/records';
+import { firstValueFrom, fromEvent, lastValueFrom, type Observable, takeUntil, tap, timeout } from 'rxjs';
+
+/** A place in the storage for one file. */
+export interface UploadAddress {
+  signUrl: string;
+  readUrl: string;
+  fileId: string;
+}
+
+export type FileType = 'photo' | 'video' | 'upload';
+export type UploadTarget = Pick<RelayJson, 'conversationRefId' | 'groupId'>;
+
+const ANSWER_TIME_MS = 10_000;
+
+/** Gets places in the storage and puts files there, encrypted. Every failure rejects, and so does an abort. */
+@Injectable({ providedIn: 'root' })
+export class UploadAddresses {
+  private readonly http = inject(HttpClient);
+
+  async getUploadUrls(fileName: string, fileType: FileType, target: UploadTarget): Promise<UploadAddress> {
+    const { url, readUrl, filePath } = await this.ask('file-upload-url/public', requestFor(fileName, fileType, target));
+    return checked({ signUrl: url, readUrl, fileId: filePath });
+  }
+
+  async getWebLinkThumbUploadUrls(fileName: string, target: UploadTarget): Promise<UploadAddress> {
+    const id = encodeURIComponent(target.conversationRefId);
+    const { url: signUrl, filePath } = await this.ask(`file-signed-url/${id}`, requestFor(fileName, 'photo', target));
+    const { url: readUrl, fileId = filePath } = await this.ask(`file-readonly-url/${id}`, { filePath });
+    return checked({ signUrl, readUrl, fileId });
+  }
+
+  /** `onProgress` gets whole percent. */
+  async upload(
+    { signUrl }: UploadAddress,
+    file: Blob,
+    secret: AttachmentSecret,
+    signal: AbortSignal,
+    onProgress?: (percentage: number) => void,
+  ): Promise<void> {
+    const body = await encryptAttachment(file, secret, signal);
+    const request = this.http.put(signUrl, body, { observe: 'events', responseType: 'text', reportProgress: !!onProgress }).pipe(
+      tap((event) => {
+        if (event.type === HttpEventType.UploadProgress) onProgress?.(Math.round((100 * event.loaded) / body.size));
+      }),
+    );
+    await untilAborted(request, signal);
+  }
+
+  private async ask(path: string, body: object): Promise<Record<string, string | undefined>> {
+    const request = this.http.post<Record<string, string> | null>(`${environment.handlerApiBaseUrl}/helpers/${path}`, body);
+    const answer = await firstValueFrom(request.pipe(timeout(ANSWER_TIME_MS)));
+    if (!answer || answer['error']) throw new Error('The back end refused the upload');
+    return answer;
+  }
+}
+
+function requestFor(fileName: string, fileType: FileType, { conversationRefId, groupId }: UploadTarget): object {
+  return {
+    file_id: fileName,
+    file_type: groupId && fileType === 'upload' ? 'photo' : fileType,
+    target_id: conversationRefId,
+    target_type: groupId ? 'group' : 'user',
+  };
+}
+
+function checked({ signUrl, readUrl, fileId }: Partial<UploadAddress>): UploadAddress {
+  if (!signUrl || !readUrl || !fileId) throw new Error('The back end gave no address for the upload');
+  return { signUrl, readUrl, fileId };
+}
+
+async function untilAborted(request: Observable<unknown>, signal: AbortSignal): Promise<void> {
+  signal.throwIfAborted();
+  await lastValueFrom(request.pipe(takeUntil(fromEvent(signal, 'abort'))));
+  signal.throwIfAborted();
+}

@@ -1,0 +1,76 @@
+import { ChangeDetectionStrategy, Component, Injectable, inject, input } from '@angular/core';
+import { OverlayHandle } from './overlay-handle';
+import { Overlays } from './overlays';
+
+export interface Alert {
+  header?: string;
+  /** Plain text, or pieces of it. */
+  message: string | readonly (string | { bold: string })[];
+  /** While an alert with this id is open or waiting, another is dropped. */
+  id?: string;
+}
+
+/** Notices that the person confirms with "OK". Several come one after another. */
+@Injectable({ providedIn: 'root' })
+export class Alerts {
+  private readonly overlays = inject(Overlays);
+  private readonly ids = new Set<string | undefined>();
+  private last: Promise<unknown> = Promise.resolve();
+
+  async present({ header, message, id }: Alert): Promise<void> {
+    if (id && this.ids.has(id)) return;
+    this.ids.add(id);
+    const pieces = [message]
+      .flat()
+      .map((piece) => (typeof piece === 'string' ? { text: piece } : { text: piece.bold, isBold: true }));
+    const options = { ariaLabel: header ?? 'Notice', inputs: { header, pieces } };
+    await (this.last = this.last.then(() => this.overlays.open(AlertDialog, options).didDismiss));
+    this.ids.delete(id);
+  }
+}
+
+@Component({
+  selector: 'app-alert',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  host: { class: 'vm-dialog vm-dialog--ask' },
+  styles: `
+    .vm-dialog__body {
+      overflow-wrap: anywhere;
+    }
+    .vm-dialog__body:first-child {
+      padding-top: var(--vm-7);
+    }
+    .bold {
+      font-weight: 600;
+      color: var(--vm-text);
+      unicode-bidi: isolate;
+    }
+    footer {
+      padding-top: var(--vm-7);
+      box-shadow: none;
+    }
+    button {
+      min-width: 80px;
+    }
+  `,
+  template: `
+    @if (header()) {
+      <header class="vm-dialog__head">
+        <h2 class="vm-dialog__title">{{ header() }}</h2>
+      </header>
+    }
+    <div class="vm-dialog__body" role="alert">
+      @for (piece of pieces(); track $index) {
+        <span [class.bold]="piece.isBold" [textContent]="piece.text"></span>
+      }
+    </div>
+    <footer class="vm-dialog__foot">
+      <button type="button" class="vm-button vm-button--primary" (click)="handle.dismiss()">OK</button>
+    </footer>
+  `,
+})
+class AlertDialog {
+  readonly header = input<string>();
+  readonly pieces = input.required<{ text: string; isBold?: boolean }[]>();
+  protected readonly handle = inject(OverlayHandle);
+}
