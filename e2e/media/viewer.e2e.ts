@@ -1,0 +1,115 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Locator } from 'playwright-core';
+import type { AttachmentKind } from '../../backend/device/attachments';
+import { sample } from '../../backend/project';
+import { Column } from '../support/column';
+import { send } from '../support/composer';
+import { seeded, shareSignedIn } from '../support/signed-in';
+
+/** Takes the place of YouTube's script: a player that writes what it is told into its page. */
+const FAKE_PLAYER = `
+  window.YT = { Player: function (id, { events }) {
+    let state = -1;
+    const note = (text) => (document.getElementById(id).textContent += text + ';');
+    const turn = (next) => { if (state !== next) { state = next; note('state ' + next); events.onStateChange({ data: next }); } };
+    Object.assign(this, {
+      getPlayerState: () => state, getCurrentTime: () => 30, getDuration: () => 60, getVolume: () => 50, isMuted: () => false,
+      playVideo: () => turn(1), pauseVideo: () => turn(2), seekTo: (time) => note('seek ' + time),
+    });
+    setTimeout(events.onReady);
+  } };
+  onYouTubeIframeAPIReady();`;
+
+const shared = shareSignedIn({ backend: { manner: 'receives' } });
+let column: Column;
+let viewer: Locator;
+
+beforeAll(async () => {
+  column = await Column.open(shared.page, seeded.ben);
+  viewer = shared.page.locator('app-image-modal');
+});
+
+const button = (within: Locator, name: string) => within.getByRole('button', { name, exact: true });
+const closed = () => viewer.waitFor({ state: 'detached' });
+
+async function receive(attach: AttachmentKind, fields = {}): Promise<Locator> {
+  const [{ messageId }] = await shared.backend.control.write({ from: seeded.ben, to: seeded.ana, text: '', attach, fields });
+  const row = column.root.locator(`app-message-list-row[data-message-id="${messageId}"]`);
+  await row.locator('.vm-media img').waitFor();
+  return row;
+}
+
+test('a picture opens, is saved, zooms and pans; each Escape closes one thing', async () => {
+  const { page, desktop } = shared;
+  const face = button(await receive('picture'), 'Photo');
+  await face.click();
+  await viewer.getByText(/^Today at /).waitFor();
+  await button(viewer, 'Download').click();
+  await page.locator('.vm-toast--file').waitFor();
+  expect(readFileSync(join(desktop.downloadsFolder, 'lake.jpg')).equals(sample('lake.jpg'))).toBe(true);
+
+  await button(viewer, 'lake.jpg').click();
+  const zoomed = page.locator('app-image-zoom-modal img');
+  await zoomed.waitFor();
+  await page.mouse.move(5, 5);
+  await expect.poll(async () => Math.round((await zoomed.boundingBox())!.x)).toBe(0);
+  await page.keyboard.press('Escape');
+  await zoomed.waitFor({ state: 'detached' });
+  expect(await viewer.count()).toBe(1);
+  await page.keyboard.press('Escape');
+  await closed();
+
+  await face.click();
+  await viewer.locator('.stage').click({ position: { x: 4, y: 4 } });
+  await closed();
+});
+
+test('a video plays and Space pauses it; one that cannot be had ends in the alert, which closes the viewer', async () => {
+  const { page } = shared;
+  await button(await receive('video', { contentUrls: [], contentRemoteFileIds: [] }), 'Play video').click();
+  await page.getByRole('button', { name: 'Ok', exact: true }).click();
+  await closed();
+
+  await button(await receive('video'), 'Play video').click();
+  const video = viewer.locator('video');
+  await video.evaluate((it: HTMLVideoElement) => (it.loop = true));
+  const isPaused = () => video.evaluate((it: HTMLVideoElement) => it.paused);
+  await expect.poll(isPaused).toBe(false);
+  await page.keyboard.press('Space');
+  await expect.poll(isPaused).toBe(true);
+  await button(viewer, 'Close').click();
+  await closed();
+});
+
+test('a YouTube link plays by the keys, tells when it cannot, and can be left to the browser for good', async () => {
+  const { page, backend, desktop } = shared;
+  let isOnline = true;
+  await page.route('https://www.youtube.com/**', (route) => (isOnline ? route.fulfill({ body: FAKE_PLAYER }) : route.abort()));
+  await backend.control.behave({ person: seeded.ben, manner: 'answers' });
+  await send(column.root, 'youtube');
+  const card = column.root.locator('web-link-preview').last();
+  await card.getByText('A short film').click();
+  await backend.control.behave({ person: seeded.ben, manner: 'receives' });
+
+  const player = viewer.frameLocator('iframe');
+  await player.getByText('state 1;').click();
+  await expect.poll(() => page.evaluate(() => document.activeElement?.className)).toContain('stage');
+  await page.keyboard.press('l');
+  await page.keyboard.press('k');
+  await player.getByText('state 1;seek 40;state 2;').waitFor();
+  await page.keyboard.press('Escape');
+  await closed();
+
+  isOnline = false;
+  await card.click();
+  await player.getByText('Failed to load YouTube player.').waitFor();
+  await page.getByText("This YouTube video can't be played here. Use Open in browser.").waitFor();
+  await button(viewer, 'YouTube preview settings').click();
+  await page.getByRole('checkbox', { name: 'Always open in browser' }).check();
+  await page.keyboard.press('Escape');
+  await button(viewer, 'Close').click();
+  await card.click();
+  await desktop.opened(/youtube\.com\/watch/);
+  expect(await viewer.count()).toBe(0);
+});
