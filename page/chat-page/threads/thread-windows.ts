@@ -1,11 +1,12 @@
 import { DestroyRef, inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
-import { ThreadViewFloatShellService } from '@chat-thread/hosts';
+import { ThreadViewFacadeService, ThreadViewFloatShellService } from '@chat-thread/hosts';
 import { ChatThreadInfoList, dockedThreadColumnId } from '@core/columns';
 import type { RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { MessageJumps } from '@core/state/message-jumps';
 import { type ThreadOpenRequest, ThreadViews } from '@core/state/thread-views';
+import { MediaViewer } from '@media/index';
 import { Overlays, Toasts } from '@ui/overlays';
 import { merge } from 'rxjs';
 import { PageColumns } from '../columns/page-columns';
@@ -23,6 +24,7 @@ export class ThreadWindows {
   private readonly toasts = inject(Toasts);
 
   constructor() {
+    inject(MediaViewer).offerThreads(inject(ThreadViewFacadeService));
     const { onMessageReplies$, dockRequested$ } = this.floatShell;
     const { openConversation$, selectConvoFromShareFileModal$, deletedConversationIds$ } = this.dataShareService;
     onMessageReplies$.pipe(takeUntilDestroyed()).subscribe((request) => this.updateUiInfoOnMessageRepliesClick(request));

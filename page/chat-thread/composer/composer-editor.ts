@@ -78,11 +78,13 @@ export class ComposerEditor {
     this.editor()?.blur();
   }
 
-  /** A dialog keeps the keyboard, and so does text that the person has just selected in this column. */
+  /** A dialog over the column keeps the keyboard, and so does text that the person has just selected in this column. */
   private focusUnlessBusy(): void {
     const selection = this.document.getSelection();
     const isSelecting = !selection?.isCollapsed && this.element.closest('chat-thread')?.contains(selection?.anchorNode ?? null);
-    if (!this.overlays.getTop() && !isSelecting) this.focusTextArea();
+    const top = this.overlays.getTop();
+    const isCovered = top && !this.document.getElementById(top.id)?.contains(this.element);
+    if (!isCovered && !isSelecting) this.focusTextArea();
   }
 
   private async load(): Promise<void> {

@@ -3,12 +3,13 @@ import type { RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { MessageJumps } from '@core/state/message-jumps';
 import type { ThreadOpenRequest } from '@core/state/thread-views';
+import type { ThreadPanel } from '@media/index';
 import type { ThreadShell } from '../core';
 import { ThreadViewHostComponent } from './thread-view-host.component';
 
 /** Makes the view of a thread in any container. It ends with that container, or through its handle. */
 @Injectable({ providedIn: 'root' })
-export class ThreadViewFacadeService {
+export class ThreadViewFacadeService implements ThreadPanel {
   private readonly injector = inject(Injector);
   private readonly dataShareService = inject(DataShareService);
   private readonly jumps = inject(MessageJumps);

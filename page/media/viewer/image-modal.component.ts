@@ -14,15 +14,26 @@ import {
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { AccountDialogs } from '@account/dialogs/account-dialogs.service';
 import { AlertType } from '@account/dialogs/alert-type';
+import { environment } from '@core/environment';
+import { addressOf } from '@core/files/attachment-transfer';
 import { KeyDispatcher, KeyRank } from '@core/keyboard';
-import { contentOf } from '@core/records';
+import { contentOf, isTombstone, MediaType, type RelayJson } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { UtilityService } from '@core/utility.service';
 import { AppUtils } from '@core/utils';
+import { DbOperationService } from '@db/db-operation.service';
+import { Icon } from '@ui/icon';
 import { OverlayHandle, Overlays } from '@ui/overlays';
-import type { ImagePreviewInput } from './image-preview-input';
-import { ImageZoomModalComponent } from './image-zoom-modal.component';
+import { Tooltip } from '@ui/tooltip';
+import { chatbubbleEllipsesOutline } from 'ionicons/icons';
+import { filter, merge } from 'rxjs';
+import { type ImagePreviewInput, previewInputOf } from './image-preview-input';
 import { PreviewHeader } from './preview-header';
 import { PreviewMedia } from './preview-media';
+import { PreviewThread } from './preview-thread';
+import type { ThreadPanel } from './thread-panel';
 import { YoutubeFrame } from './youtube/youtube-frame';
+import { ImageZoomModalComponent } from './zoom/image-zoom-modal.component';
 
 const FLASH_MS = 450;
 const ZOOM_ID = 'image-zoom-modal';
@@ -31,13 +42,14 @@ const ZOOM_ID = 'image-zoom-modal';
 @Component({
   selector: 'app-image-modal',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [PreviewHeader, YoutubeFrame],
+  imports: [Icon, PreviewHeader, PreviewThread, Tooltip, YoutubeFrame],
   providers: [PreviewMedia],
   templateUrl: './image-modal.component.html',
   styleUrl: './image-modal.component.css',
 })
 export class ImageModalComponent {
   readonly preview = input.required<ImagePreviewInput>();
+  readonly threadPanel = input<ThreadPanel>();
 
   protected readonly media = inject(PreviewMedia);
   private readonly handle = inject(OverlayHandle);
@@ -47,7 +59,12 @@ export class ImageModalComponent {
   private readonly videoPlayer = viewChild<ElementRef<HTMLVideoElement>>('videoPlayer');
   private readonly youtubePlayer = viewChild(YoutubeFrame);
 
-  protected readonly shown = computed(() => this.preview(), { equal: isSameMedia });
+  protected readonly chatIcon = chatbubbleEllipsesOutline;
+  protected readonly shown = linkedSignal(() => this.preview(), { equal: isSameMedia });
+  protected readonly offersThread = computed(
+    () => !!this.shown().msg && !!this.threadPanel() && !environment.featureFlags.hidePreviewSidebar,
+  );
+  protected readonly threadSidebarVisible = linkedSignal({ source: this.offersThread, computation: () => false });
   protected readonly videoId = computed(() => AppUtils.extractYoutubeVideoId(this.shown().youtubeUrl));
   protected readonly isMediaPanePinged = signal(false);
   /** The file has arrived whole, but is of a kind that can't be shown here. */
@@ -64,12 +81,23 @@ export class ImageModalComponent {
       untracked(() => void this.media.loadMediaPreview(shown));
     });
     effect((onCleanup) => {
-      this.isMediaPanePinged.set(this.preview() !== this.shown());
+      this.isMediaPanePinged.set(this.preview() !== untracked(this.shown));
       const timer = setTimeout(() => this.isMediaPanePinged.set(false), FLASH_MS);
       onCleanup(() => clearTimeout(timer));
     });
     this.media.failed$.pipe(takeUntilDestroyed()).subscribe(() => void this.showErrorPopover());
     inject(KeyDispatcher).register(KeyRank.Overlay, (event) => this.isForPlayer(event) && this.handlePlayerKey(event));
+
+    // The thread beside the picture may edit or delete its message, and may lead to a conversation beneath the viewer.
+    inject(DbOperationService)
+      .messageTable.onMessageDbChanges()
+      .pipe(takeUntilDestroyed())
+      .subscribe((message) => this.follow(message));
+    const { openConversation$, selectConvoFromShareFileModal$ } = inject(DataShareService);
+    const deleted$ = inject(UtilityService).singleMessageDelete$.pipe(filter((id) => id === this.shown().msg?.messageId));
+    merge(deleted$, openConversation$, selectConvoFromShareFileModal$)
+      .pipe(takeUntilDestroyed())
+      .subscribe(() => void this.handle.dismiss());
   }
 
   /** The second press of the double click that opened the viewer does not close it again. */
@@ -86,6 +114,13 @@ export class ImageModalComponent {
     if (this.overlays.isModalOpen(ZOOM_ID)) return;
     const inputs = { imageSrc: this.media.imageSrc() };
     this.overlays.open(ImageZoomModalComponent, { id: ZOOM_ID, cssClass: ZOOM_ID, ariaLabel: 'Zoomed picture', inputs });
+  }
+
+  private follow(message: RelayJson): void {
+    if (message.messageId !== this.shown().msg?.messageId) return;
+    const preview = isTombstone(message) ? null : previewInputOf(message);
+    if (preview) this.shown.set(preview);
+    else void this.handle.dismiss();
   }
 
   private async showErrorPopover(): Promise<void> {
@@ -111,6 +146,8 @@ export class ImageModalComponent {
   }
 }
 
-function isSameMedia({ msg: a }: ImagePreviewInput, { msg: b }: ImagePreviewInput): boolean {
-  return !!a && a.messageId === b?.messageId && a.modifyAt === b.modifyAt;
+/** A new caption or flag must not restart a player. */
+function isSameMedia(a: ImagePreviewInput, b: ImagePreviewInput): boolean {
+  if (!a.msg || a.msg.messageId !== b.msg?.messageId || a.youtubeUrl !== b.youtubeUrl) return false;
+  return addressOf(a.msg, MediaType.content) === addressOf(b.msg, MediaType.content) && a.msg.uploadStatus === b.msg.uploadStatus;
 }

@@ -6,6 +6,7 @@ import { ShellBridge } from '@core/shell/shell-bridge';
 import { Overlays } from '@ui/overlays';
 import { kindOfFile, previewOf } from '../upload/preparation/chosen-files';
 import { type ImagePreviewInput, previewInputOf } from './image-preview-input';
+import type { ThreadPanel } from './thread-panel';
 
 const MODAL_ID = 'image-preview-modal';
 
@@ -15,6 +16,13 @@ export class MediaViewer {
   private readonly overlays = inject(Overlays);
   private readonly shellBridge = inject(ShellBridge);
   private readonly loggerService = inject(LoggerService);
+
+  private threadPanel?: ThreadPanel;
+
+  /** From now on the viewer can show a message's thread beside its picture. */
+  offerThreads(threadPanel: ThreadPanel): void {
+    this.threadPanel = threadPanel;
+  }
 
   /** False when the message has nothing for the viewer. A file whose upload has failed counts, but opens nothing. */
   openMessage(message: RelayJson): boolean {
@@ -53,7 +61,7 @@ export class MediaViewer {
         id: `${MODAL_ID}-${preview.msg?.messageId ?? `preview-${Date.now()}`}`,
         cssClass: MODAL_ID,
         ariaLabel: 'Media preview',
-        inputs: { preview },
+        inputs: { preview, threadPanel: this.threadPanel },
       }).didDismiss;
     } catch (error) {
       this.loggerService.error('MediaViewer: could not open', error);
