@@ -68,7 +68,7 @@ export class ColumnKeys {
   private openMenuOfSelection(): boolean {
     const selection = this.highlights.selection();
     if (!selection || selection.isDate) return false;
-    const message = this.scroll.rowsInView().find(({ messageId }) => messageId === selection.messageId);
+    const message = this.scroll.isInView(selection.messageId) && this.window.findLoadedMessageById(selection.messageId);
     const bubble = this.scroll.elementOf(selection.messageId)?.querySelector('.vm-bubble');
     if (message && bubble) this.actions.onRightClick(message, bubble);
     return true;
@@ -76,7 +76,7 @@ export class ColumnKeys {
 
   /** Every message, and every date between them. */
   private stops(): MessageSelection[] {
-    return this.window.messages().flatMap((message) => {
+    return this.window.messagesWithRoot().flatMap((message) => {
       const stop = { messageId: message.messageId, isDate: false };
       return this.window.shapeOf(message).isShowDateSection ? [{ ...stop, isDate: true }, stop] : stop;
     });

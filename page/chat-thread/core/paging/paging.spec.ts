@@ -40,6 +40,7 @@ async function columnOver(count: number) {
   };
   return {
     state,
+    window,
     paging,
     queue,
     show,
@@ -79,6 +80,34 @@ describe('the window of a column', () => {
     await paging.clearChatsAndLoadNewestMessages();
     await paging.paginatePrevMessageFromDb();
     expect([shown(), state.isOldestMsgLoadedFromDb()]).toEqual([range(2, 92).filter(isReply), true]);
+  });
+
+  it("follows a thread's root and attachments beside its replies, and shows those within the window among them on request", async () => {
+    const { state, window, paging, open, save, shown, textOf } = await columnOver(1);
+    await open();
+    const attachment = { threadId: 'm001', layout: MessageLayout.note };
+    await Promise.all(range(2, 40).map((number) => save(number, [3, 30].includes(number) ? attachment : { threadId: 'm001' })));
+    await save(41, { ...attachment, threadId: 'm002' });
+    const entered: number[] = [];
+    window.entered$.subscribe((messages) => entered.push(...messages.map(({ sequenceId }) => sequenceId)));
+    const attached = () => window.attachmentMessages().map((row) => row().sequenceId);
+
+    state.chatType.set(ChatType.thread);
+    state.currentThreadRootMessage.set(testMessage(1, { msg: 'An old copy' }));
+    await window.ensureThreadAttachmentsHydrated();
+    await paging.clearChatsAndLoadNewestMessages();
+    expect([textOf(1), attached(), shown().includes(30)]).toEqual([testMessage(1).msg, [3, 30], false]);
+    state.showThreadAttachmentsInReplies.set(true);
+    expect(shown()).toEqual(range(15, 40));
+
+    await save(1, { msg: 'Changed' });
+    await save(42, attachment);
+    await save(30, { ...attachment, quoteJson: { quoteType: QuoteType.deleted }, modifyAt: Date.now() });
+    await vi.waitFor(() => expect([textOf(1), attached()]).toEqual(['Changed', [3, 42]]));
+    await paging.paginatePrevMessageFromDb();
+    expect(shown()).toEqual(range(2, 42).filter((number) => number !== 30 && number !== 41));
+    // Whoever fetches a message's files on its entering changes it by doing so.
+    expect(entered.filter((number) => number === 1)).toEqual([1]);
   });
 
   it('drops the page of a conversation that it has left', async () => {

@@ -56,10 +56,10 @@ export class MessageStatusDisplay {
         if (groupId !== this.state.conversationId()) return;
         this.listeningSince = Date.now();
         this.askedAt.clear();
-        void this.syncServerACKForMessage(this.window.messages());
+        void this.syncServerACKForMessage(this.window.messagesWithRoot());
       });
     effect(() => {
-      if (!this.state.ackEnabled()) untracked(() => void this.syncServerACKForMessage(this.window.messages()));
+      if (!this.state.ackEnabled()) untracked(() => void this.syncServerACKForMessage(this.window.messagesWithRoot()));
     });
   }
 

@@ -80,7 +80,7 @@ export class ColumnScroll {
     return inView;
   }
 
-  /** For a message that is no row of the list: a thread's root. */
+  /** Unlike `rowsInView` it knows a thread's root, and takes no account of what a pinned head covers. */
   isInView(messageId: string): boolean {
     const [area, box] = [this.scroller?.getBoundingClientRect(), this.elementOf(messageId)?.getBoundingClientRect()];
     return !!area && !!box && showsIn(area, box);
@@ -141,7 +141,8 @@ export class ColumnScroll {
 
     let target = scrollTop;
     // A thread without replies is read from its top, and a root must not move under the hand that writes in it.
-    const isAtHead = !!this.head && !this.state.shouldApplyPinnedThreadLayout() && this.head.matches(':focus-within');
+    const looseHead = this.state.shouldApplyPinnedThreadLayout() ? undefined : this.head;
+    const isAtHead = !!looseHead?.matches(':focus-within') && scrollTop < looseHead.offsetHeight;
     if (this.isHeadingForBottom ? this.lastRow() : staysAtBottom && !isAtHead) target = end;
     else if (anchor && !isAtHead) target += lowerEdgeOf(anchor.row, scroller) - anchor.edge;
     // Setting the position ends a smooth scroll that is under way, even when nothing changes.

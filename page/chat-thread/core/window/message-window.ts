@@ -31,6 +31,7 @@ export class MessageWindow {
   private readonly indexById = computed(() => new Map(this.feed().map((row, index) => [untracked(row).messageId, index])));
   private readonly attachments = new ThreadAttachments();
   private hydration?: Promise<void>;
+  private hasRootEntered = false;
 
   readonly chats: Signal<readonly MessageRow[]> = this.rows.asReadonly();
   readonly attachmentMessages: Signal<readonly MessageRow[]> = this.attachments.rows;
@@ -61,6 +62,12 @@ export class MessageWindow {
   /** Those of the list. */
   messages(): RelayJson[] {
     return this.feed().map((row) => row());
+  }
+
+  /** Those of the list, after a thread's root. */
+  messagesWithRoot(): RelayJson[] {
+    const root = this.state.currentThreadRootMessage();
+    return root?.from ? [root, ...this.messages()] : this.messages();
   }
 
   /** -1 for a message that is not in the list. */
@@ -107,7 +114,10 @@ export class MessageWindow {
     const root = messages.find(({ messageId }) => this.state.isCurrentThreadRootMessage(messageId));
     if (root) this.state.currentThreadRootMessage.set(root);
     const entered = this.attachments.take(messages.filter((message) => this.isAttachment(message)));
-    if (root?.from) entered.push(root);
+    if (root?.from && !this.hasRootEntered) {
+      this.hasRootEntered = true;
+      entered.push(root);
+    }
     if (entered.length > 0) this.entered$.next(entered);
   }
 
@@ -160,6 +170,7 @@ export class MessageWindow {
     this.rows.set([]);
     this.attachments.clear();
     this.hydration = undefined;
+    this.hasRootEntered = false;
   }
 
   private rowOf(messageId: string): WritableSignal<RelayJson> | undefined {

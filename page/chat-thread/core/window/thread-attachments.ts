@@ -15,11 +15,12 @@ export class ThreadAttachments {
   /** Adds them, or brings their copies up to date. Gives those that are new. */
   take(messages: RelayJson[]): RelayJson[] {
     const entered = messages.filter((message) => !isTombstone(message) && !this.find(message.messageId));
+    const hasMoved = messages.some(({ messageId, sortingId }) => this.find(messageId)?.().sortingId !== sortingId);
     for (const message of messages) {
       if (isTombstone(message)) this.drop(message.messageId);
       else this.find(message.messageId)?.set(message);
     }
-    if (entered.length > 0) {
+    if (hasMoved) {
       const rows = inStoredOrder([...this.rows(), ...entered.map((message) => signal(message))]);
       this.byId.set(new Map(rows.map((row) => [row().messageId, row])));
     }

@@ -17,6 +17,7 @@ import { ThreadReplies } from './thread-replies';
       justify-content: space-between;
       gap: var(--vm-4);
       height: 36px;
+      margin-top: var(--vm-2);
     }
     .vm-section {
       width: auto;

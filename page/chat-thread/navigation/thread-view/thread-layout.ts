@@ -69,8 +69,8 @@ export class ThreadLayout {
     const measures = this.measure();
     if (!measures) return false;
     const mayChange = this.replies.hasThreadContent() && !this.heroManualOverrideActive;
-    const isHeld = this.threadHeroCollapsed() || !!this.composer.replyWindowData();
-    const collapses = mayChange && !isHeld && shouldCollapseHero(measures);
+    const isInUse = !!this.composer.replyWindowData() || !!this.elements?.hero.matches(':focus-within');
+    const collapses = mayChange && !isInUse && !this.threadHeroCollapsed() && shouldCollapseHero(measures);
     if (collapses) this.threadHeroCollapsed.set(true);
     else this.pin(mayChange && canPinHead(measures) ? measures.head : 0);
     return collapses;

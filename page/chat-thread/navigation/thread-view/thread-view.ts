@@ -16,7 +16,7 @@ const SWAP_MS = 240;
   hostDirectives: [MessageScroller],
   host: {
     '[class.thread-viewport--overflow]': 'state.shouldApplyPinnedThreadLayout()',
-    '[style.scroll-padding-top.px]': 'layout.pinnedHeaderStackHeight()',
+    '[style.--thread-pinned-stack-height.px]': 'layout.pinnedHeaderStackHeight()',
   },
   styleUrl: './thread-view.css',
   template: `
