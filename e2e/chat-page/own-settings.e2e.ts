@@ -6,7 +6,7 @@ import { chatPageOpen, seeded, shareSignedIn, startSignedIn } from '../support/s
 const { ana, ben, cleo, design, dov } = seeded;
 const shared = shareSignedIn({ backend: { manner: 'receives' } });
 
-const profileTexts = (page: Page) => page.locator('app-profile-field .text').allInnerTexts();
+const profileTexts = (page: Page) => page.locator('app-editable-text .text').allInnerTexts();
 
 async function edit(page: Page, field: 'name' | 'announcement', text: string): Promise<void> {
   await page.getByRole('button', { name: `Edit ${field}` }).click();

@@ -2,6 +2,7 @@ import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/c
 import { ChatLayout, ChatThreadInfoList, TOTAL_COLUMN_SIZE } from '@core/columns';
 import { FileDownloadService, ToastDisplayService } from '@media/index';
 import { ConversationCellComponent } from './columns/conversation-cell.component';
+import { InformationCellComponent } from './columns/information-cell.component';
 import { PageColumns } from './columns/page-columns';
 import { SidePanels } from './columns/side-panels';
 import { MobileAppVersionComponent } from './landing/mobile-app-version.component';
@@ -20,6 +21,7 @@ import { ThreadWindows } from './threads/thread-windows';
   imports: [
     ConversationCellComponent,
     DockedThreadCellComponent,
+    InformationCellComponent,
     MobileAppVersionComponent,
     MultiColumnLandingComponent,
     SidebarComponent,
@@ -37,6 +39,9 @@ import { ThreadWindows } from './threads/thread-windows';
         @for (column of columns.columns(); track column.id) {
           @if (column.conversationInfo; as content) {
             <app-conversation-cell [column]="column" [conversation]="content.conversation" />
+          }
+          @if (column.groupInfo?.isHidden === false) {
+            <app-information-cell appColumnCell="groupInfo" [column]="column" />
           }
           @if (column.threadInfo; as content) {
             <app-docked-thread-cell appColumnCell="threadInfo" [column]="column" [root]="content.currentSelectedMessage" />

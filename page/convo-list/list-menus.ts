@@ -6,6 +6,7 @@ import {
   gridOutline,
   informationCircleOutline,
   logOutOutline,
+  peopleOutline,
   personOutline,
   planetOutline,
   settingsOutline,
@@ -22,6 +23,7 @@ import { LoggerService } from '@core/logging/logger.service';
 import type { TeamRecord } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { DataShareService } from '@core/state/data-share.service';
+import { GroupCreation } from '@groups/index';
 import { openDownloadModal } from '@media/index';
 import { type Anchor, type MenuItem, Menus, Overlays, Toasts } from '@ui/overlays';
 import { ListSections } from './list-sections';
@@ -43,6 +45,7 @@ export class ListMenus {
   private readonly columns = inject(ChatThreadInfoList);
   private readonly layout = inject(ChatLayout);
   private readonly sections = inject(ListSections);
+  private readonly groupCreation = inject(GroupCreation);
   private readonly shellBridge = inject(ShellBridge);
   private readonly authService = inject(AuthService);
   private readonly teamService = inject(TeamService);
@@ -57,6 +60,7 @@ export class ListMenus {
     const sorting = this.sections.isSortedByTime() ? 'Sort by section' : 'Sort by time';
     return this.offer(at, [
       { label: 'Profile', icon: personOutline, value: () => this.firstColumnEvent$.next({ view: 'userProfile' }) },
+      { label: 'New group', icon: peopleOutline, value: () => this.groupCreation.newGroupHandler() },
       { label: 'Downloads', icon: downloadOutline, value: () => openDownloadModal(this.overlays) },
       { label: sorting, icon: swapVerticalOutline, value: () => this.sections.toggleSorting() },
       {
@@ -78,8 +82,13 @@ export class ListMenus {
       icon: settingsOutline,
       value: () => this.goToTeamManagementPanel(team.teamId),
     };
+    const create: Action = {
+      label: 'Create Group',
+      icon: peopleOutline,
+      value: () => this.groupCreation.newGroupHandler(team.teamId),
+    };
     const leave: Action = { label: 'Leave Team', icon: exitOutline, danger: true, value: () => this.leaveFromTeam(team) };
-    return this.offer(at, team.createdBy === me || team.admins?.includes(me) ? [manage, leave] : [leave]);
+    return this.offer(at, team.createdBy === me || team.admins?.includes(me) ? [manage, create, leave] : [create, leave]);
   }
 
   /** Without a team the panel offers to create one. Its address holds a grant token and is never logged. */

@@ -41,6 +41,7 @@ export class ListOpening {
     this.dataShareService.onOpenConversationFromShareUrl$
       .pipe(takeUntilDestroyed())
       .subscribe(({ id }) => this.awaitedId.set(id));
+    this.dataShareService.newCreatedGroupId$.pipe(takeUntilDestroyed()).subscribe((id) => this.awaitedId.set(id));
     this.dataShareService.selectConvoFromShareFileModal$
       .pipe(takeUntilDestroyed())
       .subscribe((conversation) => this.onConversationSelectEmit(conversation));

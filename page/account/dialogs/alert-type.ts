@@ -8,8 +8,11 @@ export enum AlertType {
   requestLimit = 'request-limit',
   FileDownLoadError = 'file-download-error',
   ownerCantTakeLeave = 'owner-cant-take-leave',
+  groupCapacity = 'group-capacity',
   serverError = 'server-error',
 }
+
+export const GROUP_CAPACITY_TEXT = 'Maximum group capacity of 100 participants reached.';
 
 interface AlertText {
   title: string;
@@ -38,6 +41,7 @@ export function alertText(type: AlertType, fileName: string, secondsLeft: number
       title: 'Error',
       lines: ['You must transfer your ownership of this group to another member before leaving'],
     },
+    [AlertType.groupCapacity]: { title: GROUP_CAPACITY_TEXT, lines: [], button: 'OK' },
     [AlertType.serverError]: {
       title: 'Server Connection Error',
       lines: ['Could not connect to server. Try again.'],

@@ -4,6 +4,7 @@ import type { Conversation } from '@core/conversations/conversation';
 import { ThreadWindows } from '../threads/thread-windows';
 import { ColumnCell } from './column-cell';
 import { ConversationCardComponent } from './conversation-card.component';
+import { SidePanels } from './side-panels';
 
 /** A conversation in the page's row. While its column is disabled it lies under a veil with a card. */
 @Component({
@@ -17,6 +18,7 @@ import { ConversationCardComponent } from './conversation-card.component';
       [class.disabled-ct]="column().isDisabled"
       [chatType]="'_conversation_' + shown.id"
       [currentSelectedConversation]="shown"
+      (updateUiInfoOnSecondColClick)="sidePanels.updateUiInfoOnSecondColClick($event)"
       (updateUiInfoOnMessageRepliesClick)="threadWindows.updateUiInfoOnMessageRepliesClick($event)"
     />
     @if (column().isDisabled) {
@@ -28,5 +30,6 @@ export class ConversationCellComponent {
   readonly conversation = input.required<Conversation>();
 
   protected readonly column = inject(ColumnCell).column;
+  protected readonly sidePanels = inject(SidePanels);
   protected readonly threadWindows = inject(ThreadWindows);
 }

@@ -3,12 +3,14 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ChatThreadInfoList, ColumnChangeEvent, ColumnType } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
 import { DataShareService } from '@core/state/data-share.service';
+import { ThreadViews } from '@core/state/thread-views';
 
 /** Turns what the person and the other parts of the page ask for into changes of the columns. */
 @Injectable()
 export class PageColumns {
   private readonly columns = inject(ChatThreadInfoList);
   private readonly dataShareService = inject(DataShareService);
+  private readonly threadViews = inject(ThreadViews);
   private readonly isNoticeShown = signal(false);
 
   /** The request to update the phone's app stands in the chat area, until a column opens or the layout changes. */
@@ -16,6 +18,9 @@ export class PageColumns {
 
   constructor() {
     this.dataShareService.openConversation$.pipe(takeUntilDestroyed()).subscribe((id) => this.openConversation(id));
+    this.dataShareService.sendMessageRequested$
+      .pipe(takeUntilDestroyed())
+      .subscribe(({ conversation, currentConversationId }) => this.onSendMessage(conversation, currentConversationId));
     this.columns.onChatThreadListChange.pipe(takeUntilDestroyed()).subscribe(({ type }) => {
       if (type === ColumnChangeEvent.Mode || type === ColumnChangeEvent.Push) this.isNoticeShown.set(false);
     });
@@ -42,6 +47,14 @@ export class PageColumns {
   onSelectMobileAppVersion(): void {
     this.columns.clear();
     this.isNoticeShown.set(true);
+  }
+
+  /** The chat takes the current conversation's column, unless that is pinned or the chat has one already. */
+  private onSendMessage(conversation: Conversation, currentId: string): void {
+    this.threadViews.closeFloat();
+    if (this.columns.isConvoVisibleInUI(currentId) && !this.columns.isPinnedById(currentId))
+      this.columns.replace(currentId, { conversation });
+    this.dataShareService.selectConvoFromShareFileModal$.next(conversation);
   }
 
   private openConversation(id: string): void {

@@ -5,6 +5,7 @@ import type { Conversation } from '@core/conversations/conversation';
 import { KeyDispatcher, KeyRank } from '@core/keyboard';
 import { DataShareService } from '@core/state/data-share.service';
 import { ExtraOverlayRegistry } from '@core/state/extra-overlay-registry';
+import { ThreadViews } from '@core/state/thread-views';
 import { DbOperationService } from '@db/db-operation.service';
 import { PageColumns } from './page-columns';
 
@@ -16,11 +17,17 @@ export class SidePanels {
   private readonly dataShareService = inject(DataShareService);
   private readonly conversationTable = inject(DbOperationService).conversationTable;
   private readonly extraOverlays = inject(ExtraOverlayRegistry);
+  private readonly threadViews = inject(ThreadViews);
   private readonly injector = inject(Injector);
 
   constructor() {
     inject(KeyDispatcher).register(KeyRank.SidePanel, (event) => event.key === 'Escape' && this.closeThirdColumnIfVisible());
     this.dataShareService.deletedConversationIds$.pipe(takeUntilDestroyed()).subscribe((id) => this.onConversationDelete(id));
+    this.dataShareService.userProfileRequested$.pipe(takeUntilDestroyed()).subscribe((record) => {
+      // It would lie over the panel.
+      this.threadViews.closeFloat();
+      void this.updateUiInfoOnSecondColClick(record);
+    });
   }
 
   /** Shows the information of a group or a contact. Its conversation opens with it, if this device knows one. */

@@ -1,4 +1,4 @@
-import { DestroyRef, Injectable, type WritableSignal, computed, inject, signal } from '@angular/core';
+import { Injectable, type WritableSignal, computed, inject, signal } from '@angular/core';
 import { UserService } from '@account/directory/user.service';
 import { LoggerService } from '@core/logging/logger.service';
 import type { User } from '@core/records';
@@ -21,7 +21,6 @@ export class OwnProfile {
 
   private readonly unconfirmedName = signal<string | undefined>(undefined);
   private readonly unconfirmedAnnouncement = signal<string | undefined>(undefined);
-  private readonly croppedPhotoUrl = signal<string | undefined>(undefined);
 
   /** The record under the link id stands for the person, whichever device changed it last. */
   readonly userInfo = computed(
@@ -31,11 +30,7 @@ export class OwnProfile {
   );
   readonly name = computed(() => this.unconfirmedName() ?? this.userInfo()?.serverName ?? this.userInfo()?.fullName ?? '');
   readonly announcement = computed(() => this.unconfirmedAnnouncement() ?? this.userInfo()?.announcement ?? '');
-  readonly photo = computed(() => this.croppedPhotoUrl() ?? this.userInfo()?.photo);
-
-  constructor() {
-    inject(DestroyRef).onDestroy(() => this.releaseCroppedPhoto());
-  }
+  readonly photo = computed(() => this.userInfo()?.photo);
 
   async load(): Promise<void> {
     await this.userService.getUserDetails(
@@ -58,10 +53,8 @@ export class OwnProfile {
     });
   }
 
-  /** The back end gives the stored photo its address and announces it; until the page closes, the crop stands in. */
+  /** The back end gives the stored photo its address and announces it. */
   async handleUserAvatarUpload({ picture, format }: CroppedImage): Promise<void> {
-    this.releaseCroppedPhoto();
-    this.croppedPhotoUrl.set(URL.createObjectURL(picture));
     try {
       const { url } = await this.photoUpload.getPresignedUploadUrlForUserPhoto(`${Date.now()}.${format}`);
       if (!url) throw new Error('no upload address');
@@ -92,10 +85,5 @@ export class OwnProfile {
   private report(text: string, error: unknown): void {
     this.loggerService.error(`OwnProfile: ${text}`, error);
     this.toasts.presentToast(text, TOAST_MS);
-  }
-
-  private releaseCroppedPhoto(): void {
-    const url = this.croppedPhotoUrl();
-    if (url) URL.revokeObjectURL(url);
   }
 }

@@ -4,7 +4,7 @@ import { Avatar } from '@ui/avatar';
 import { Icon } from '@ui/icon';
 import { InfoTickerComponent } from '@ui/info-ticker/info-ticker.component';
 import { Tooltip } from '@ui/tooltip';
-import { call, chatbubblesOutline, ellipsisVertical, planetOutline, videocam } from 'ionicons/icons';
+import { call, chatbubblesOutline, ellipsisVertical, informationCircleOutline, planetOutline, videocam } from 'ionicons/icons';
 import { ChatThreadState, ColumnOutputs } from '../core';
 import { HeaderCalls } from './header-calls';
 import { HeaderItems } from './header-items';
@@ -88,7 +88,7 @@ import { HeaderItems } from './header-items';
         aria-label="Menu"
         aria-haspopup="menu"
         appTooltip="Menu"
-        (click)="conversationMenu.openWith(menu, state.currentSelectedConversation(), calls.menuEntries())"
+        (click)="openConversationMenu(menu)"
       >
         <app-icon [icon]="icons.menu" />
       </button>
@@ -124,7 +124,22 @@ export class ColumnHeader {
   protected readonly outputs = inject(ColumnOutputs);
   protected readonly items = inject(HeaderItems);
   protected readonly calls = inject(HeaderCalls);
-  protected readonly conversationMenu = inject(ConversationMenu);
+  private readonly conversationMenu = inject(ConversationMenu);
 
   protected readonly icons = { threads: chatbubblesOutline, call, videocam, world: planetOutline, menu: ellipsisVertical };
+
+  protected openConversationMenu(at: Element): Promise<void> {
+    const information = {
+      label: this.state.isGroup() ? 'Group info' : 'Contact info',
+      icon: informationCircleOutline,
+      value: () => this.outputs.updateUiInfoOnSecondColClickEmit(),
+    };
+    const conversation = this.state.currentSelectedConversation();
+    return this.conversationMenu.openWith(
+      at,
+      conversation,
+      this.calls.menuEntries(),
+      this.outputs.offersInformation ? [information] : [],
+    );
+  }
 }

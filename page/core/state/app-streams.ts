@@ -1,7 +1,16 @@
 import { BehaviorSubject, Subject } from 'rxjs';
 import type { Conversation } from '../conversations/conversation';
 import type { GroupDetailsPayload } from '../conversations/conversation-records';
-import type { QueryType } from '../records';
+import type { GroupCategory, QueryType } from '../records';
+
+export interface GroupCreateRequest {
+  groupName: string;
+  groupCategory: GroupCategory;
+  /** Link ids, without the own. */
+  memberIds: string[];
+  photo?: { picture: Blob; format: 'jpeg' };
+  teamId?: string;
+}
 
 /** What the parts of the page tell each other. The streams live as long as the page: subscribe once. */
 export abstract class AppStreams {
@@ -34,8 +43,16 @@ export abstract class AppStreams {
   readonly forceScrollToBottom = new Subject<string>();
   /** Asks the sidebar to open a conversation as if its row had been pressed. */
   readonly selectConvoFromShareFileModal$ = new Subject<Conversation>();
+  /** Asks the page to show a person's information in the column of the conversation `conversationRefId`. */
+  readonly userProfileRequested$ = new Subject<{ id: string; conversationRefId: string }>();
+  /** Asks the page to open a chat, where it can in place of the conversation from which it was asked for. */
+  readonly sendMessageRequested$ = new Subject<{ conversation: Conversation; currentConversationId: string }>();
   /** The group of an invitation, once the person is in it. */
   readonly onOpenConversationFromShareUrl$ = new Subject<{ id: string }>();
+  /** The form for a new group was sent. */
+  readonly groupCreated$ = new Subject<GroupCreateRequest>();
+  /** A group that this desktop has made, to be opened once it is listed. */
+  readonly newCreatedGroupId$ = new Subject<string>();
   readonly userDeleted$ = new Subject<{ isUserDeleted: boolean; userId: string }>();
 
   /** Whether the topics of the group list could be subscribed. */

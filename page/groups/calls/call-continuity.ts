@@ -1,7 +1,6 @@
 import { computed, inject, Injectable, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { filter, startWith } from 'rxjs';
-import { BackendApi } from '@account/auth/backend-api';
 import { LoggerService } from '@core/logging/logger.service';
 import { type CallRoomPayload, isJson } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
@@ -16,11 +15,12 @@ import {
   type StoredRooms,
   withCallEvent,
 } from './call-rooms';
+import { VoipService } from './voip.service';
 
 /** Which calls are running, and the way into them. The calls themselves are held by the calls program or in the browser. */
 @Injectable({ providedIn: 'root' })
 export class CallContinuity {
-  private readonly api = inject(BackendApi);
+  private readonly voipService = inject(VoipService);
   private readonly shellBridge = inject(ShellBridge);
   private readonly dataShareService = inject(DataShareService);
   private readonly loggerService = inject(LoggerService);
@@ -95,7 +95,7 @@ export class CallContinuity {
   /** None when the request fails; the next connection asks again. */
   private async inProgressRooms(): Promise<CallRoomPayload[]> {
     try {
-      const { rooms } = await this.api.get<{ rooms?: unknown[] }>('/voip/in-progress-rooms');
+      const { rooms } = await this.voipService.inProgressRooms();
       return rooms?.filter(isCallRoom) ?? [];
     } catch (error) {
       this.loggerService.warn('CallContinuity: running calls not loaded', error);

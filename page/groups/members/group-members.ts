@@ -7,7 +7,10 @@ import type { Conversation } from '@core/conversations/conversation';
 import { canLeaveGroup } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { AppUtils } from '@core/utils';
+import { Toasts } from '@ui/overlays';
 import { GroupRequests } from '../group-requests';
+
+const ADDING = 'Adding participants.';
 
 /** Changes who is in a group, and as what. Nothing changes here before the group's event says so. */
 @Injectable({ providedIn: 'root' })
@@ -15,11 +18,13 @@ export class GroupMembers {
   private readonly chatService = inject(ChatService);
   private readonly dialogs = inject(AccountDialogs);
   private readonly requests = inject(GroupRequests);
+  private readonly toasts = inject(Toasts);
   private readonly dataShareService = inject(DataShareService);
 
   async addAndReport(groupId: string, linkIds: readonly string[]): Promise<void> {
-    this.requests.tell('Adding participants.');
+    this.requests.tell(ADDING);
     const added = await this.add(groupId, linkIds);
+    this.toasts.dismiss(ADDING);
     if (added > 0) this.requests.tell(`${participants(added)} added!`);
     this.reportNotAdded(linkIds.length - added);
   }

@@ -1,6 +1,5 @@
 import { DestroyRef, effect, inject, Injectable, Injector, untracked } from '@angular/core';
 import { Subject } from 'rxjs';
-import { ChatThreadInfoList } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import type { User } from '@core/records';
@@ -17,7 +16,6 @@ export class MemberMenu {
   private readonly menus = inject(Menus);
   private readonly overlays = inject(Overlays);
   private readonly members = inject(GroupMembers);
-  private readonly columns = inject(ChatThreadInfoList);
   private readonly conversations = inject(ConversationListModel);
   private readonly dataShareService = inject(DataShareService);
   private readonly injector = inject(Injector);
@@ -58,12 +56,9 @@ export class MemberMenu {
     if (option) await actions[option]();
   }
 
-  /** The chat takes the place of the group's column, unless it has one already or that column is pinned. */
   private sendMessage(group: Conversation, person: User): void {
     this.leavingForChat$.next();
     const conversation = this.conversations.getOrBegin(ConversationUtils.constructConversationFromUser(person));
-    const canReplace = this.columns.isConvoVisibleInUI(group.id) && !this.columns.isPinnedById(group.id);
-    if (canReplace && !this.columns.isConvoVisibleInUI(conversation.id)) this.columns.replace(group.id, { conversation });
-    this.dataShareService.selectConvoFromShareFileModal$.next(conversation);
+    this.dataShareService.sendMessageRequested$.next({ conversation, currentConversationId: group.id });
   }
 }

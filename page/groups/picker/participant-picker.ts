@@ -1,11 +1,12 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Injectable, type Type } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
 import type { User } from '@core/records';
-import { Overlays } from '@ui/overlays';
+import { type OverlayHandle, Overlays } from '@ui/overlays';
 import { People } from '../people/people';
 import type { ParticipantListMode } from './participant-list-modal.component';
 
-export const PARTICIPANT_LIST_ID = 'participant-list-modal';
+const PARTICIPANT_LIST_ID = 'participant-list-modal';
+const ADD_PARTICIPANTS_ID = 'add-participants-modal';
 
 export interface PeopleToPick {
   /** In the order to show; a signal is followed while the dialog is open. Left out: the people of `threadInfo`. */
@@ -14,11 +15,14 @@ export interface PeopleToPick {
   threadInfo?: Conversation | null;
 }
 
-/** Opens the participant list. A pick answers nothing when it is given up. */
+type Inputs = Pick<PeopleToPick, 'threadInfo'> & Record<string, unknown>;
+
+/** Opens the dialogs that list people. A pick answers nothing when it is given up. */
 @Injectable({ providedIn: 'root' })
 export class ParticipantPicker {
   private readonly overlays = inject(Overlays);
   private readonly people = inject(People);
+  private latest?: { dialog: OverlayHandle<User[]>; threadInfo?: Conversation | null };
 
   /** Oneself is offered too. */
   pickPeople(request: PeopleToPick & { selectedMembers?: readonly User[] }): Promise<User[] | undefined> {
@@ -41,16 +45,39 @@ export class ParticipantPicker {
     else await this.open('members', { threadInfo });
   }
 
+  /** People who are not in the group yet. */
+  pickNewMembers(threadInfo: Conversation): Promise<User[] | undefined> {
+    return this.openAddParticipantsModal('Add participants', { threadInfo });
+  }
+
+  /** The people of a group that is yet to be made; there may be none. */
+  pickFirstMembers(selectedMembers: readonly User[]): Promise<User[] | undefined> {
+    return this.openAddParticipantsModal('Add group participants', { selectedMembers });
+  }
+
+  /** Closes the dialog that is open about this group, if any. */
+  closeFor(group: Conversation): void {
+    if (this.latest?.threadInfo === group) void this.latest.dialog.dismiss();
+  }
+
+  private async openAddParticipantsModal(heading: string, inputs: Inputs): Promise<User[] | undefined> {
+    const { AddParticipantsModalComponent } = await import('../members/add-participants-modal.component');
+    return this.present(AddParticipantsModalComponent, ADD_PARTICIPANTS_ID, heading, { ...inputs, heading });
+  }
+
   private async open(mode: ParticipantListMode, request: PeopleToPick): Promise<User[] | undefined> {
     const { ParticipantListModalComponent } = await import('./participant-list-modal.component');
-    if (this.overlays.isModalOpen(PARTICIPANT_LIST_ID)) return undefined;
     const { members: given, threadInfo } = request;
     const members = typeof given === 'function' ? given : () => given ?? (threadInfo ? this.people.membersOf(threadInfo) : []);
-    const dialog = this.overlays.open<User[]>(ParticipantListModalComponent, {
-      id: PARTICIPANT_LIST_ID,
-      ariaLabel: 'Search Participants',
-      inputs: { ...request, mode, members },
-    });
-    return (await dialog.didDismiss).data;
+    return this.present(ParticipantListModalComponent, PARTICIPANT_LIST_ID, 'Search Participants', { ...request, mode, members });
+  }
+
+  private async present(component: Type<unknown>, id: string, ariaLabel: string, inputs: Inputs): Promise<User[] | undefined> {
+    if (this.overlays.isModalOpen(id)) return undefined;
+    const dialog = this.overlays.open<User[]>(component, { id, ariaLabel, inputs });
+    this.latest = { dialog, threadInfo: inputs.threadInfo };
+    const { data } = await dialog.didDismiss;
+    this.latest = undefined;
+    return data;
   }
 }

@@ -9,11 +9,19 @@ export class PhotoUploadService {
   private readonly http = inject(HttpClient);
 
   getPresignedUploadUrlForUserPhoto(fileId: string): Promise<{ url?: string }> {
-    const address = `${environment.apiBaseUrl}/user/avatar/presigned-upload`;
-    return firstValueFrom(this.http.get<{ url?: string }>(address, { params: { file_id: fileId } }));
+    return this.getUploadUrl('/user', fileId);
+  }
+
+  getPresignedUploadUrlForGroupPhoto(groupId: string, fileId: string): Promise<{ url?: string }> {
+    return this.getUploadUrl(`/group/${encodeURIComponent(groupId)}`, fileId);
   }
 
   async uploadPhotoInPresignUrl(url: string, picture: Blob): Promise<void> {
     await firstValueFrom(this.http.put(url, picture, { responseType: 'text' }));
+  }
+
+  private getUploadUrl(ownerPath: string, fileId: string): Promise<{ url?: string }> {
+    const address = `${environment.apiBaseUrl}${ownerPath}/avatar/presigned-upload`;
+    return firstValueFrom(this.http.get<{ url?: string }>(address, { params: { file_id: fileId } }));
   }
 }

@@ -27,18 +27,20 @@ export class ChatDeleteService {
   private readonly toasts = inject(Toasts);
   private readonly loggerService = inject(LoggerService);
 
-  /** Asks first. Nothing is deleted here before the other devices are sure to hear of it. */
-  async deleteChat(conversation: Conversation): Promise<void> {
+  /** Asks first, and tells whether the chat was deleted. Nothing is deleted here before the other devices are sure to hear of it. */
+  async deleteChat(conversation: Conversation): Promise<boolean> {
     const choice = await this.ask(conversation);
-    if (!choice) return;
+    if (!choice) return false;
     try {
       await this.sendDeleteMessage(conversation, choice.deleteForOther);
       await this.messageInfoService.markAsRead(conversation.id);
       await this.deletionService.deleteChatHistory(conversation.id);
       this.columns.remove(conversation.id);
+      return true;
     } catch (error) {
       this.loggerService.error('ChatDeleteService: chat not deleted', conversation.id, error);
       this.toasts.presentToast('Could not delete the chat');
+      return false;
     }
   }
 

@@ -52,13 +52,18 @@ export class ConversationMenu {
     ]);
   }
 
-  /** The same menu with other entries in place of pin, mute and hide. */
-  async openWith(at: Anchor, conversation: Conversation, firstEntries: MenuItem<() => unknown>[]): Promise<void> {
+  /** The same menu with other entries in place of pin, mute and hide, and further ones above "Delete chat". */
+  async openWith(
+    at: Anchor,
+    conversation: Conversation,
+    firstEntries: MenuItem<() => unknown>[],
+    laterEntries: MenuItem<() => unknown>[] = [],
+  ): Promise<void> {
     const { id, unreadCount, hasLeftGroup } = conversation;
     const actions = [...firstEntries];
     if (unreadCount && !hasLeftGroup)
       actions.push({ label: 'Mark as Read', icon: mailOpenOutline, value: () => this.messageInfoService.markAsRead(id) });
-    actions.push({
+    actions.push(...laterEntries, {
       label: 'Delete chat',
       icon: trashOutline,
       danger: true,

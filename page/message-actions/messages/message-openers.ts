@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { UserService } from '@account/directory/user.service';
 import { ChatThreadState, shouldDisableMessageInfo } from '@chat-thread/core';
 import { MediaHydration } from '@chat-thread/render';
+import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import type { RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
@@ -9,7 +10,7 @@ import { UtilityService } from '@core/utility.service';
 import { ConversationUtils } from '@core/utils';
 import { FileDownloadService, MediaViewer } from '@media/index';
 import { type Anchor, Menus, Overlays } from '@ui/overlays';
-import { chatbubbleOutline, downloadOutline } from 'ionicons/icons';
+import { chatbubbleOutline, downloadOutline, personOutline } from 'ionicons/icons';
 import { ForwardDialog, MessageInfoModalComponent } from '../index';
 import { hasFile } from './menu-rules';
 
@@ -63,14 +64,22 @@ export class MessageOpeners {
 
   private async offerUser(userId: string, at: Anchor): Promise<void> {
     if (this.utilityService.isCurrentUser(userId)) return;
-    const wantsChat = await this.menus.choose(at, [{ label: 'Send Message', icon: chatbubbleOutline, value: true }]);
-    if (wantsChat) await this.openChatThread(userId);
+    const action = await this.menus.choose(at, [
+      { label: 'Profile', icon: personOutline, value: 'profile' },
+      { label: 'Send Message', icon: chatbubbleOutline, value: 'chat' },
+    ]);
+    const conversation = action && (await this.conversationWith(userId));
+    if (!conversation) return;
+    if (action === 'profile') this.openUserProfile(conversation);
+    else this.dataShareService.sendMessageRequested$.next({ conversation, currentConversationId: this.state.conversationId() });
   }
 
-  private async openChatThread(userId: string): Promise<void> {
+  private openUserProfile({ id }: Conversation): void {
+    this.dataShareService.userProfileRequested$.next({ id, conversationRefId: this.state.conversationId() });
+  }
+
+  private async conversationWith(userId: string): Promise<Conversation | null> {
     const person = await this.userService.getUserDetails(await this.userService.getLinkIdFromUserId(userId));
-    if (!person) return;
-    const conversation = this.conversations.getOrBegin(ConversationUtils.constructConversationFromUser(person));
-    this.dataShareService.selectConvoFromShareFileModal$.next(conversation);
+    return person && this.conversations.getOrBegin(ConversationUtils.constructConversationFromUser(person));
   }
 }

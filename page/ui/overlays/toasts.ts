@@ -41,6 +41,11 @@ export class Toasts {
     this.list.add({ text: fileName, durationMs, links });
   }
 
+  /** Closes the toasts with this text before their time. */
+  dismiss(text: string): void {
+    this.list?.removeText(text);
+  }
+
   private attachList(): ToastList {
     const overlay = this.overlay.create({ positionStrategy: this.overlay.position().global().bottom(BOTTOM).right('16px') });
     overlay.hostElement.style.zIndex = 'var(--vm-z-toast)';
@@ -83,6 +88,10 @@ class ToastList {
     for (const oldest of this.toasts().slice(MAX_OPEN - 1)) this.remove(oldest);
     this.toasts.update((toasts) => [toast, ...toasts]);
     this.startTimer(toast);
+  }
+
+  removeText(text: string): void {
+    for (const toast of this.toasts()) if (toast.text === text) this.remove(toast);
   }
 
   protected remove(toast: Toast): void {

@@ -11,18 +11,18 @@ import {
   signal,
   viewChild,
 } from '@angular/core';
-import { FocusOnShow } from '@ui/focus-on-show';
-import { Icon } from '@ui/icon';
-import { Tooltip } from '@ui/tooltip';
+import { FocusOnShow } from '../focus-on-show';
+import { Icon } from '../icon';
+import { Tooltip } from '../tooltip';
 import { checkmarkOutline, pencilOutline } from 'ionicons/icons';
 
-/** One text of the profile, shown or being edited. Escape gives the edit up. */
+/** A labelled text, shown or being edited. Escape gives the edit up. Content marked `shown` stands in place of the plain value. */
 @Component({
-  selector: 'app-profile-field',
+  selector: 'app-editable-text',
   changeDetection: ChangeDetectionStrategy.OnPush,
   imports: [FocusOnShow, Icon, Tooltip],
   host: { class: 'vm-info', '(keydown.escape)': 'cancel($event)' },
-  templateUrl: './profile-field.component.html',
+  templateUrl: './editable-text.html',
   styles: `
     :host {
       display: block;
@@ -45,25 +45,29 @@ import { checkmarkOutline, pencilOutline } from 'ionicons/icons';
     }
   `,
 })
-export class ProfileFieldComponent {
+export class EditableText {
   readonly label = input.required<string>();
   readonly value = input.required<string>();
   readonly maxLength = input.required<number>();
   readonly placeholder = input('');
   /** Several lines, and it may be emptied; otherwise one line that is required. */
   readonly isFreeText = input(false);
+  readonly isEditable = input(true);
+  /** Judges the trimmed text at saving, in place of the rule that a line is required. A refused text stays in the field. */
+  readonly accepts = input<(text: string) => boolean>();
   /** The trimmed text, when it differs from the value. */
   readonly changed = output<string>();
 
   protected readonly icons = { edit: pencilOutline, confirm: checkmarkOutline };
   protected readonly isEditing = signal(false);
   protected readonly draft = signal('');
-  protected readonly isMissing = computed(() => !this.isFreeText() && !this.draft());
+  protected readonly isMissing = computed(() => !this.isFreeText() && !this.accepts() && !this.draft());
   private readonly editButton = viewChild<ElementRef<HTMLElement>>('editButton');
+  private readonly line = viewChild<ElementRef<HTMLElement>>('line');
   private readonly injector = inject(Injector);
 
-  protected edit(): void {
-    this.draft.set(this.value());
+  edit(text = this.value()): void {
+    this.draft.set(text);
     this.isEditing.set(true);
   }
 
@@ -71,6 +75,7 @@ export class ProfileFieldComponent {
     event.preventDefault();
     if (this.isMissing()) return;
     const text = this.draft().trim();
+    if (this.accepts()?.(text) === false) return this.line()?.nativeElement.focus();
     if (text !== this.value() && (text || this.isFreeText())) this.changed.emit(text);
     this.endEditing();
   }

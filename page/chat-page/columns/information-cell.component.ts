@@ -1,0 +1,46 @@
+import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
+import { DataShareService } from '@core/state/data-share.service';
+import { ThreadInfoComponent } from '@groups/info/index';
+import { ColumnCell } from './column-cell';
+import { ConversationCardComponent } from './conversation-card.component';
+import { SidePanels } from './side-panels';
+
+/** The information about a column's group or contact, or about somebody who writes in it. */
+@Component({
+  selector: 'app-information-cell',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [ConversationCardComponent, ThreadInfoComponent],
+  hostDirectives: [{ directive: ColumnCell, inputs: ['column', 'appColumnCell'] }],
+  template: `
+    @if (subject(); as shown) {
+      @defer (on immediate) {
+        <thread-info
+          [class.disabled-ct]="column().isDisabled"
+          [currentSelectedConversation]="shown"
+          (updateUiInfoOnThirdColClose)="sidePanels.updateUiInfoOnThirdColClose(column().key)"
+          (closeConversation)="closeConversation($event)"
+        />
+      } @placeholder {
+        <div class="vm-panel vm-panel--solid"></div>
+      }
+      @if (column().isDisabled) {
+        <app-conversation-card [conversation]="column().conversationInfo?.conversation ?? shown" />
+      }
+    }
+  `,
+})
+export class InformationCellComponent {
+  protected readonly column = inject(ColumnCell).column;
+  protected readonly sidePanels = inject(SidePanels);
+  private readonly dataShareService = inject(DataShareService);
+
+  protected readonly subject = computed(() =>
+    this.dataShareService.getConvoState(this.column().groupInfo?.selectedConversationThreadInfo.id),
+  );
+
+  protected closeConversation(deletedId: string): void {
+    const { key } = this.column();
+    if (deletedId === key) this.sidePanels.closeConversation(key);
+    else this.sidePanels.updateUiInfoOnThirdColClose(key);
+  }
+}

@@ -1,0 +1,105 @@
+import { inject, Injectable } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { firstValueFrom } from 'rxjs';
+import { ChatService, type NewGroup } from '@account/directory/chat.service';
+import { LoggerService } from '@core/logging/logger.service';
+import type { User } from '@core/records';
+import type { GroupCreateRequest } from '@core/state/app-streams';
+import { DataShareService } from '@core/state/data-share.service';
+import { ConversationRows } from '@relay/phone/conversation-rows';
+import { ConversationService } from '@relay/phone/conversation.service';
+import { Overlays, Toasts } from '@ui/overlays';
+import { GroupRequests } from '../group-requests';
+import { GroupMembers } from '../members/group-members';
+import { GroupPhotos, PHOTO_FAILURE } from '../photo/group-photos';
+import { ParticipantPicker } from '../picker/participant-picker';
+import type { GroupDraft } from './new-group.component';
+
+const CREATING = 'Creating group.';
+
+/** Makes a group: asks for its people and its name, creates it, and opens it. */
+@Injectable({ providedIn: 'root' })
+export class GroupCreation {
+  private readonly overlays = inject(Overlays);
+  private readonly toasts = inject(Toasts);
+  private readonly picker = inject(ParticipantPicker);
+  private readonly requests = inject(GroupRequests);
+  private readonly members = inject(GroupMembers);
+  private readonly photos = inject(GroupPhotos);
+  private readonly chatService = inject(ChatService);
+  private readonly conversationService = inject(ConversationService);
+  private readonly conversationRows = inject(ConversationRows);
+  private readonly dataShareService = inject(DataShareService);
+  private readonly loggerService = inject(LoggerService);
+
+  constructor() {
+    this.dataShareService.groupCreated$.pipe(takeUntilDestroyed()).subscribe((request) => void this.createGroup(request));
+  }
+
+  /** The picker, then the form, and back again as often as the person likes. */
+  async newGroupHandler(teamId?: string): Promise<void> {
+    let members: User[] | undefined = [];
+    let draft: GroupDraft | undefined;
+    do {
+      members = await this.picker.pickFirstMembers(members);
+      if (!members) return;
+      draft = await this.openNewGroupModal({ members, teamId, draft });
+    } while (draft);
+  }
+
+  private async openNewGroupModal(inputs: Record<string, unknown>): Promise<GroupDraft | undefined> {
+    const { NewGroupComponent } = await import('./new-group.component');
+    return (await this.overlays.open<GroupDraft>(NewGroupComponent, { ariaLabel: 'New group', inputs }).didDismiss).data;
+  }
+
+  private async createGroup(request: GroupCreateRequest): Promise<void> {
+    this.requests.tell(CREATING);
+    const creation = this.send(request).finally(() => this.toasts.dismiss(CREATING));
+    const groupId = await this.requests.attempt(creation, 'Group creation failed.', 'Group created.');
+    if (!groupId) return;
+    this.dataShareService.newCreatedGroupId$.next(groupId);
+    await Promise.all([this.list(groupId), this.addGroupMembers(groupId, request), this.setPhoto(groupId, request)]);
+  }
+
+  /** The answer's `success` is the new group's id. */
+  private async send({ groupName, groupCategory, teamId }: GroupCreateRequest): Promise<{ success?: string }> {
+    const body: NewGroup = {
+      group_id: crypto.randomUUID(),
+      group_admin: this.dataShareService.getCurrentUserLinkId(),
+      group_name: groupName,
+      photo: '',
+      group_category: groupCategory,
+    };
+    if (!teamId) return { success: (await firstValueFrom(this.chatService.createGroupV2(body))).success && body.group_id };
+    const answer = await firstValueFrom(
+      this.chatService.createGroupForTeam({ groups: [{ ...body, group_type: 'private' }] }, teamId),
+    );
+    return { success: answer.success?.added_groups[0]?.group_id };
+  }
+
+  /** The group's own event lists it too; whichever comes first. */
+  private async list(groupId: string): Promise<void> {
+    try {
+      const record = await this.conversationService.fetchGroup(groupId);
+      const group = this.dataShareService.getConvoState(groupId) ?? this.conversationService.listGroup(record);
+      // The phone has nothing older to give.
+      await this.conversationRows.save(group.initOrUpdate({ id: groupId, oldestMsgSyncCompleted: true }));
+    } catch (error) {
+      this.loggerService.error('GroupCreation: the new group was not fetched', groupId, error);
+    }
+  }
+
+  private async addGroupMembers(groupId: string, { memberIds }: GroupCreateRequest): Promise<void> {
+    this.members.reportNotAdded(memberIds.length - (await this.members.add(groupId, memberIds)));
+  }
+
+  private async setPhoto(groupId: string, { photo, memberIds, groupName }: GroupCreateRequest): Promise<void> {
+    if (!photo || !(await this.photos.handleGroupImageUpload(groupId, photo))) return;
+    if (memberIds.length === 0) {
+      // With nobody being added, only a change makes the back end announce the group with its photo.
+      const update = firstValueFrom(this.chatService.updateGroup({ group_name: groupName }, groupId));
+      if (!(await this.requests.attempt(update, PHOTO_FAILURE))) return;
+    }
+    this.requests.tell('Group photo set.');
+  }
+}

@@ -1,0 +1,82 @@
+import { ChangeDetectionStrategy, Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
+import { arrowBackOutline } from 'ionicons/icons';
+import { AccountDialogs } from '@account/dialogs/account-dialogs.service';
+import { AlertType, GROUP_CAPACITY_TEXT } from '@account/dialogs/alert-type';
+import { GROUP_TEXT_LIMITS, GroupCategory, SMALL_GROUP_CAPACITY, type User } from '@core/records';
+import type { GroupCreateRequest } from '@core/state/app-streams';
+import { DataShareService } from '@core/state/data-share.service';
+import { Icon } from '@ui/icon';
+import { OverlayHandle } from '@ui/overlays';
+import { PeopleList } from '../people/people-list';
+import { PhotoChooser } from '../photo/photo-chooser';
+import { TeamChip } from '../team-chip';
+
+export type GroupDraft = Pick<GroupCreateRequest, 'groupName' | 'photo' | 'groupCategory'>;
+
+/** The last step of making a group; its request goes out on `groupCreated$`. Going back closes it with what was entered. */
+@Component({
+  selector: 'new-group',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [Icon, PeopleList, PhotoChooser, TeamChip],
+  host: { class: 'vm-dialog', '(keydown.enter)': 'onKeydownEnter($event)' },
+  templateUrl: './new-group.component.html',
+  styleUrl: './new-group.component.css',
+})
+export class NewGroupComponent {
+  readonly members = input.required<readonly User[]>();
+  readonly teamId = input<string>();
+  readonly draft = input<GroupDraft>();
+
+  private readonly overlay = inject<OverlayHandle<GroupDraft>>(OverlayHandle);
+  private readonly dataShareService = inject(DataShareService);
+  private readonly dialogs = inject(AccountDialogs);
+  private isSent = false;
+
+  protected readonly backIcon = arrowBackOutline;
+  protected readonly groupNameMaxLength = GROUP_TEXT_LIMITS.group_name;
+  protected readonly capacityText = GROUP_CAPACITY_TEXT;
+
+  protected readonly groupName = linkedSignal(() => this.draft()?.groupName ?? '');
+  protected readonly photo = linkedSignal(() => this.draft()?.photo);
+  protected readonly unlimitedParticipants = linkedSignal(() => this.draft()?.groupCategory === GroupCategory.large);
+  protected readonly isNameTouched = signal(false);
+
+  protected readonly sections = computed(() => [{ people: this.members() }]);
+  protected readonly lacksName = computed(() => !this.groupName().trim());
+  /** The owner takes one of the places. */
+  protected readonly isOverCapacity = computed(
+    () => !this.unlimitedParticipants() && this.members().length >= SMALL_GROUP_CAPACITY,
+  );
+  protected readonly showCreateBtn = computed(() => !this.lacksName() && !this.isOverCapacity());
+
+  protected onUnlimitedToggleChange(): void {
+    this.unlimitedParticipants.update((isOn) => !isOn);
+    if (this.isOverCapacity()) void this.dialogs.alert(AlertType.groupCapacity);
+  }
+
+  /** On a button, Enter presses that button. */
+  protected onKeydownEnter(event: Event): void {
+    const { target, repeat, isComposing } = event as KeyboardEvent;
+    if (target instanceof HTMLButtonElement || repeat || isComposing) return;
+    event.preventDefault();
+    this.createGroupEmit();
+  }
+
+  protected createGroupEmit(): void {
+    this.isNameTouched.set(true);
+    if (this.isSent || !this.showCreateBtn()) return;
+    this.isSent = true;
+    const memberIds = this.members().map(({ linkId }) => linkId);
+    this.dataShareService.groupCreated$.next({ ...this.entered(), memberIds, teamId: this.teamId() });
+    void this.overlay.dismiss();
+  }
+
+  protected goBack(): void {
+    void this.overlay.dismiss(this.entered());
+  }
+
+  private entered(): GroupDraft {
+    const groupCategory = this.unlimitedParticipants() ? GroupCategory.large : GroupCategory.small;
+    return { groupName: this.groupName().trim(), photo: this.photo(), groupCategory };
+  }
+}

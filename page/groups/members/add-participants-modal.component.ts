@@ -1,0 +1,72 @@
+import { ChangeDetectionStrategy, Component, computed, effect, inject, input, type OnInit, untracked } from '@angular/core';
+import { closeOutline, peopleOutline } from 'ionicons/icons';
+import { AccountDialogs } from '@account/dialogs/account-dialogs.service';
+import { AlertType } from '@account/dialogs/alert-type';
+import { UserService } from '@account/directory/user.service';
+import type { Conversation } from '@core/conversations/conversation';
+import { SMALL_GROUP_CAPACITY, type User } from '@core/records';
+import { AppUtils } from '@core/utils';
+import { Icon } from '@ui/icon';
+import { OverlayHandle } from '@ui/overlays';
+import { SearchField } from '@ui/search-field';
+import { sortedByName, withName } from '../people/people';
+import { PeopleDialog } from '../people/people-dialog';
+import { PeopleList } from '../people/people-list';
+import { PeopleSelection } from '../people/people-selection';
+import { SelectedPeople } from '../people/selected-people';
+
+/** Asks whom to put into a group, and closes with those people. */
+@Component({
+  selector: 'app-add-participants-modal',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [Icon, PeopleList, SearchField, SelectedPeople],
+  templateUrl: './add-participants-modal.component.html',
+})
+export class AddParticipantsModalComponent extends PeopleDialog implements OnInit {
+  readonly heading = input.required<string>();
+  /** None for a group that is yet to be made. */
+  readonly threadInfo = input<Conversation>();
+  readonly selectedMembers = input<readonly User[]>([]);
+
+  protected readonly overlay = inject<OverlayHandle<readonly User[]>>(OverlayHandle);
+  private readonly userService = inject(UserService);
+  private readonly dialogs = inject(AccountDialogs);
+
+  protected readonly icons = { closeOutline, peopleOutline };
+
+  private readonly candidates = computed(() => {
+    const members = new Set(this.threadInfo()?.membersLinkIds);
+    const people = this.userService
+      .getOnlyLinkedUsersInfoListFromUserState(false)
+      .filter(({ linkId, hasInContact, isSignedUp }) => (hasInContact || isSignedUp) && !members.has(linkId));
+    return new Map(sortedByName(people).map((person) => [person.linkId, person]));
+  });
+
+  protected readonly matches = computed(() => withName([...this.candidates().values()], this.searchText()));
+  protected readonly sections = computed(() => [
+    {
+      heading: this.threadInfo() ? 'All Chats' : 'All Contacts',
+      people: this.matches().filter(({ hasInContact }) => hasInContact),
+    },
+    { heading: 'Group Contacts', people: this.matches().filter(({ hasInContact }) => !hasInContact) },
+  ]);
+  protected readonly selection = new PeopleSelection(({ linkId }) => this.candidates().get(linkId));
+
+  constructor() {
+    super();
+    effect(() => {
+      if (this.threadInfo()?.hasLeftGroup) untracked(() => void this.overlay.dismiss());
+    });
+  }
+
+  ngOnInit(): void {
+    this.selection.set(this.selectedMembers());
+  }
+
+  protected confirm(): void {
+    const [group, people] = [this.threadInfo(), this.selection.people()];
+    const size = people.length + (group?.memberCount ?? group?.membersLinkIds.length ?? 0);
+    const isTooMany = group && AppUtils.isSmallGroup(group.groupCategory) && size > SMALL_GROUP_CAPACITY;
+    void (isTooMany ? this.dialogs.alert(AlertType.groupCapacity) : this.overlay.dismiss(people));
+  }
+}
