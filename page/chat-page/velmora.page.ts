@@ -1,10 +1,13 @@
 import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
-import { ChatLayout, ChatThreadInfoList, TOTAL_COLUMN_SIZE } from '@core/columns';
+import { ChatLayout, ChatThreadInfoList, shows, TOTAL_COLUMN_SIZE } from '@core/columns';
 import { FileDownloadService, ToastDisplayService } from '@media/index';
+import { ColumnCell } from './columns/column-cell';
 import { ConversationCellComponent } from './columns/conversation-cell.component';
 import { InformationCellComponent } from './columns/information-cell.component';
+import { HiddenChatsCellComponent } from './columns/hidden-chats-cell.component';
 import { PageColumns } from './columns/page-columns';
 import { SidePanels } from './columns/side-panels';
+import { ThreadListCellComponent } from './columns/thread-list-cell.component';
 import { MobileAppVersionComponent } from './landing/mobile-app-version.component';
 import { MultiColumnLandingComponent } from './landing/multi-column-landing.component';
 import { PageInput } from './page-input';
@@ -19,12 +22,15 @@ import { ThreadWindows } from './threads/thread-windows';
   selector: 'app-velmora',
   changeDetection: ChangeDetectionStrategy.OnPush,
   imports: [
+    ColumnCell,
     ConversationCellComponent,
     DockedThreadCellComponent,
     InformationCellComponent,
+    HiddenChatsCellComponent,
     MobileAppVersionComponent,
     MultiColumnLandingComponent,
     SidebarComponent,
+    ThreadListCellComponent,
   ],
   providers: [LiveServices, PageColumns, PageInput, SessionWatchers, SidePanels, ThreadWindows],
   template: `
@@ -46,6 +52,15 @@ import { ThreadWindows } from './threads/thread-windows';
           @if (column.threadInfo; as content) {
             <app-docked-thread-cell appColumnCell="threadInfo" [column]="column" [root]="content.currentSelectedMessage" />
           }
+          @if (shows(column, 'threadListInfo')) {
+            <app-thread-list-cell appColumnCell="threadListInfo" [column]="column" />
+          }
+          @if (column.hiddenChats) {
+            <app-hidden-chats-cell appColumnCell="hiddenChats" [column]="column" />
+          }
+          @if (column.allThreadAndNotes) {
+            <app-thread-list-cell appColumnCell="allThreadAndNotes" [column]="column" />
+          }
         } @empty {
           <div class="app-column" [style.width.%]="100 - sidebarPercent()">
             @if (pageColumns.showMobileAppVersion()) {
@@ -62,6 +77,7 @@ import { ThreadWindows } from './threads/thread-windows';
 export class VelmoraPage {
   protected readonly columns = inject(ChatThreadInfoList);
   protected readonly pageColumns = inject(PageColumns);
+  protected readonly shows = shows;
   protected readonly sidebarPercent = computed(() => (100 * this.columns.conversationListColumnSize()) / TOTAL_COLUMN_SIZE);
 
   constructor() {

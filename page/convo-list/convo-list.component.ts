@@ -12,8 +12,12 @@ import {
 } from '@angular/core';
 import { outputFromObservable } from '@angular/core/rxjs-interop';
 import { archiveOutline, chatbubblesOutline } from 'ionicons/icons';
+import { map } from 'rxjs';
+import { SpecialColumnId } from '@core/columns';
+import { allThreadsTitle } from '@core/messages/thread-texts';
 import { Icon } from '@ui/icon';
-import { HIDDEN_CHATS, ListKeyboard } from './list-keyboard';
+import { ConvoListState } from './convo-list-state';
+import { ENTRIES, ListKeyboard } from './list-keyboard';
 import { ListMenus } from './list-menus';
 import { ListOpening } from './list-opening';
 import { ListSections } from './list-sections';
@@ -22,6 +26,7 @@ import { ConvoSearch } from './search/convo-search';
 import { ListSearch } from './search/list-search';
 import { SearchKeyboard } from './search/search-keyboard';
 import { SearchResultsPanel } from './search/search-results';
+import { ThreadRows } from './thread-rows';
 import { ConvoBanners } from './views/convo-banners';
 import { ConvoRow } from './views/convo-row';
 import { ConvoToolbar } from './views/convo-toolbar';
@@ -35,7 +40,7 @@ const LEAD_PX = 400;
   selector: 'convo-list',
   changeDetection: ChangeDetectionStrategy.OnPush,
   imports: [ConvoBanners, ConvoRow, ConvoSearch, ConvoToolbar, Icon, SearchResultsPanel, SectionLabel],
-  providers: [ListSections, ListOpening, ListSearch, ListMenus, SearchKeyboard, ListKeyboard],
+  providers: [ConvoListState, ThreadRows, ListSections, ListOpening, ListSearch, ListMenus, SearchKeyboard, ListKeyboard],
   host: { class: 'vm-panel', role: 'navigation', 'aria-label': 'Conversations' },
   templateUrl: './convo-list.component.html',
   styles: `
@@ -55,15 +60,22 @@ export class ConvoListComponent {
   protected readonly sections = inject(ListSections);
   protected readonly search = inject(ListSearch);
   protected readonly keyboard = inject(ListKeyboard);
+  protected readonly opening = inject(ListOpening);
   private readonly injector = inject(Injector);
 
   /** A conversation that no column shows was chosen. */
-  readonly onConversationSelect = outputFromObservable(inject(ListOpening).columnWanted$);
+  readonly onConversationSelect = outputFromObservable(this.opening.columnWanted$);
+  readonly updateUiInfoOnMessageRepliesClick = outputFromObservable(this.opening.threadWanted$);
+  readonly updateUiInfoOnMessageThreadsClick = outputFromObservable(this.opening.threadListWanted$);
+  readonly onConvoListOptionsSelect = outputFromObservable(
+    this.opening.allThreadsWanted$.pipe(map(() => SpecialColumnId.ALL_THREADS)),
+  );
   readonly firstColumnEventEmitHandler = outputFromObservable(inject(ListMenus).firstColumnEvent$);
   /** The notice that the phone's app is too old was pressed. */
   readonly onSelectMobileAppVersion = output<true>();
 
-  protected readonly hiddenChats = HIDDEN_CHATS;
+  protected readonly entries = ENTRIES;
+  protected readonly allThreadsTitle = allThreadsTitle();
   protected readonly icons = { archiveOutline, chatbubblesOutline };
   private readonly content = viewChild.required<ElementRef<HTMLElement>>('content');
   private readonly scrolledSteps = signal(0);

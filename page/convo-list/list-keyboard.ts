@@ -1,16 +1,17 @@
 import { afterNextRender, computed, ElementRef, inject, Injectable, Injector, signal } from '@angular/core';
-import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
-import { debounceTime, filter, fromEvent } from 'rxjs';
+import { takeUntilDestroyed, toObservable } from '@angular/core/rxjs-interop';
+import { debounceTime, filter, fromEvent, merge, skip } from 'rxjs';
 import { ChatThreadInfoList, ColumnChangeEvent } from '@core/columns';
 import { isInTextEntry, KeyDispatcher, KeyRank } from '@core/keyboard';
+import { ThreadViews } from '@core/state/thread-views';
 import { Overlays } from '@ui/overlays';
 import { ListOpening } from './list-opening';
 import { ListSections } from './list-sections';
 import { ListSearch } from './search/list-search';
 import { SearchKeyboard } from './search/search-keyboard';
 
-/** The key of the entry above the sections. */
-export const HIDDEN_CHATS = 'hidden-chats';
+/** The keys of the entries above the sections. */
+export const ENTRIES = { hiddenChats: 'hidden-chats', allThreads: 'all-threads' };
 
 /**
  * Works the sidebar by keys. Its entries are the elements with a `data-entry`; the one at the keyboard's place has the
@@ -31,11 +32,11 @@ export class ListKeyboard {
   private holdsKeyboard = true;
 
   private readonly rowKeys = computed(() =>
-    this.sections.convoListItems().flatMap(({ type, key }) => (type === 'conversation' ? key : [])),
+    this.sections.convoListItems().flatMap(({ type, key }) => (type === 'row' ? key : [])),
   );
   private readonly sequence = computed(() => {
-    const hasHiddenEntry = this.sections.isAnyHiddenChats() && !this.sections.showArchivedConvo();
-    return hasHiddenEntry ? [HIDDEN_CHATS, ...this.rowKeys()] : this.rowKeys();
+    if (this.sections.showArchivedConvo()) return this.rowKeys();
+    return [...(this.sections.isAnyHiddenChats() ? [ENTRIES.hiddenChats] : []), ENTRIES.allThreads, ...this.rowKeys()];
   });
 
   /** The entry at the place, else the first row. */
@@ -54,13 +55,15 @@ export class ListKeyboard {
       .pipe(takeUntilDestroyed())
       .subscribe(({ target }) => this.followFocus(target as HTMLElement));
 
-    inject(ListOpening)
-      .opened$.pipe(takeUntilDestroyed())
-      .subscribe(({ id }) => {
-        this.release();
-        if (!this.place()?.endsWith(id)) this.place.set(id);
-        this.afterDrawing(() => this.entryElement(this.place())?.scrollIntoView({ block: 'nearest' }));
-      });
+    const opening = inject(ListOpening);
+    merge(opening.threadWanted$, opening.threadListWanted$, opening.allThreadsWanted$)
+      .pipe(takeUntilDestroyed())
+      .subscribe(() => this.release());
+    opening.opened$.pipe(takeUntilDestroyed()).subscribe(({ id }) => {
+      this.release();
+      if (!this.place()?.endsWith(id)) this.place.set(id);
+      this.afterDrawing(() => this.entryElement(this.place())?.scrollIntoView({ block: 'nearest' }));
+    });
 
     this.search.ended$.pipe(takeUntilDestroyed()).subscribe(() => {
       // Even with no row to go to, the box must lose the focus.
@@ -68,12 +71,15 @@ export class ListKeyboard {
       this.restoreConvoListContextFocus();
     });
 
+    const { floatingRoot } = inject(ThreadViews);
+    const columnLeft$ = this.columns.onChatThreadListChange.pipe(
+      filter(({ type }) => type === ColumnChangeEvent.ColumnDisabled || type === ColumnChangeEvent.Pop),
+    );
     // The pause lets a column that takes over from another in the same turn keep the keyboard.
-    this.columns.onChatThreadListChange
+    merge(columnLeft$, toObservable(floatingRoot).pipe(skip(1)))
       .pipe(
-        filter(({ type }) => type === ColumnChangeEvent.ColumnDisabled || type === ColumnChangeEvent.Pop),
         debounceTime(0),
-        filter(() => !this.columns.enabledColumn() && !this.overlays.getTop()),
+        filter(() => !this.columns.enabledColumn() && !this.overlays.getTop() && !floatingRoot()),
         takeUntilDestroyed(),
       )
       .subscribe(() => this.restoreConvoListContextFocus());

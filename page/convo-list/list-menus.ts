@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import {
+  chatbubblesOutline,
   colorPaletteOutline,
   downloadOutline,
   exitOutline,
@@ -26,6 +27,7 @@ import { DataShareService } from '@core/state/data-share.service';
 import { GroupCreation } from '@groups/index';
 import { openDownloadModal } from '@media/index';
 import { type Anchor, type MenuItem, Menus, Overlays, Toasts } from '@ui/overlays';
+import { ConvoListState } from './convo-list-state';
 import { ListSections } from './list-sections';
 import { ThemeSettingsModalComponent } from './views/theme-settings-modal.component';
 
@@ -46,6 +48,7 @@ export class ListMenus {
   private readonly layout = inject(ChatLayout);
   private readonly sections = inject(ListSections);
   private readonly groupCreation = inject(GroupCreation);
+  private readonly state = inject(ConvoListState);
   private readonly shellBridge = inject(ShellBridge);
   private readonly authService = inject(AuthService);
   private readonly teamService = inject(TeamService);
@@ -67,6 +70,11 @@ export class ListMenus {
         label: this.columns.getModeName(),
         icon: gridOutline,
         value: () => this.layout.choose(!this.columns.isActivateMultipleThread()),
+      },
+      {
+        label: this.state.showThreadsInSections() ? 'Hide threads in sidebar' : 'Show threads in sidebar',
+        icon: chatbubblesOutline,
+        value: () => this.state.onShowThreadsInSectionsToggle(),
       },
       { label: 'Metaverse', icon: planetOutline, value: () => this.shellBridge.openInBrowser(environment.metaVerseBaseUrl) },
       { label: 'App info', icon: informationCircleOutline, value: () => this.firstColumnEvent$.next({ view: 'appInfo' }) },

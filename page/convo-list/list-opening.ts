@@ -7,14 +7,18 @@ import { ConversationListModel } from '@core/conversations/conversation-list.mod
 import { type ConversationRecord, isThreadReply, type RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { MessageJumps } from '@core/state/message-jumps';
+import { type ThreadOpenRequest, ThreadViews } from '@core/state/thread-views';
 import { AppUtils } from '@core/utils';
 import { ContactListComponent, type ContactPick } from '@groups/index';
-import { NotificationService } from '@relay/notifications/notification.service';
+import { type NotificationClickEvent, NotificationService } from '@relay/notifications/notification.service';
+import { MessageThreadService } from '@relay/threads/message-thread.service';
+import { rootOfThread } from '@relay/threads/thread-rows';
 import { Overlays } from '@ui/overlays';
+import type { ListEntry } from './row-values';
 
 const NEW_CHAT_MODAL = 'new-chat-modal';
 
-/** Every way in which the sidebar opens a conversation: a row, a search result, a new chat, a notification, an invitation, the page's address. */
+/** Every way in which the sidebar opens a conversation or a thread: a row, a search result, a new chat, a notification, an invitation, the page's address. */
 @Injectable()
 export class ListOpening {
   private readonly columns = inject(ChatThreadInfoList);
@@ -22,11 +26,16 @@ export class ListOpening {
   private readonly model = inject(ConversationListModel);
   private readonly jumps = inject(MessageJumps);
   private readonly overlays = inject(Overlays);
+  private readonly threadViews = inject(ThreadViews);
+  private readonly threadService = inject(MessageThreadService);
 
   /** A conversation that no column shows yet. */
   readonly columnWanted$ = new Subject<Conversation>();
   /** Every conversation that is opened, in a new column or in its own. */
   readonly opened$ = new Subject<Conversation>();
+  readonly threadWanted$ = new Subject<ThreadOpenRequest>();
+  readonly threadListWanted$ = new Subject<Conversation>();
+  readonly allThreadsWanted$ = new Subject<void>();
 
   /** Asked for from outside; it may take a moment to reach the list. */
   private readonly awaitedId = signal(this.takeIdFromAddress());
@@ -34,10 +43,7 @@ export class ListOpening {
   constructor() {
     inject(NotificationService)
       .notificationObserver.pipe(takeUntilDestroyed())
-      .subscribe(({ conversation }) => {
-        void this.overlays.getTop('modal')?.dismiss();
-        this.awaitedId.set(conversation.id);
-      });
+      .subscribe((click) => void this.followNotification(click));
     this.dataShareService.onOpenConversationFromShareUrl$
       .pipe(takeUntilDestroyed())
       .subscribe(({ id }) => this.awaitedId.set(id));
@@ -52,10 +58,16 @@ export class ListOpening {
     });
   }
 
+  onConvoListItemClick(entry: ListEntry): void {
+    if (entry.type === 'thread') this.onThreadSelectEmit(rootOfThread(entry.record));
+    else this.onConversationSelectEmit(entry);
+  }
+
   /** Opens the conversation, or goes to the column that shows it. */
   onConversationSelectEmit(conversation: Conversation): void {
     const { id } = conversation;
     this.awaitedId.set(undefined);
+    this.threadViews.closeFloat();
     this.opened$.next(conversation);
     AppUtils.setCurrentActiveConversationId(id);
     if (!this.columns.isConvoVisibleInUI(id)) return this.columnWanted$.next(conversation);
@@ -71,14 +83,27 @@ export class ListOpening {
     this.onConversationSelectEmit(this.model.getOrBegin(record));
   }
 
-  /** Opens a conversation at one of its messages; for a reply in a thread, at the thread's root. */
-  onSearchResultSelectEmit(message: RelayJson): void {
-    const { conversationRefId, threadId } = message;
-    const conversation = this.model.getConversationById(conversationRefId);
+  /** Opens a conversation at one of its messages, or a thread at one of its replies. */
+  async onSearchResultSelectEmit(message: RelayJson): Promise<void> {
+    const conversation = this.model.getConversationById(message.conversationRefId);
     if (!conversation) return;
+    if (isThreadReply(message)) {
+      const root = await this.threadService.findRoot(message.threadId!);
+      return root ? this.onThreadSelectEmit(root, message) : undefined;
+    }
     this.onConversationSelectEmit(conversation);
-    const target = threadId && isThreadReply(message) ? { conversationRefId, messageId: threadId } : message;
-    this.jumps.fetchAndScrollToMessage(target, true, true, true, { preferImmediateWindow: true });
+    this.jumps.fetchAndScrollToMessage(message, true, true, true, { preferImmediateWindow: true });
+  }
+
+  updateUiInfoOnMessageThreadsClickEmit(conversation: Conversation): void {
+    this.threadViews.closeFloat();
+    this.threadViews.clearThreadsStack(conversation.id);
+    this.threadListWanted$.next(conversation);
+  }
+
+  openAllThreads(): void {
+    this.threadViews.closeFloat();
+    this.allThreadsWanted$.next();
   }
 
   async openNewChatModal(): Promise<void> {
@@ -86,6 +111,26 @@ export class ListOpening {
     const picker = this.overlays.open<ContactPick>(ContactListComponent, { id: NEW_CHAT_MODAL, ariaLabel: 'New chat' });
     const { data } = await picker.didDismiss;
     if (data) this.onContactSelectHandler(data.conversation);
+  }
+
+  /** The thread opens by itself; a column that shows its conversation is pointed to. */
+  private onThreadSelectEmit(root: RelayJson, jumpTo?: RelayJson): void {
+    const { conversationRefId } = root;
+    AppUtils.setCurrentActiveConversationId(conversationRefId);
+    if (this.columns.isConvoVisibleInUI(conversationRefId) && !this.columns.isFocusModeActive()) {
+      this.columns.addBorderTransitionClass(conversationRefId);
+      this.columns.addFocusToColumn(conversationRefId);
+    }
+    this.threadWanted$.next({ root, jumpTo, cameFromThreadList: true });
+  }
+
+  /** A reply's conversation opens behind its thread, unless a floating window is there to show the thread. */
+  private async followNotification({ conversation, thread, targetMessage }: NotificationClickEvent): Promise<void> {
+    await this.overlays.getTop('modal')?.dismiss();
+    if (!thread) return this.awaitedId.set(conversation.id);
+    if (!this.threadViews.floatingRoot() && !this.columns.isVisibleInUI(conversation.id))
+      this.onConversationSelectEmit(conversation);
+    this.onThreadSelectEmit(thread as RelayJson, targetMessage ?? undefined);
   }
 
   private takeIdFromAddress(): string | undefined {

@@ -1,12 +1,21 @@
 import { TestBed } from '@angular/core/testing';
 import { ChatThreadInfoList } from '@core/columns';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
-import type { ConversationRecord } from '@core/records';
+import { type ConversationRecord, MessageContentType, type RelayJson, type ThreadRecord } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
+import { customDate } from '@core/utils/dates';
+import { DbOperationService } from '@db/db-operation.service';
+import { testMessage, testThread } from '@db/testing/rows';
+import { provideTestDatabase } from '@db/testing/test-database';
+import { MessageInfoService } from '@relay/receipts/message-info.service';
+import { UnreadState } from '@relay/receipts/unread-state';
+import { ConvoListState } from './convo-list-state';
 import { ListSections } from './list-sections';
 import { windowOf } from './list-window';
-import { customDate } from './row-values';
+import { getThreadPreviewText, type ThreadRowItem } from './row-values';
 import type { ConvoListItem, ShowMoreItem } from './sections';
+import { ThreadRows } from './thread-rows';
 
 let sections: ListSections;
 let clock = 0;
@@ -18,7 +27,7 @@ function add(id: string, more: Partial<ConversationRecord> = {}) {
 }
 
 function describeItem(item: ConvoListItem): string {
-  if (item.type === 'conversation') return item.isRepeat ? `(${item.conversation.id})` : item.conversation.id;
+  if (item.type === 'row') return item.isRepeat ? `(${item.entry.id})` : item.entry.id;
   if (item.type === 'label') return `${item.label}${item.count ?? ''}${item.hasUnread ? '!' : ''}:`;
   if (item.type === 'button') return item.isExpanded ? 'less' : 'more';
   return `+${item.hiddenDuplicateCount}`;
@@ -27,7 +36,9 @@ function describeItem(item: ConvoListItem): string {
 const shown = () => sections.convoListItems().map(describeItem).join(' ');
 
 beforeEach(() => {
-  TestBed.configureTestingModule({ providers: [ListSections] });
+  const getUnreadCountInThreads = (id: string) => TestBed.inject(UnreadState).messages.repliesIn(id).size;
+  const receipts = { provide: MessageInfoService, useValue: { getUnreadCountInThreads } };
+  TestBed.configureTestingModule({ providers: [ConvoListState, ThreadRows, ListSections, provideTestDatabase(), receipts] });
   sections = TestBed.inject(ListSections);
 });
 
@@ -98,6 +109,60 @@ it("draws only the rows near the visible ones and the keyboard's, and keeps the 
   };
   expect(drawn(10, '50')).toBe('(10) 11 (0) 12 (37) 50 (50)');
   expect(drawn(500)).toBe('(98) 99 (0) 100 (0)');
+});
+
+describe('threads', () => {
+  const table = () => TestBed.inject(DbOperationService).threadTable;
+  const store = (id: string, fields: Partial<ThreadRecord> = {}) =>
+    table().save(testThread(id, { hasReplies: true, lastMsgUpdateTime: ++clock, ...fields }), 'put');
+  const leaveUnread = (threadId: string) =>
+    TestBed.inject(UnreadState).add({ messageId: `reply-${threadId}`, conversationRefId: 'chat', threadId, sequenceId: 1 });
+  const rows = () => TestBed.inject(ThreadRows).threadListCandidates();
+  const ids = () => rows().map(({ id }) => id);
+
+  it('stand in the sections by their own pin, count and time, and take their replies off the conversation', async () => {
+    add('chat', { type: 'group' });
+    await store('pinned', { pinned: true });
+    await store('unread');
+    await store('read');
+    await store('unanswered', { hasReplies: false });
+    await store('homeless', { conversationRefId: 'gone' });
+    leaveUnread('unread');
+    await expect.poll(shown).toBe('PINNED1: pinned UNREAD1!: unread RECENTS: read chat +2 GROUPS1: +1');
+
+    sections.toggleSorting();
+    expect(shown()).toBe('pinned read unread chat');
+    sections.toggleSorting();
+    TestBed.inject(ConvoListState).onShowThreadsInSectionsToggle();
+    expect(shown()).toBe('UNREAD1!: chat RECENTS: +1 GROUPS1: +1');
+  });
+
+  it('are the newest and every unread one, and the store is read only when one has made room', async () => {
+    add('chat');
+    TestBed.tick();
+    const reads = vi.spyOn(table(), 'findAllThreads');
+    for (let number = 1; number <= 40; number++) await store(`t${number}`);
+    expect([ids().length, ids().at(-1), reads.mock.calls.length]).toEqual([25, 't16', 0]);
+
+    leaveUnread('t2');
+    await expect.poll(() => ids().slice(-2)).toEqual(['t16', 't2']);
+    await table().deleteThreadById('t40');
+    await store('t39', { lastMsgUpdateTime: 0 });
+    await expect.poll(() => ids().slice(-3)).toEqual(['t15', 't14', 't2']);
+  });
+
+  it.each<[Partial<RelayJson>, title: string, preview: string]>([
+    [{ msg: '**Plan** <b>' }, 'Plan <b>', 'Ben: Plan <b>'],
+    [{ msg: 'Plan', rootThreadTitle: 'x'.repeat(121) }, `${'x'.repeat(117)}...`, 'Ben: Plan'],
+    [{ contentType: MessageContentType.voice }, '🎙️ Voice message', 'Ben: 🎙️ Voice message'],
+    [{ contentType: MessageContentType.file, contentJson: '{"name":"a.pdf"}' }, 'a.pdf', 'Ben: 📄 a.pdf'],
+    [{}, 'Thread', 'Ben:'],
+  ])('are named and previewed by %j', async (fields, title, preview) => {
+    add('chat', { type: 'group' });
+    await store('root', { threadInfo: testMessage(1, { msg: '', fromLinkId: 'ben', senderName: 'Ben', ...fields }) });
+    const row: ThreadRowItem = rows()[0];
+    expect([row.name, getThreadPreviewText(row, TestBed.inject(UserState))]).toEqual([title, preview]);
+  });
 });
 
 it.each([

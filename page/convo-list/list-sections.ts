@@ -4,7 +4,11 @@ import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { DataShareService } from '@core/state/data-share.service';
 import { UtilityService } from '@core/utility.service';
+import { ConvoListState } from './convo-list-state';
+import { RowCounts } from './row-counts';
+import type { ListEntry } from './row-values';
 import { flatList, RECENTS, RECENTS_STEP, sectionedList, type ShowMoreItem } from './sections';
+import { ThreadRows } from './thread-rows';
 
 /** The rows of the sidebar, and how the person has sorted and folded them. */
 @Injectable()
@@ -13,27 +17,38 @@ export class ListSections {
   private readonly columns = inject(ChatThreadInfoList);
   private readonly dataShareService = inject(DataShareService);
   private readonly utilityService = inject(UtilityService);
+  private readonly state = inject(ConvoListState);
+  private readonly threads = inject(ThreadRows).threadListCandidates;
+  private readonly counts = inject(RowCounts);
 
   private readonly showingRepeats = signal<ReadonlySet<string>>(new Set());
-  private readonly numberOfRecents = signal(RECENTS_STEP);
+  private readonly numberOfRecents = this.state.numberOfRecents;
   private readonly collapseState = computed(() => this.utilityService.getPreferences().collapseState ?? {});
   private readonly conversations = computed(() => this.model.uiList.filter(({ deleted }) => !deleted));
+  private readonly unreadCountOf = (entry: ListEntry) => this.counts.getListItemUnreadCount(entry, this.withReplies());
 
   /** A conversation that is read stays here until its column closes, so that it does not jump from under the pointer. */
   private readonly unread = linkedSignal({
     source: () => ({ conversations: this.conversations(), open: this.columns.getSelectedIds() }),
     computation: ({ conversations, open }, before?: { value: Conversation[] }): Conversation[] =>
-      conversations.filter((entry) => entry.unreadCount || (open.includes(entry.id) && before?.value.includes(entry))),
+      conversations.filter((entry) => this.unreadCountOf(entry) || (open.includes(entry.id) && before?.value.includes(entry))),
   });
 
   readonly showArchivedConvo = this.model.showArchived.asReadonly();
+  /** Threads have no rows of their own, so that their replies count for their conversations. */
+  readonly withReplies = computed(() => !this.state.showThreadsInSections());
   readonly isAnyHiddenChats = computed(() => this.model.isAnyArchived);
   /** The stored word for it is "alphabetical". */
   readonly isSortedByTime = computed(() => this.utilityService.getPreferences().convoSortingCriteria === 'alphabetical');
 
   readonly convoListItems = computed(() => {
-    if (this.showArchivedConvo() || this.isSortedByTime()) return flatList(this.conversations());
+    const withReplies = this.withReplies();
+    if (this.showArchivedConvo()) return flatList(this.conversations(), withReplies);
+    if (this.isSortedByTime()) return flatList([...this.conversations(), ...this.threads()], withReplies);
     return sectionedList(this.conversations(), {
+      threads: this.threads(),
+      withReplies,
+      unreadCountOf: this.unreadCountOf,
       unread: this.unread(),
       teams: this.dataShareService.isTeamFetchingCompleted() ? this.dataShareService.teamListMapById() : undefined,
       collapseState: this.collapseState(),

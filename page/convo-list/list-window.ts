@@ -3,7 +3,7 @@ import type { ConvoListItem } from './sections';
 
 /** In pixels. The list gives its items these heights, so that it knows where each would lie without drawing it. */
 export const ITEM_HEIGHTS: Record<ConvoListItem['type'], number> = {
-  conversation: 66,
+  row: 66,
   label: 36,
   button: 26,
   duplicatesToggle: 26,

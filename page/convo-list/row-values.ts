@@ -1,50 +1,60 @@
 import { type Conversation, resolveMessageTimestamp } from '@core/conversations/conversation';
 import type { People } from '@core/conversations/conversation-preview';
-import { getCleanUpMarkdownText } from '@core/messages/plain-text';
-import { contentOf, MessageContentType, type RelayJson, withMentionNames } from '@core/records';
-import { AppUtils } from '@core/utils';
+import { coerceToString } from '@core/messages/content-json';
+import { plainLineOf, resolveThreadTypeFallbackLabel } from '@core/messages/thread-texts';
+import { contentOf, MessageContentType, type RelayJson, type ThreadRecord } from '@core/records';
 
-const DAY = new Intl.DateTimeFormat('en-US', { month: 'short', day: 'numeric' });
-
-type Previewed = Pick<Conversation, 'lastMessageObj' | 'threadLastMsgUpdateTime'>;
-
-/** The time that a row shows and is sorted by: of its last message or its last reply in a thread; 0 without either. */
-export function getListItemDisplayTime(conversation: Previewed): number {
-  return Math.max(lastMessageTime(conversation), conversation.threadLastMsgUpdateTime);
+export interface ThreadRowItem {
+  readonly type: 'thread';
+  /** The root's id. */
+  readonly id: string;
+  readonly record: ThreadRecord;
+  readonly conversation: Conversation;
+  readonly name: string;
+  readonly pinned: boolean;
+  readonly muted: boolean;
+  readonly unreadCount: number;
+  readonly lastMsgUpdateTime: number;
 }
 
-/** The preview of that message, as an HTML fragment. */
-export function getLastMessage(conversation: Conversation): string {
-  const isReplyNewer = conversation.threadLastMsgUpdateTime > lastMessageTime(conversation);
+/** What a row of the sidebar stands for. */
+export type ListEntry = Conversation | ThreadRowItem;
+
+/** The time that a row shows and is sorted by; 0 without a message. `withReplies` counts a conversation's threads in. */
+export function getListItemDisplayTime(entry: ListEntry, withReplies: boolean): number {
+  if (entry.type === 'thread') return entry.lastMsgUpdateTime;
+  return Math.max(lastMessageTime(entry), withReplies ? entry.threadLastMsgUpdateTime : 0);
+}
+
+/** The preview of a conversation's message of that time, as an HTML fragment. */
+export function getLastMessage(conversation: Conversation, withReplies: boolean): string {
+  const isReplyNewer = withReplies && conversation.threadLastMsgUpdateTime > lastMessageTime(conversation);
   return (isReplyNewer && conversation.threadLastMessage) || conversation.lastMessage;
 }
 
-/** "9:05 AM" today, then "Yesterday", "Mar 5", and in another year "Dec 31 2023". */
-export function customDate(time: number): string {
-  if (AppUtils.isToday(time)) return AppUtils.getClockTime(time);
-  if (AppUtils.isYesterday(time)) return 'Yesterday';
-  const year = new Date(time).getFullYear();
-  if (Number.isNaN(year)) return '';
-  return year === new Date().getFullYear() ? DAY.format(time) : `${DAY.format(time)} ${year}`;
+/** A thread's last message as plain text; its root while it has none. */
+export function getThreadPreviewText({ record, conversation }: ThreadRowItem, people: People): string {
+  const last = record.lastMessageObj ?? record.threadInfo;
+  if (!last) return '';
+  const message = { ...last, isGroup: conversation.type === 'group' };
+  return getPreviewTextFromMessage(message, people, resolveThreadTypeFallbackLabel(last));
 }
 
 /** A message or note as one line of plain text; in a group, after its sender's name. */
-export function getPreviewTextFromMessage(message: RelayJson, people: People): string {
+export function getPreviewTextFromMessage(message: RelayJson, people: People, withoutText = ''): string {
   const isNote = message.contentType === MessageContentType.note;
   const { title, details } = contentOf(message);
-  const parts = [...(isNote ? [title, details] : []), message.msg];
-  const plain = parts.flatMap((part) => (typeof part === 'string' && getCleanUpMarkdownText(part)) || []).join(' · ');
-  const text =
-    withMentionNames(plain, (id) => people.getMentionName(id, message.mentionUsers)) || (isNote ? 'Untitled note' : '');
+  const parts = [...(isNote ? [title, details] : []), message.msg].flatMap((part) => plainLineOf(part, message, people) || []);
+  const text = parts.join(' · ') || (isNote ? 'Untitled note' : withoutText);
   return message.isGroup ? `${senderOf(message, people)}: ${text}`.trim() : text || 'Unknown message';
 }
 
-function senderOf({ fromLinkId }: RelayJson, people: People): string {
+function senderOf({ fromLinkId, senderName }: RelayJson, people: People): string {
   if (fromLinkId === people.getCurrentUserLinkId()) return 'You';
   const sender = people.getUserFromState(fromLinkId);
-  return sender?.fullName?.trim() || sender?.serverName?.trim() || 'Unknown sender';
+  return sender?.fullName?.trim() || sender?.serverName?.trim() || coerceToString(senderName).trim() || 'Unknown sender';
 }
 
-function lastMessageTime({ lastMessageObj }: Previewed): number {
+function lastMessageTime({ lastMessageObj }: Conversation): number {
   return lastMessageObj ? resolveMessageTimestamp(lastMessageObj) : 0;
 }

@@ -1,14 +1,14 @@
-/** Turns conversations into the rows of the sidebar. */
+/** Turns conversations and threads into the rows of the sidebar. */
 import type { Conversation } from '@core/conversations/conversation';
 import type { TeamRecord } from '@core/records';
-import { getListItemDisplayTime } from './row-values';
+import { getListItemDisplayTime, type ListEntry, type ThreadRowItem } from './row-values';
 
 export const RECENTS = 'RECENTS';
 export const TEAMS = 'TEAMS';
 /** How many recent conversations show at first, and how many more at each "Show more". */
 export const RECENTS_STEP = 5;
 
-export type ConvoListItem = ConversationItem | SectionLabelItem | ShowMoreItem | RepeatsToggleItem;
+export type ConvoListItem = RowItem | SectionLabelItem | ShowMoreItem | RepeatsToggleItem;
 
 interface Item {
   /** Unique in the list. */
@@ -17,9 +17,9 @@ interface Item {
   section: string;
 }
 
-export interface ConversationItem extends Item {
-  type: 'conversation';
-  conversation: Conversation;
+export interface RowItem extends Item {
+  type: 'row';
+  entry: ListEntry;
   /** An earlier section shows it already. */
   isRepeat: boolean;
 }
@@ -45,7 +45,11 @@ export interface RepeatsToggleItem extends Item {
 }
 
 export interface Arrangement {
-  /** Those that are unread, or were read while their column is still open. */
+  threads: readonly ThreadRowItem[];
+  /** A conversation's time counts the replies in its threads. */
+  withReplies: boolean;
+  unreadCountOf: (entry: ListEntry) => number;
+  /** The conversations that are unread, or were read while their column is still open. */
   unread: readonly Conversation[];
   /** Absent until the teams are loaded. */
   teams?: Readonly<Record<string, TeamRecord>>;
@@ -56,19 +60,19 @@ export interface Arrangement {
 }
 
 /** One list without labels: pinned first, then newest first. */
-export function flatList(conversations: readonly Conversation[]): ConvoListItem[] {
-  const byTime = newestFirst(conversations);
+export function flatList(entries: readonly ListEntry[], withReplies: boolean): ConvoListItem[] {
+  const byTime = newestFirst(entries, withReplies);
   return [...byTime.filter(({ pinned }) => pinned), ...byTime.filter(({ pinned }) => !pinned)].map((entry) =>
     row(entry, '', false),
   );
 }
 
-/** The sections in their order. A conversation belongs to the first open one that takes it, and is a repeat in later ones. */
+/** The sections in their order. An entry belongs to the first open one that takes it, and is a repeat in later ones. */
 export function sectionedList(conversations: readonly Conversation[], arrangement: Arrangement): ConvoListItem[] {
-  const { unread, teams, collapseState, showingRepeats, numberOfRecents } = arrangement;
-  const claimed = new Set<Conversation>();
+  const { threads, withReplies, unreadCountOf, unread, teams, collapseState, showingRepeats, numberOfRecents } = arrangement;
+  const claimed = new Set<ListEntry>();
 
-  const section = (key: string, candidates: readonly Conversation[], team?: TeamRecord): ConvoListItem[] => {
+  const section = (key: string, candidates: readonly ListEntry[], team?: TeamRecord): ConvoListItem[] => {
     if (candidates.length === 0) return [];
     const isCollapsed = !!collapseState[key];
     const showing = showingRepeats.has(key);
@@ -78,7 +82,7 @@ export function sectionedList(conversations: readonly Conversation[], arrangemen
     const shown = candidates.filter((entry) => own.has(entry) || (showing && claimed.has(entry)));
 
     const count = key === RECENTS ? undefined : candidates.length;
-    const hasUnread = shown.some(({ unreadCount }) => unreadCount);
+    const hasUnread = shown.some(unreadCountOf);
     const head = label(key, { label: team?.teamName.toUpperCase() ?? key, count, isCollapsed, hasUnread, team });
     if (isCollapsed) return [head];
 
@@ -93,12 +97,12 @@ export function sectionedList(conversations: readonly Conversation[], arrangemen
     return items;
   };
 
-  const named = sortedBy(conversations, ({ name }) => name?.toLowerCase() ?? '');
+  const named = byName(conversations);
   const where = (test: (conversation: Conversation) => unknown) => named.filter(test);
   const items = [
-    ...section('PINNED', where(isPinned)),
-    ...section('UNREAD', newestFirst(unread)),
-    ...section(RECENTS, newestFirst(conversations)),
+    ...section('PINNED', byName([...conversations, ...threads].filter(isPinned))),
+    ...section('UNREAD', newestFirst([...unread, ...threads.filter(unreadCountOf)], withReplies)),
+    ...section(RECENTS, newestFirst([...conversations, ...threads], withReplies)),
     ...section('GROUPS', where(isGroupWithoutTeam)),
     ...section('DIRECT MESSAGES', where(isDirect)),
   ];
@@ -114,7 +118,7 @@ export function sectionedList(conversations: readonly Conversation[], arrangemen
   return items.concat(teamSections.flatMap(({ team, groups }) => section(`T_${team.teamName.toUpperCase()}`, groups, team)));
 }
 
-const isPinned = ({ pinned }: Conversation) => pinned;
+const isPinned = ({ pinned }: ListEntry) => pinned;
 const isGroupWithoutTeam = ({ type, team }: Conversation) => type === 'group' && !team;
 const isDirect = ({ type }: Conversation) => type !== 'group';
 
@@ -123,18 +127,18 @@ function label(section: string, fields: Omit<SectionLabelItem, 'type' | keyof It
 }
 
 /** A row keeps its key from section to section, so that its element moves with it. */
-function row(conversation: Conversation, section: string, isRepeat: boolean): ConvoListItem {
-  return {
-    type: 'conversation',
-    key: isRepeat ? `${section}/${conversation.id}` : conversation.id,
-    section,
-    conversation,
-    isRepeat,
-  };
+function row(entry: ListEntry, section: string, isRepeat: boolean): ConvoListItem {
+  // A peer chooses the id of a thread, and may take that of a conversation.
+  const key = entry.type === 'thread' ? `thread:${entry.id}` : entry.id;
+  return { type: 'row', key: isRepeat ? `${section}/${key}` : key, section, entry, isRepeat };
 }
 
-function newestFirst(conversations: readonly Conversation[]): Conversation[] {
-  return sortedBy(conversations, (entry) => -getListItemDisplayTime(entry));
+function newestFirst(entries: readonly ListEntry[], withReplies: boolean): ListEntry[] {
+  return sortedBy(entries, (entry) => -getListItemDisplayTime(entry, withReplies));
+}
+
+function byName<Entry extends ListEntry>(entries: readonly Entry[]): Entry[] {
+  return sortedBy(entries, ({ name }) => name?.toLowerCase() ?? '');
 }
 
 /** Ascending; equal ones keep their order. */

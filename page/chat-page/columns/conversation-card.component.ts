@@ -2,8 +2,7 @@ import { ChangeDetectionStrategy, Component, computed, inject, input } from '@an
 import type { Conversation } from '@core/conversations/conversation';
 import { MessageInfoService } from '@relay/receipts/message-info.service';
 import { Avatar } from '@ui/avatar';
-
-const MAX_SHOWN_COUNT = 99;
+import { badgeText } from '@ui/badge-text';
 
 /** Names the conversation of a disabled column, on its veil. */
 @Component({
@@ -30,6 +29,6 @@ export class ConversationCardComponent {
     // The conversation's own count is the tracked one, but includes the replies in its threads.
     const { id, unreadCount } = this.conversation();
     const count = unreadCount ? this.messageInfoService.getSelfUnreadMessages(id).size : 0;
-    return count > MAX_SHOWN_COUNT ? `${MAX_SHOWN_COUNT}+` : count;
+    return badgeText(count);
   });
 }

@@ -20,6 +20,7 @@ import { SidePanels } from './side-panels';
       [currentSelectedConversation]="shown"
       (updateUiInfoOnSecondColClick)="sidePanels.updateUiInfoOnSecondColClick($event)"
       (updateUiInfoOnMessageRepliesClick)="threadWindows.updateUiInfoOnMessageRepliesClick($event)"
+      (updateUiInfoOnMessageThreadsClick)="sidePanels.updateUiInfoOnMessageThreadsClick($event)"
     />
     @if (column().isDisabled) {
       <app-conversation-card [conversation]="shown" />

@@ -1,6 +1,8 @@
 import { ChangeDetectionStrategy, Component, Injector, afterNextRender, inject, signal } from '@angular/core';
 import { ConvoListComponent, type FirstColumnEvent } from '@convo-list/index';
 import { PageColumns } from '../columns/page-columns';
+import { SidePanels } from '../columns/side-panels';
+import { ThreadWindows } from '../threads/thread-windows';
 import { AppInfoComponent } from './app-info.component';
 import { UserProfileComponent } from './user-profile.component';
 
@@ -14,6 +16,9 @@ import { UserProfileComponent } from './user-profile.component';
     <convo-list
       [attr.inert]="sidePage() ? '' : null"
       (onConversationSelect)="pageColumns.onConversationSelect($event)"
+      (updateUiInfoOnMessageRepliesClick)="threadWindows.updateUiInfoOnMessageRepliesClick($event)"
+      (updateUiInfoOnMessageThreadsClick)="sidePanels.updateUiInfoOnConvoThreadsClick($event)"
+      (onConvoListOptionsSelect)="sidePanels.onConvoListOptionsSelect($event)"
       (onSelectMobileAppVersion)="pageColumns.onSelectMobileAppVersion()"
       (firstColumnEventEmitHandler)="open($event)"
     />
@@ -53,6 +58,8 @@ import { UserProfileComponent } from './user-profile.component';
 })
 export class SidebarComponent {
   protected readonly pageColumns = inject(PageColumns);
+  protected readonly sidePanels = inject(SidePanels);
+  protected readonly threadWindows = inject(ThreadWindows);
   protected readonly sidePage = signal<FirstColumnEvent['view'] | undefined>(undefined);
   private readonly injector = inject(Injector);
   private opener?: HTMLElement;

@@ -1,9 +1,10 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input } from '@angular/core';
 import { Today } from '@core/state/today';
 import { UserState } from '@core/state/user-state';
+import { customDate } from '@core/utils/dates';
 import { TeamChip } from '@groups/index';
 import { Avatar } from '@ui/avatar';
-import { customDate, getPreviewTextFromMessage } from '../row-values';
+import { getPreviewTextFromMessage } from '../row-values';
 import type { MessageHit } from './search-lookup';
 
 /** The inside of a `vm-row` that stands for a message or note that was found. */

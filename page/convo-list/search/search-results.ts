@@ -46,6 +46,6 @@ export class SearchResultsPanel {
   protected open(result: SearchResult): void {
     this.keyboard.rememberSearchResultSelection(result.key);
     if (result.entry) this.opening.onContactSelectHandler(result.entry.conversation);
-    else this.opening.onSearchResultSelectEmit(result.hit.message);
+    else void this.opening.onSearchResultSelectEmit(result.hit.message);
   }
 }

@@ -27,4 +27,5 @@ export * from './shell/platform';
 export * from './shell/shell-globals';
 export * from './store/rows';
 export * from './store/thread-filter';
+export * from './store/thread-order';
 export * from './versions';

@@ -1,5 +1,6 @@
 const DAY_LABEL = new Intl.DateTimeFormat('en-US', { weekday: 'short', month: 'short', day: 'numeric', year: 'numeric' });
 const SHORT_DATE = new Intl.DateTimeFormat('en-US', { month: 'short', day: '2-digit', year: 'numeric' });
+const DAY = new Intl.DateTimeFormat('en-US', { month: 'short', day: 'numeric' });
 const CLOCK = new Intl.DateTimeFormat('en-US', { timeStyle: 'short' });
 
 /** Both times fall on one day of the local calendar. */
@@ -45,4 +46,13 @@ export function getDurationFromSeconds(duration: unknown): string {
 /** The back end writes its times without a zone and means UTC. */
 export function getEpochTimeFromGMT(time: string): number {
   return Date.parse(/(Z|[+-]\d\d:\d\d)$/.test(time) ? time : `${time.replace(' ', 'T')}Z`);
+}
+
+/** "9:05 AM" today, then "Yesterday", "Mar 5", and in another year "Dec 31 2023". */
+export function customDate(time: number): string {
+  if (isToday(time)) return getClockTime(time);
+  if (isYesterday(time)) return 'Yesterday';
+  const year = new Date(time).getFullYear();
+  if (Number.isNaN(year)) return '';
+  return year === new Date().getFullYear() ? DAY.format(time) : `${DAY.format(time)} ${year}`;
 }

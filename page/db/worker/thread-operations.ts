@@ -1,5 +1,7 @@
 import {
+  comesAfter,
   generateMessageSortingId,
+  inThreadOrder,
   MessageContentType,
   type RelayJson,
   type ThreadCriteria,
@@ -51,13 +53,9 @@ export function threadOperations(db: AppDatabase) {
 
     /** A page across all conversations: pinned first, then the newest; it starts after `upperFullBound`. */
     getAllThreadsBySortingId: async ({ query }: { query: ThreadQuery<{ upperFullBound?: string }> }) => {
-      const cursor = query.sortingId.upperFullBound && placeOf(query.sortingId.upperFullBound);
-      return (await matchingAnywhere(query))
-        .map((thread) => ({ thread, place: placeOf(thread.sortingId ?? '') }))
-        .filter(({ place }) => !cursor || inDisplayOrder(cursor, place) < 0)
-        .sort((a, b) => inDisplayOrder(a.place, b.place))
-        .slice(0, query.limit ?? PAGE_SIZE)
-        .map(({ thread }) => thread);
+      const cursor = query.sortingId.upperFullBound;
+      const following = (await matchingAnywhere(query)).filter(({ sortingId }) => !cursor || comesAfter(sortingId, cursor));
+      return inThreadOrder(following).slice(0, query.limit ?? PAGE_SIZE);
     },
 
     getAllThreadsCountBySortingId: async ({ query }: { query: ThreadCriteria }) => (await matchingAnywhere(query)).length,
@@ -99,25 +97,4 @@ function rootChange({ threadInfo: stored }: ThreadRecord, message: RelayJson, na
 
 function isWellPlaced({ conversationRefId, sortingId }: ThreadRecord): boolean {
   return !!conversationRefId && typeof sortingId === 'string' && sortingId.startsWith(conversationRefId);
-}
-
-interface Place {
-  pinned: number;
-  lastMsgUpdateTime: number;
-  modifiedAt: number;
-  sortingId: string;
-}
-
-/** Read from the end, since the conversation's id has dashes of its own. */
-function placeOf(sortingId: string): Place {
-  const [pinned = 0, lastMsgUpdateTime = 0, modifiedAt = 0] = sortingId
-    .split('-')
-    .slice(-3)
-    .map((part) => Number(part) || 0);
-  return { pinned, lastMsgUpdateTime, modifiedAt, sortingId };
-}
-
-function inDisplayOrder(a: Place, b: Place): number {
-  const byText = Number(b.sortingId > a.sortingId) - Number(b.sortingId < a.sortingId);
-  return b.pinned - a.pinned || b.lastMsgUpdateTime - a.lastMsgUpdateTime || b.modifiedAt - a.modifiedAt || byText;
 }

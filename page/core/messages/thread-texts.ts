@@ -1,0 +1,65 @@
+/** How threads are named in lists, as plain text. */
+import type { People } from '../conversations/conversation-preview';
+import { environment } from '../environment';
+import { contentOf, MessageContentType, type ConversationLastMessage, type ThreadRecord } from '../records';
+import { notificationBodyMessageIcon } from '../utils/notification-utils';
+import { coerceToString, normalizeContentType } from './content-json';
+import { getCleanUpMarkdownText, stripHtmlTags, withMentionNames } from './plain-text';
+
+type Message = ConversationLastMessage;
+
+const LONGEST_TITLE = 120;
+const CUT_MARK = '...';
+
+export function allThreadsTitle(): string {
+  return environment.featureFlags.hideNoteEntry ? 'All Threads' : 'All Threads & Notes';
+}
+
+/** Without its root, a thread goes by what its row or its replies have kept of it. */
+export function threadTitleOf({ threadInfo: root, name, threadTitle }: ThreadRecord, people: People): string {
+  const ofRoot = root && (resolveThreadPreview(root, people) || resolveThreadTypeFallbackLabel(root));
+  return ofRoot || truncateThreadPreview(stripHtmlTags(name ?? '') || coerceToString(threadTitle)) || 'Thread';
+}
+
+/** The first of a root's titles and texts that says anything. */
+export function resolveThreadPreview(root: Message, people: People): string {
+  const { title, name, details, description, baseUrl, url } = contentOf(root);
+  const candidates = [title, root.rootThreadTitle, root.root_thread_title, name, root.msg, details, description, baseUrl, url];
+  return truncateThreadPreview(plainLineOf(firstText(...candidates), root, people));
+}
+
+/** Stands for a message without text: "📷 Image". Empty for a text message. */
+export function resolveThreadTypeFallbackLabel(message: Message): string {
+  const type = normalizeContentType(message.contentType);
+  if (!type || type === MessageContentType.text) return '';
+  return `${notificationBodyMessageIcon[type]?.trim() ?? ''} ${labelOf(type, message)}`.trim();
+}
+
+/** A text of the message on one line, without its Markdown and with the names of those it mentions. */
+export function plainLineOf(text: unknown, { mentionUsers }: Message, people: People): string {
+  return withMentionNames(getCleanUpMarkdownText(coerceToString(text)), (id) => people.getMentionName(id, mentionUsers));
+}
+
+function labelOf(type: MessageContentType, message: Message): string {
+  const { name, title, baseUrl, url } = contentOf(message);
+  switch (type) {
+    case MessageContentType.file:
+    case MessageContentType.document:
+      return firstText(name, 'File');
+    case MessageContentType.webLink:
+      return firstText(title, baseUrl, url, 'Link');
+    case MessageContentType.voice:
+      return 'Voice message';
+    default:
+      return type;
+  }
+}
+
+function firstText(...values: unknown[]): string {
+  return values.map((value) => coerceToString(value).trim()).find(Boolean) ?? '';
+}
+
+function truncateThreadPreview(text: string): string {
+  const line = text.replace(/\s+/g, ' ').trim();
+  return line.length > LONGEST_TITLE ? line.slice(0, LONGEST_TITLE - CUT_MARK.length) + CUT_MARK : line;
+}

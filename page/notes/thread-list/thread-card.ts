@@ -1,0 +1,129 @@
+import { afterRenderEffect, ChangeDetectionStrategy, Component, computed, inject, input, output } from '@angular/core';
+import { ThreadUnreadCounts } from '@core/conversations/thread-unread-counts';
+import { convertHTML } from '@core/messages/plain-text';
+import { plainLineOf } from '@core/messages/thread-texts';
+import { MessageContentType, noteContentOf, type RelayJson, type ThreadRecord } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { Today } from '@core/state/today';
+import { UserState } from '@core/state/user-state';
+import { customDate } from '@core/utils/dates';
+import { TeamChip } from '@groups/index';
+import { ThreadMenu } from '@message-actions/index';
+import { Avatar } from '@ui/avatar';
+import { badgeText } from '@ui/badge-text';
+import { Icon } from '@ui/icon';
+import { SanitizeHtmlPipe } from '@ui/sanitize-html.pipe';
+import {
+  arrowUndoOutline,
+  notificationsOffOutline,
+  notificationsOutline,
+  pin,
+  pinOutline,
+  returnDownForwardOutline,
+} from 'ionicons/icons';
+import { NoteDetailsPreviewComponent } from '../card/note-details-preview.component';
+import { NoteKind } from '../card/note-kind';
+import { NoteService } from '../note.service';
+
+/** One thread, note or task of a list. It changes only when the store announces that its row has. */
+@Component({
+  selector: 'app-thread-card',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [Avatar, Icon, NoteDetailsPreviewComponent, NoteKind, SanitizeHtmlPipe, TeamChip],
+  host: {
+    class: 'vm-card',
+    role: 'article',
+    '[id]': '"thread-preview-container-" + thread().id',
+    '[class.is-unread]': 'badge()',
+    '(click)': 'chosen.emit()',
+    '(contextmenu)': 'openMenu($event)',
+  },
+  templateUrl: './thread-card.html',
+  styleUrl: './thread-card.css',
+})
+export class ThreadCard {
+  readonly thread = input.required<ThreadRecord>();
+  readonly namesConversation = input(false);
+  readonly chosen = output();
+
+  private readonly users = inject(UserState);
+  private readonly dataShareService = inject(DataShareService);
+  private readonly unread = inject(ThreadUnreadCounts).unreadCounterForThread;
+  private readonly threadMenu = inject(ThreadMenu);
+  private readonly noteService = inject(NoteService);
+  private readonly today = inject(Today);
+
+  /** The pin button, from its press until the card has moved. */
+  private pressedPin?: HTMLElement;
+
+  protected readonly icons = {
+    arrowUndoOutline,
+    notificationsOffOutline,
+    notificationsOutline,
+    pin,
+    pinOutline,
+    returnDownForwardOutline,
+  };
+  protected readonly conversation = computed(() => this.dataShareService.getConvoState(this.thread().conversationRefId));
+  protected readonly root = computed(() => this.thread().threadInfo ?? undefined);
+  private readonly unreadCount = computed(() => this.unread().get(this.thread().id)?.unreadCount ?? 0);
+  protected readonly badge = computed(() => badgeText(this.unreadCount()));
+  protected readonly sender = computed(() => this.users.getUserFromState(this.root()?.fromLinkId || this.root()?.from));
+  protected readonly description = computed(() => this.plain(this.note()?.details));
+
+  protected readonly note = computed(() => {
+    const root = this.root();
+    return root?.contentType === MessageContentType.note ? noteContentOf(root) : undefined;
+  });
+
+  /** An HTML fragment, as the row's `name` is. */
+  protected readonly title = computed(() => {
+    const { name, threadTitle } = this.thread();
+    const note = this.note();
+    if (note) return convertHTML(this.plain(note.title) || this.plain(threadTitle)) || name?.trim() || 'Note';
+    return name?.trim() || convertHTML(this.plain(threadTitle) || this.plain(this.root()?.msg));
+  });
+
+  protected readonly lastReply = computed(() => {
+    this.today.date();
+    const { id, lastMessage, lastMessageId, lastMessageObj, lastMsgUpdateTime } = this.thread();
+    if (!lastMessage || !lastMessageId || lastMessageId === id) return undefined;
+    // The row's own time goes back to the root's when a note is edited.
+    return { html: lastMessage, time: customDate(lastMessageObj?.createAt ?? lastMsgUpdateTime ?? NaN) };
+  });
+
+  constructor() {
+    const isPinned = computed(() => this.thread().pinned);
+    // An element that is moved to another place loses the focus.
+    afterRenderEffect(() => {
+      isPinned();
+      if (document.activeElement === document.body) this.pressedPin?.focus({ preventScroll: true });
+      this.pressedPin = undefined;
+    });
+  }
+
+  protected changeTaskStatus(event: Event, task: RelayJson): void {
+    event.stopPropagation();
+    void this.noteService.toggleTaskStatus(task);
+  }
+
+  protected pinOrUnpinThread(event: Event): void {
+    event.stopPropagation();
+    this.pressedPin = event.currentTarget as HTMLElement;
+    void this.threadMenu.setPreferences(this.thread().id, { pinned: !this.thread().pinned });
+  }
+
+  protected muteOrUnmuteThread(event: Event): void {
+    event.stopPropagation();
+    void this.threadMenu.setPreferences(this.thread().id, { muted: !this.thread().muted });
+  }
+
+  protected openMenu(event: MouseEvent): void {
+    event.preventDefault();
+    void this.threadMenu.open(event, { ...this.thread(), unreadCount: this.unreadCount() });
+  }
+
+  private plain(text: unknown): string {
+    return plainLineOf(text, this.root() ?? {}, this.users);
+  }
+}
