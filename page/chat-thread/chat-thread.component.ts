@@ -3,7 +3,7 @@ import { outputFromObservable } from '@angular/core/rxjs-interop';
 import type { Conversation } from '@core/conversations/conversation';
 import type { RelayJson } from '@core/records';
 import { ThemeService } from '@core/theme/theme.service';
-import { MessageActions } from '@message-actions/messages';
+import { DragLayer, DropTargets, MessageActions } from '@message-actions/messages';
 import { Wallpaper } from '@ui/tone-overlay/wallpaper';
 import { COLUMN_FEATURES } from './column-features';
 import { AnnouncementStrip } from './column-header/announcement-strip';
@@ -28,6 +28,7 @@ import { LatestButton, MessageList } from './render';
     ColumnHeader,
     ColumnStrip,
     Composer,
+    DragLayer,
     FileDropZone,
     LatestButton,
     MessageList,
@@ -37,7 +38,11 @@ import { LatestButton, MessageList } from './render';
     Wallpaper,
   ],
   providers: [COLUMN_FEATURES, ColumnLifecycle, ColumnKeys, { provide: ColumnActions, useExisting: MessageActions }],
-  host: { '[attr.data-conversation-id]': 'state.conversationId()' },
+  host: {
+    '[attr.data-conversation-id]': 'state.conversationId()',
+    '[class.is-selecting]': 'state.dragForwardMultiSelectActive()',
+    '[class.is-dragged-over]': 'dropTargets.isPointedAt()',
+  },
   templateUrl: './chat-thread.component.html',
   styleUrl: './chat-thread.component.css',
 })
@@ -48,6 +53,7 @@ export class ChatThreadComponent implements OnChanges {
   protected readonly preferences = inject(ColumnPreferences);
   protected readonly opening = inject(OpeningScroll);
   protected readonly editor = inject(ComposerEditor);
+  protected readonly dropTargets = inject(DropTargets);
   protected readonly themeService = inject(ThemeService);
   private readonly lifecycle = inject(ColumnLifecycle);
 

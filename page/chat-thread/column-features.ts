@@ -1,6 +1,10 @@
+import { DropActions } from '@message-actions/index';
 import {
+  DragSelection,
+  DropTargets,
   MessageActions,
   MessageDeletion,
+  MessageDrag,
   MessageMenu,
   MessageOpeners,
   MessagePopovers,
@@ -86,6 +90,10 @@ export const COLUMN_FEATURES = [
   MessageDeletion,
   MessageOpeners,
   MessageMenu,
+  DragSelection,
+  DropActions,
+  DropTargets,
+  MessageDrag,
   MessageActions,
 
   HeaderItems,

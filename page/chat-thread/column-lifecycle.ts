@@ -4,7 +4,7 @@ import type { Conversation } from '@core/conversations/conversation';
 import { LoggerService } from '@core/logging/logger.service';
 import type { RelayJson } from '@core/records';
 import { AppUtils } from '@core/utils';
-import { MessagePopovers } from '@message-actions/messages';
+import { MessageDrag, MessagePopovers } from '@message-actions/messages';
 import { MessageInfoService } from '@relay/receipts/message-info.service';
 import { COLUMN_FEATURES } from './column-features';
 import { ComposerDrafts, ComposerSession } from './composer';
@@ -42,6 +42,7 @@ export class ColumnLifecycle {
   private readonly drafts = inject(ComposerDrafts);
   private readonly session = inject(ComposerSession);
   private readonly popovers = inject(MessagePopovers);
+  private readonly drag = inject(MessageDrag);
   private readonly replies = inject(ThreadReplies);
   private readonly layout = inject(ThreadLayout);
   private readonly opening = inject(OpeningScroll);
@@ -91,6 +92,7 @@ export class ColumnLifecycle {
     this.state.switchToken.update((token) => token + 1);
     this.drafts.save();
     this.session.reset();
+    this.drag.reset();
     this.popovers.reset();
     this.queue.hold();
     this.paging.reset();

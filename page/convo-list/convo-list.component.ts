@@ -17,6 +17,7 @@ import { SpecialColumnId } from '@core/columns';
 import { allThreadsTitle } from '@core/messages/thread-texts';
 import { Icon } from '@ui/icon';
 import { ConvoListState } from './convo-list-state';
+import { ListDropRows } from './list-drop-rows';
 import { ENTRIES, ListKeyboard } from './list-keyboard';
 import { ListMenus } from './list-menus';
 import { ListOpening } from './list-opening';
@@ -40,7 +41,7 @@ const LEAD_PX = 400;
   selector: 'convo-list',
   changeDetection: ChangeDetectionStrategy.OnPush,
   imports: [ConvoBanners, ConvoRow, ConvoSearch, ConvoToolbar, Icon, SearchResultsPanel, SectionLabel],
-  providers: [ConvoListState, ThreadRows, ListSections, ListOpening, ListSearch, ListMenus, SearchKeyboard, ListKeyboard],
+  providers: [ConvoListState, ThreadRows, ListSections, ListOpening, ListSearch, ListMenus, SearchKeyboard, ListKeyboard, ListDropRows],
   host: { class: 'vm-panel', role: 'navigation', 'aria-label': 'Conversations' },
   templateUrl: './convo-list.component.html',
   styles: `
@@ -88,6 +89,10 @@ export class ConvoListComponent {
     const height = Math.max(screen.height, innerHeight) + 3 * LEAD_PX;
     return windowOf(this.sections.convoListItems(), top, height, [this.keyboard.tabStop(), this.pressedKey()]);
   });
+
+  constructor() {
+    inject(ListDropRows);
+  }
 
   protected followScroll(): void {
     this.scrolledSteps.set(Math.floor(this.content().nativeElement.scrollTop / LEAD_PX));

@@ -39,7 +39,7 @@ export class ComposerEditor {
     this.load().catch((error) => this.loggerService.error('ChatThread: the editor could not be loaded', error));
     this.destroyRef.onDestroy(() => this.unload());
     afterRenderEffect(() => {
-      const isActive = !this.state.isCurrentColumnDisabled() && this.composer.canWrite();
+      const isActive = !this.state.isCurrentColumnDisabled() && this.composer.canWrite() && !this.composer.isSuspended();
       this.state.getThreadId();
       if (this.editor()) untracked(() => (isActive ? this.focusUnlessBusy() : this.blurTextArea()));
     });

@@ -2,6 +2,7 @@ import { computed, inject, Injectable, linkedSignal, signal } from '@angular/cor
 import { isMedia } from '@core/files/file-kinds';
 import { MessageContentType, type MessageLayout, type RelayJson } from '@core/records';
 import { Drafts, type MessageDraft } from '@core/state/drafts';
+import { DragForwardService } from '@message-actions/index';
 import type { MentionSuggestions, TextFormat } from '@ui/editor/editor-host';
 import { ChatThreadState } from '../core';
 
@@ -16,6 +17,7 @@ export interface ReplyWindowData {
 export class ComposerState {
   private readonly state = inject(ChatThreadState);
   private readonly drafts = inject(Drafts);
+  private readonly dragSession = inject(DragForwardService).session;
 
   // Written by `ComposerEditor`.
   /** The formats at the caret. */
@@ -53,6 +55,8 @@ export class ComposerState {
   readonly hasAttachments = computed(() => this.draftFiles().length > 0 || !!this.keptAttachment());
   /** The user was shut out, or has shut the peer out: what was begun is given up. */
   readonly isShutOut = computed(() => this.state.hasLeftGroup() || this.state.isRestrictedGroup() || this.state.isBlocked());
+  /** Messages are being ticked or dragged, and the composer waits. */
+  readonly isSuspended = computed(() => this.state.dragForwardMultiSelectActive() || !!this.dragSession());
   readonly canWrite = computed(
     () => !this.isShutOut() && !this.state.isFetchingUserDetails() && !this.state.isUserAlreadyDeleted(),
   );

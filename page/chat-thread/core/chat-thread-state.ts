@@ -57,6 +57,11 @@ export class ChatThreadState {
   // Written by `ThreadLayout`.
   readonly shouldApplyPinnedThreadLayout = signal(false);
 
+  // Written by `DragSelection`.
+  /** The ticked messages by id, in the order of their ticking. */
+  readonly dragForwardMultiSelect = signal<ReadonlyMap<string, RelayJson>>(new Map());
+  readonly dragForwardMultiSelectActive = computed(() => this.dragForwardMultiSelect().size > 0);
+
   /** Set before the column's views and effects first run. Only a feature's constructor comes too early for it. */
   readonly currentSelectedConversation = computed(() => {
     const conversation = this.shownConversation();

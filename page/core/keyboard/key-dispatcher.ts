@@ -8,7 +8,6 @@ import { isTyping } from './keys';
 export enum KeyRank {
   /** Dialogs, popovers, pickers and button lists. While a dialog or popover is open, nobody below is asked. */
   Overlay,
-  Drag,
   DragSelection,
   /** It lies over everything that follows. */
   FloatingThread,

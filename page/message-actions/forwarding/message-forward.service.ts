@@ -1,6 +1,13 @@
 import { inject, Injectable } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
-import { type ConversationRecord, isThreadReply, isTombstone, MessageLayout, type RelayJson } from '@core/records';
+import {
+  type ConversationRecord,
+  isThreadAttachmentMessage,
+  isUploadUnfinished,
+  isTombstone,
+  MessageLayout,
+  type RelayJson,
+} from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { UtilityService } from '@core/utility.service';
 import { DbOperationService } from '@db/db-operation.service';
@@ -69,8 +76,8 @@ export class MessageForwardService {
   async attachmentsOf({ messageId }: RelayJson): Promise<RelayJson[]> {
     const replies = await this.db.threadTable.getMessageThreadBySrcMsgIds([messageId]);
     return replies
-      .filter((reply) => reply.threadId === messageId && isThreadReply(reply) && reply.layout === MessageLayout.note)
-      .filter((reply) => !isTombstone(reply) && (reply.uploadStatus ?? 'completed') === 'completed');
+      .filter((reply) => reply.threadId === messageId && isThreadAttachmentMessage(reply))
+      .filter((reply) => !isTombstone(reply) && !isUploadUnfinished(reply));
   }
 
   /** `seen` ends the circles that a peer can make of its records. */

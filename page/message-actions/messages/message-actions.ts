@@ -4,6 +4,8 @@ import type { ColumnActions } from '@chat-thread/core';
 import { ThreadNavigation } from '@chat-thread/navigation';
 import type { RelayJson } from '@core/records';
 import type { Anchor } from '@ui/overlays';
+import { DragSelection } from './drag/drag-selection';
+import { MessageDrag } from './drag/message-drag';
 import { MessageMenu } from './message-menu';
 import { MessageOpeners } from './message-openers';
 import { MessageReactions } from './message-reactions';
@@ -16,6 +18,8 @@ export class MessageActions implements ColumnActions {
   private readonly reactions = inject(MessageReactions);
   private readonly openers = inject(MessageOpeners);
   private readonly menu = inject(MessageMenu);
+  private readonly selection = inject(DragSelection);
+  private readonly drag = inject(MessageDrag);
 
   onRightClick(message: RelayJson, at: Anchor): void {
     void this.menu.onRightClick(message, at);
@@ -38,6 +42,7 @@ export class MessageActions implements ColumnActions {
   }
 
   openMessageInfo(message: RelayJson): void {
+    this.selection.clearDragForwardMultiSelect();
     this.openers.openMessageInfo(message);
   }
 
@@ -55,6 +60,14 @@ export class MessageActions implements ColumnActions {
 
   handleMessagePrimaryAction(message: RelayJson, event: MouseEvent): void {
     void this.openers.handleMessagePrimaryAction(message, event);
+  }
+
+  onDragHandlePress(message: RelayJson, press: PointerEvent): void {
+    void this.drag.onDragHandlePress(message, press);
+  }
+
+  onDragForwardCheckboxClick(message: RelayJson, isRange: boolean): void {
+    this.selection.onDragForwardCheckboxClick(message, isRange);
   }
 
   onClickChatMessage(event: MouseEvent): void {

@@ -25,22 +25,22 @@ export class MessageDeletion {
   /** For everyone, after asking. A message that never left this device just goes. */
   async deleteMessage(message: RelayJson): Promise<void> {
     const conversation = this.state.currentSelectedConversation();
-    try {
-      if (isUploadUnfinished(message)) return await this.discard(message);
-      const choice = await this.showDeleteMessageConfirmationModal((await this.attachmentsOf(message)).length > 0);
-      if (!choice) return;
-      await this.outgoing.deleteMessage(conversation, message);
-      if (choice.includeAttachments) await this.deleteAttachmentMessages(message, conversation);
-    } catch (error) {
-      this.loggerService.error(`ChatThread: deleting ${message.messageId} failed`, error);
-      this.toasts.presentToast('Could not delete the message');
-    }
+    if (isUploadUnfinished(message)) return this.deleteMessages([message], conversation, false);
+    const choice = await this.showDeleteMessageConfirmationModal((await this.attachmentsOf(message)).length > 0);
+    if (choice) await this.deleteMessages([message], conversation, choice.includeAttachments);
   }
 
-  /** For everyone, whoever attached them, and without asking. */
-  async deleteAttachmentMessages(root: RelayJson, conversation: Conversation): Promise<void> {
-    for (const attachment of await this.attachmentsOf(root)) {
-      await (isUploadUnfinished(attachment) ? this.discard(attachment) : this.outgoing.deleteMessage(conversation, attachment));
+  /** For everyone and without asking; attachments go whoever attached them. A failure ends it, and is said. */
+  async deleteMessages(messages: readonly RelayJson[], conversation: Conversation, includeAttachments: boolean): Promise<void> {
+    try {
+      const attachments = includeAttachments ? await Promise.all(messages.map((message) => this.attachmentsOf(message))) : [];
+      const byId = new Map([...messages, ...attachments.flat()].map((message) => [message.messageId, message]));
+      for (const message of byId.values()) {
+        await (isUploadUnfinished(message) ? this.discard(message) : this.outgoing.deleteMessage(conversation, message));
+      }
+    } catch (error) {
+      this.loggerService.error(`ChatThread: deleting in ${conversation.id} failed`, error);
+      this.toasts.presentToast('Could not delete the message');
     }
   }
 

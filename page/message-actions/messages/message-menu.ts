@@ -58,6 +58,10 @@ export class MessageMenu {
     }
   }
 
+  canDeleteMessageWithMenuRules(message: RelayJson): boolean {
+    return buildContextMenuForMessage(message, this.factsOf(message, false)).includes('delete');
+  }
+
   private factsOf(message: RelayJson, hasSelection: boolean): MenuFacts {
     const { state, dataShareService } = this;
     return {

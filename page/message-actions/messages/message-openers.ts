@@ -6,6 +6,7 @@ import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import type { RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
+import { Drafts } from '@core/state/drafts';
 import { UtilityService } from '@core/utility.service';
 import { ConversationUtils } from '@core/utils';
 import { FileDownloadService, MediaViewer } from '@media/index';
@@ -25,6 +26,7 @@ export class MessageOpeners {
   private readonly conversations = inject(ConversationListModel);
   private readonly dataShareService = inject(DataShareService);
   private readonly utilityService = inject(UtilityService);
+  private readonly drafts = inject(Drafts);
   private readonly forwardDialog = inject(ForwardDialog);
   private readonly overlays = inject(Overlays);
   private readonly menus = inject(Menus);
@@ -55,10 +57,13 @@ export class MessageOpeners {
     this.overlays.open(MessageInfoModalComponent, { ariaLabel: 'Message info', inputs: { message } });
   }
 
-  /** Asks where the message is to go, and then shows that conversation. */
+  /** Asks where the message is to go, or its file into the composer, and then shows that conversation. */
   async shareMediaFilesHandler(message: RelayJson, operation: 'forward' | 'share'): Promise<void> {
     const picked = await this.forwardDialog.open(operation, message);
-    if (!picked || picked.conversation.id === this.state.conversationId()) return;
+    if (!picked) return;
+    const { id } = picked.conversation;
+    if (picked.file) this.drafts.setDraft(id, { files: [picked.file, ...this.drafts.getMsgDraftFromMap(id).files] });
+    if (id === this.state.conversationId()) return;
     this.dataShareService.selectConvoFromShareFileModal$.next(this.conversations.getOrBegin(picked.conversation));
   }
 

@@ -13,8 +13,8 @@ export interface OverlayOptions {
   inputs?: Record<string, unknown>;
   /** With an anchor the overlay is a popover, without one a modal dialog. */
   at?: Anchor;
-  /** A popover opens below its anchor where it fits; with this, centred above it. */
-  side?: 'above';
+  /** A popover opens below its anchor where it fits; with this, centred on that side of it. */
+  side?: 'above' | 'below';
   cssClass?: string | string[];
   ariaLabel?: string;
   /** False: neither Escape nor a click outside closes it. */
@@ -36,6 +36,10 @@ const PLACES_ABOVE: ConnectedPosition[] = [
   { originX: 'center', originY: 'top', overlayX: 'center', overlayY: 'bottom' },
   { originX: 'end', originY: 'top', overlayX: 'end', overlayY: 'bottom' },
   ...POPOVER_PLACES,
+];
+const PLACES_BELOW: ConnectedPosition[] = [
+  { originX: 'center', originY: 'bottom', overlayX: 'center', overlayY: 'top', offsetY: 16 },
+  { originX: 'center', originY: 'top', overlayX: 'center', overlayY: 'bottom', offsetY: -16 },
 ];
 const WINDOW_MARGIN = 8;
 
@@ -110,7 +114,7 @@ export class Overlays {
     return this.overlay
       .position()
       .flexibleConnectedTo(anchor instanceof Element ? anchor : { x: anchor.clientX, y: anchor.clientY })
-      .withPositions(side ? PLACES_ABOVE : POPOVER_PLACES)
+      .withPositions(side ? { above: PLACES_ABOVE, below: PLACES_BELOW }[side] : POPOVER_PLACES)
       .withFlexibleDimensions(false)
       .withPush()
       .withViewportMargin(WINDOW_MARGIN);

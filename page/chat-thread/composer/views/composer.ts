@@ -34,7 +34,13 @@ import { ReplyingComponent } from './replying.component';
     ReplyingComponent,
     Tooltip,
   ],
-  host: { class: 'vm-composer', '[id]': 'idOf("footer-wrapper")', '(keydown.escape)': 'onEscape($event)' },
+  host: {
+    class: 'vm-composer',
+    '[inert]': 'composer.isSuspended()',
+    '[attr.aria-disabled]': 'composer.isSuspended() || null',
+    '[id]': 'idOf("footer-wrapper")',
+    '(keydown.escape)': 'onEscape($event)',
+  },
   templateUrl: './composer.html',
   styleUrl: './composer.css',
 })

@@ -1,4 +1,5 @@
 /** What may not be done to a message where it stands. */
+import { environment } from '@core/environment';
 import { normalizeContentType } from '@core/messages/content-json';
 import { isTombstone, isUploadUnfinished, MessageContentType, type RelayJson } from '@core/records';
 
@@ -32,6 +33,11 @@ export function shouldDisableReply(message: RelayJson, column: ColumnFacts): boo
 /** Threads stay open to all, also where only admins may write. */
 export function shouldDisableReplyInThread(message: RelayJson, isShownRoot: boolean, column: ColumnFacts): boolean {
   return isShownRoot || shouldDisableContextMenuEmoji(message, column);
+}
+
+export function canShowDragForwardHandle(message: RelayJson, column: ColumnFacts): boolean {
+  if (environment.hiddenFeature || column.isCutOff) return false;
+  return !isTombstone(message) && !shouldDisableContextMenu(message, column);
 }
 
 export function shouldDisableMessageInfo(message: RelayJson, isOwn: boolean, column: ColumnFacts): boolean {

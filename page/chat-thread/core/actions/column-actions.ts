@@ -19,6 +19,10 @@ export abstract class ColumnActions {
   abstract openUserDetailsPopover(userId: string, at: Anchor): void;
   /** A click on a picture or a file. */
   abstract handleMessagePrimaryAction(message: RelayJson, event: MouseEvent): void;
+  /** The primary button went down on the message's handle; it becomes a drag once the pointer moves. */
+  abstract onDragHandlePress(message: RelayJson, press: PointerEvent): void;
+  /** Ticks or unticks the message for dragging; as a range, all from the last ticked one to it. */
+  abstract onDragForwardCheckboxClick(message: RelayJson, isRange: boolean): void;
   /** A click in a message's text. */
   abstract onClickChatMessage(event: MouseEvent): void;
 }

@@ -4,6 +4,7 @@ import { Icon } from '@ui/icon';
 import { Tooltip } from '@ui/tooltip';
 import { arrowUndoOutline, chatbubblesOutline, ellipsisHorizontal, happyOutline } from 'ionicons/icons';
 import {
+  canShowDragForwardHandle,
   ChatThreadState,
   ColumnActions,
   MessageHighlights,
@@ -11,19 +12,23 @@ import {
   shouldDisableReply,
   shouldDisableReplyInThread,
 } from '../../core';
+import { DragControls } from './drag-controls';
 
 /** The bar at a bubble's corner, shown while the pointer is on the message, the keyboard in the bar, or a menu of it open. */
 @Component({
   selector: 'app-quick-actions',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Icon, Tooltip],
+  imports: [DragControls, Icon, Tooltip],
   host: {
     class: 'vm-actions',
-    '[class.is-awake]': 'isAwake()',
+    '[class.is-awake]': 'isAwake() || canDrag()',
     '[class.context-menu--active]': 'hasOpenMenu()',
     '(focusin)': 'isAwake.set(true)',
   },
   template: `
+    @if (canDrag()) {
+      <app-drag-controls [message]="message()" />
+    }
     @if (isAwake() && canReact()) {
       <button
         #react
@@ -89,6 +94,12 @@ export class QuickActions {
     thread: chatbubblesOutline,
     more: ellipsisHorizontal,
   };
+  /** While messages are being ticked, every bar shows its box. */
+  protected readonly canDrag = computed(
+    () =>
+      (this.isAwake() || this.state.dragForwardMultiSelectActive()) &&
+      canShowDragForwardHandle(this.message(), this.state.facts()),
+  );
   protected readonly canReact = computed(() => !shouldDisableContextMenuEmoji(this.message(), this.state.facts()));
   protected readonly canReply = computed(() => !shouldDisableReply(this.message(), this.state.facts()));
   protected readonly canReplyInThread = computed(() => {

@@ -1,0 +1,214 @@
+import type { Locator, Page } from 'playwright-core';
+import { isTombstone, MessageLayout, quoteOf, type RelayJson } from '@core/records';
+import { cellOf, chooseInListMenu, resizeWindow, shownColumns } from '../support/chat-page';
+import { Column } from '../support/column';
+import { editorOf } from '../support/composer';
+import { fillDisk } from '../support/database';
+import { drag, moveTo, pickUp, tick } from '../support/dragging';
+import { Sidebar } from '../support/sidebar';
+import { seeded, shareSignedIn } from '../support/signed-in';
+
+const { allHands, ana, ben, cleo, design, dov, weekend } = seeded;
+const shared = shareSignedIn({
+  backend: { manner: 'receives' },
+  prepare: ({ control }) =>
+    control.request({ person: cleo, method: 'PUT', path: `/v2/group/${allHands}`, body: { access_preset: 'restricted' } }),
+});
+let page: Page;
+let sidebar: Sidebar;
+
+beforeAll(async () => {
+  page = shared.page;
+  sidebar = new Sidebar(page);
+  await resizeWindow(page, 1500, 1000);
+  await chooseInListMenu(page, 'Change to default layout');
+});
+afterEach(async () => expect(await shared.desktop.pageErrors()).toEqual([]));
+
+const dialog = () => page.locator('forward-modal');
+const prompt = () => page.getByRole('alertdialog');
+const preview = () => page.locator('app-drag-preview');
+const toast = (text: string) => page.locator('.vm-toast', { hasText: text });
+const bubble = (row: Locator) => row.locator('.vm-bubble');
+const rowOf = (within: Page | Locator, { messageId }: RelayJson) =>
+  within.locator(`app-message-list-row[data-message-id="${messageId}"]`);
+
+async function write(from: string, to: string, text: string, more: object = {}): Promise<RelayJson> {
+  return (await shared.backend.control.write({ from, to, text, ...more }))[0];
+}
+
+/** The copies of these messages that a person's phone has deciphered, in their order, once there are that many. */
+async function copiesAt(person: string, sources: RelayJson[], count = sources.length): Promise<RelayJson[]> {
+  const isCopy = (message: RelayJson) => sources.some(({ messageId }) => messageId === quoteOf(message).forwardedSourceMessageId);
+  const copies = async () => (await shared.backend.control.received({ person })).filter(isCopy);
+  await expect.poll(copies).toHaveLength(count);
+  return (await copies()).sort((a, b) => a.sequenceId - b.sequenceId);
+}
+
+async function choose(row: Locator, entry: string): Promise<void> {
+  await bubble(row).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: entry }).click();
+}
+
+async function answer(question: string, button: string): Promise<void> {
+  await prompt().getByText(question, { exact: true }).waitFor();
+  await prompt().getByRole('button', { name: button, exact: true }).click();
+}
+
+test('the dialog forwards a picture with its attachments to somebody new, and the copy leads back to its original', async () => {
+  await Column.open(page, design);
+  const picture = await write(ben, design, 'The lake', { attach: 'picture' });
+  const asAttachment = { threadId: picture.messageId, fields: { layout: MessageLayout.note } };
+  const file = await write(ben, design, 'The plan', { ...asAttachment, attach: 'file' });
+  const reply = await write(ben, design, 'Just a reply', { threadId: picture.messageId });
+  const remark = await write(ben, design, 'A remark', asAttachment);
+  await rowOf(page, await write(ben, design, 'That is all')).waitFor();
+
+  await choose(rowOf(page, picture), 'Forward');
+  await dialog().getByRole('button', { name: 'Only Owner/Admins can send messages', disabled: true }).waitFor();
+  await page.keyboard.type('nobody');
+  await dialog().getByText('No contact found!').waitFor();
+  await dialog().getByRole('searchbox').fill('DOV');
+  await expect.poll(() => dialog().locator('h3').allInnerTexts()).toEqual(['All Chats']);
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+
+  const [copy, ...attachments] = await copiesAt(dov, [picture, file, reply, remark], 3);
+  const { attachmentKey, attachmentIV, contentUrls } = picture;
+  expect(copy).toMatchObject({
+    msg: 'The lake',
+    fromLinkId: ana,
+    senderName: 'Ana Ruiz',
+    attachmentKey,
+    attachmentIV,
+    contentUrls,
+  });
+  expect(copy.groupId || copy.threadId).toBeFalsy();
+  const inItsThread = { threadId: copy.messageId, layout: MessageLayout.note };
+  expect(attachments).toMatchObject([
+    { ...inItsThread, msg: 'The plan', contentUrls: file.contentUrls },
+    { ...inItsThread, msg: 'A remark' },
+  ]);
+
+  await expect.poll(() => shownColumns(page)).toEqual([dov]);
+  await rowOf(page, copy).getByText('Forwarded').waitFor();
+  const image = bubble(rowOf(page, copy)).locator('img').first();
+  await expect.poll(() => image.evaluate((element: HTMLImageElement) => element.naturalWidth)).toBeGreaterThan(0);
+  await choose(rowOf(page, copy), 'View original');
+  await rowOf(page, picture).locator('.selected-message').waitFor();
+});
+
+test('a forward that cannot be stored says so, and the dialog serves another try', async () => {
+  await Column.open(page, ben);
+  const message = await write(ben, ana, 'Pass it on');
+  await choose(rowOf(page, message), 'Forward');
+  const target = dialog().getByRole('button', { name: 'Weekend' });
+
+  const freeSpace = await fillDisk(page, 'messages');
+  await target.click();
+  await toast('Forward failed').waitFor();
+  await freeSpace();
+  await target.click();
+  expect(await copiesAt(cleo, [message])).toMatchObject([{ msg: 'Pass it on', groupId: weekend }]);
+  await expect.poll(() => shownColumns(page)).toEqual([weekend]);
+});
+
+test('ticked messages are dragged to a row of the list in their order, and a row that takes none says so', async () => {
+  const column = await Column.open(page, ben);
+  const lines = await shared.backend.control.write({ from: ben, to: ana, text: 'Line', count: 5 });
+  await tick(rowOf(page, lines[4]));
+  await tick(rowOf(page, lines[0]));
+  await tick(rowOf(page, lines[2]), { asRange: true });
+  await column.root.getByText('Selected 4 messages').waitFor();
+  await pickUp(rowOf(page, lines[4]));
+  await preview().getByText('4 messages selected').waitFor();
+  expect(await page.locator('.drag-forward-delete-zone').count()).toBe(0);
+  await moveTo(sidebar.row(design));
+  await preview().getByText('Forward to Design').waitFor();
+  await page.mouse.up();
+  await answer('Forward to Design?', 'Forward');
+  expect((await copiesAt(cleo, lines, 4)).map(({ msg }) => msg)).toEqual(['Line 1', 'Line 2', 'Line 3', 'Line 5']);
+  expect(await page.locator('app-drag-layer').count()).toBe(0);
+
+  await sidebar.root.getByRole('button', { name: '+ Show more' }).click();
+  await drag(rowOf(page, lines[3]), sidebar.row(allHands));
+  await page.getByText('Forwarding not allowed').waitFor();
+  await toast('You cannot forward to this conversation').waitFor();
+  expect(await prompt().count()).toBe(0);
+});
+
+test.each<[string, () => Promise<unknown>]>([
+  ['Escape', () => page.keyboard.press('Escape')],
+  ['a lost window', () => page.evaluate(() => dispatchEvent(new Event('blur')))],
+  ['a lost pointer', () => page.evaluate(() => dispatchEvent(new PointerEvent('pointercancel', { pointerId: 1 })))],
+])('%s ends a drag and does nothing else', async (name, end) => {
+  const column = await Column.open(page, ben);
+  await pickUp(rowOf(page, await write(ben, ana, name)));
+  await moveTo(sidebar.row(design));
+  await end();
+  await preview().waitFor({ state: 'detached' });
+  await page.mouse.up();
+
+  await expect.poll(() => editorOf(column.root).evaluate((editor) => editor.matches(':focus'))).toBe(true);
+  expect(await page.locator('.drag-forward-active, .is-drop, app-drag-cancel-mark, app-drag-prompt, .disabled-ct').count()).toBe(
+    0,
+  );
+  expect(await shownColumns(page)).toEqual([ben]);
+});
+
+test('a drop on a message attaches or replies, and the zone deletes with the attachments', async () => {
+  await Column.open(page, ben);
+  const theirs = await write(ben, ana, 'Any news?');
+  const own = await write(ana, ben, 'My list');
+  const item = await write(ben, ana, 'Socks');
+
+  await drag(rowOf(page, item), bubble(rowOf(page, own)));
+  await answer("Attach to Ana Ruiz's message in Ben Ode?", 'Attach');
+  expect(await copiesAt(ben, [item])).toMatchObject([{ threadId: own.messageId, layout: MessageLayout.note }]);
+  const [attachment] = await copiesAt(ben, [item]);
+
+  await drag(rowOf(page, own), bubble(rowOf(page, theirs)));
+  await prompt().getByRole('checkbox', { name: 'Include attachments' }).uncheck();
+  await answer("Reply to Ben Ode's message in Ben Ode?", 'Reply');
+  const [reply] = await copiesAt(ben, [own]);
+  expect([reply.threadId, reply.threadTitle, reply.layout]).toEqual([theirs.messageId, 'Any news?', undefined]);
+
+  await drag(rowOf(page, theirs), bubble(rowOf(page, own)));
+  await prompt().getByRole('button', { name: 'Choose a different quick action' }).click();
+  await page.getByRole('menuitem', { name: 'Reply instead' }).click();
+  const [instead] = await copiesAt(ben, [theirs]);
+  expect([instead.threadId, instead.layout]).toEqual([own.messageId, undefined]);
+  await copiesAt(ben, [attachment], 0);
+
+  await drag(rowOf(page, own), page.getByRole('button', { name: 'Drop to delete' }));
+  await answer('Delete this message?', 'Delete');
+  const deletedIds = async () =>
+    (await shared.backend.control.received({ person: ben })).filter(isTombstone).map(({ messageId }) => messageId);
+  await expect.poll(deletedIds).toEqual([own.messageId, attachment.messageId]);
+});
+
+test('in the split view a dimmed column and a docked thread take a drop, and a floating thread keeps its drag', async () => {
+  await chooseInListMenu(page, 'Change to split view');
+  await Column.open(page, design);
+  const root = await write(cleo, design, 'Ideas');
+  const idea = await write(cleo, design, 'A first idea', { threadId: root.messageId });
+  await rowOf(page, root).getByRole('button', { name: '1 reply' }).click();
+  const floating = page.locator('thread-view-float-shell');
+  await pickUp(rowOf(floating, idea));
+  await page.mouse.move(5, 5);
+  await preview().waitFor({ state: 'detached' });
+  await page.mouse.up();
+  await floating.getByRole('button', { name: 'Dock thread to conversation columns' }).click();
+  const docked = page.locator('.app-column chat-thread:has(app-thread-view)');
+  const zone = page.getByRole('button', { name: 'Drop to forward in this chat' });
+
+  await drag(rowOf(docked, idea), cellOf(page, design).locator('app-column-header'), zone);
+  await answer('Forward to Design?', 'Forward');
+  const [copy] = await copiesAt(ben, [idea]);
+  expect(copy.threadId || copy.threadTitle).toBeFalsy();
+  await cellOf(page, design).locator('.active-indicator').waitFor({ state: 'detached' });
+
+  await drag(rowOf(page, copy), docked.locator('app-thread-header'), zone);
+  await answer('Forward to Design?', 'Forward');
+  expect(await copiesAt(ben, [copy])).toMatchObject([{ threadId: root.messageId }]);
+});

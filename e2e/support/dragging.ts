@@ -1,0 +1,30 @@
+/** Dragging messages with the real pointer. */
+import type { Locator } from 'playwright-core';
+
+/** Takes a message by its handle and moves it a little. The button stays down. */
+export async function pickUp(row: Locator): Promise<void> {
+  const page = row.page();
+  await row.locator('.vm-bubble').hover();
+  await row.locator('.drag-forward-handle').hover();
+  await page.mouse.down();
+  await moveTo(row.locator('.vm-bubble'));
+  await page.locator('app-drag-preview').waitFor();
+}
+
+export async function moveTo(target: Locator): Promise<void> {
+  await target.waitFor();
+  const { x, y, width, height } = (await target.boundingBox())!;
+  await target.page().mouse.move(x + width / 2, y + height / 2, { steps: 3 });
+}
+
+/** The last stop is the target; those before it are passed on the way. */
+export async function drag(row: Locator, ...stops: Locator[]): Promise<void> {
+  await pickUp(row);
+  for (const stop of stops) await moveTo(stop);
+  await row.page().mouse.up();
+}
+
+export async function tick(row: Locator, { asRange = false } = {}): Promise<void> {
+  await row.locator('.vm-bubble').hover();
+  await row.getByRole('checkbox').click({ modifiers: asRange ? ['Shift'] : [] });
+}

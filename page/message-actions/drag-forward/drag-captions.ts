@@ -1,0 +1,71 @@
+/** The words and icons of a drag: on the dragged pill, and in the question after the drop. */
+import {
+  albumsOutline,
+  arrowForwardOutline,
+  attachOutline,
+  chatbubbleEllipsesOutline,
+  chatbubbleOutline,
+  documentAttachOutline,
+  documentOutline,
+  documentTextOutline,
+  downloadOutline,
+  imageOutline,
+  imagesOutline,
+  linkOutline,
+  musicalNotesOutline,
+  personCircleOutline,
+  trashOutline,
+  videocamOutline,
+} from 'ionicons/icons';
+import { normalizeContentType } from '@core/messages/content-json';
+import { MessageContentType as Type, type RelayJson } from '@core/records';
+import type { Caption, DragForwardHoverTarget } from './drag-records';
+
+export const ACTIONS = {
+  forward: { text: 'Forward', icon: arrowForwardOutline },
+  attach: { text: 'Attach', icon: attachOutline },
+  reply: { text: 'Reply', icon: chatbubbleOutline },
+  delete: { text: 'Delete', icon: trashOutline },
+  download: { text: 'Download', icon: downloadOutline },
+} satisfies Record<string, Caption>;
+
+const LONGEST_LABEL = 60;
+const ICONS: Partial<Record<Type, string>> = {
+  [Type.image]: imageOutline,
+  [Type.camera]: imagesOutline,
+  [Type.giphy]: imagesOutline,
+  [Type.video]: videocamOutline,
+  [Type.audio]: musicalNotesOutline,
+  [Type.voice]: musicalNotesOutline,
+  [Type.document]: documentTextOutline,
+  [Type.file]: documentAttachOutline,
+  [Type.webLink]: linkOutline,
+  [Type.note]: documentOutline,
+  [Type.contact]: personCircleOutline,
+};
+
+/** What is dragged. `snippet` is that of the first message. */
+export function captionOfMessages(messages: readonly RelayJson[], snippet: string | null): Caption {
+  if (messages.length > 1) return { text: `${messages.length} messages selected`, icon: albumsOutline };
+  const text = snippet ?? 'Selected message';
+  return {
+    text: text.length > LONGEST_LABEL ? `${text.slice(0, LONGEST_LABEL - 1)}…` : text,
+    icon: ICONS[normalizeContentType(messages[0].contentType) ?? Type.text] ?? chatbubbleEllipsesOutline,
+  };
+}
+
+/** What letting go would do. */
+export function labelOfTarget(target: Exclude<DragForwardHoverTarget, { mode: 'cancel' }>): string {
+  if (target.mode === 'delete') return 'Delete message';
+  const { name } = target;
+  if (target.mode === 'forward') return `Forward to ${name || 'chat'}`;
+  const verb = ACTIONS[target.mode].text;
+  if (target.senderName) return `${verb} to ${formatPossessiveName(target.senderName)} message${name && ` in ${name}`}`;
+  if (!name) return `${verb} to message`;
+  return target.mode === 'attach' ? `Attach to ${name}` : `Reply in ${name}`;
+}
+
+function formatPossessiveName(name: string): string {
+  if (/['’]s$/i.test(name)) return name;
+  return /['’]$/.test(name) ? `${name}s` : `${name}'s`;
+}

@@ -1,0 +1,80 @@
+import { ChangeDetectionStrategy, Component, computed, effect, inject, input, signal } from '@angular/core';
+import { MatCheckbox } from '@angular/material/checkbox';
+import { chevronDownOutline } from 'ionicons/icons';
+import { Icon } from '@ui/icon';
+import { Menus, OverlayHandle, Overlays } from '@ui/overlays';
+import { ACTIONS } from './drag-captions';
+
+const AUTO_HIDE_MS = 6000;
+
+export interface PromptQuestion {
+  readonly mode: keyof typeof ACTIONS;
+  readonly text: string;
+  /** The words of a box that is ticked at first; without them there is none. */
+  readonly includeAttachmentsLabel?: string;
+}
+
+export interface PromptAnswer {
+  /** The question's own, or "reply" in place of "attach". */
+  readonly mode: keyof typeof ACTIONS;
+  readonly includeAttachments: boolean;
+}
+
+/** The small question before a drop acts. It goes by itself when it is left alone, or when the person leaves the window. */
+@Component({
+  selector: 'app-drag-prompt',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [Icon, MatCheckbox],
+  host: {
+    class: 'vm-popover drag-forward-action-prompt',
+    role: 'alertdialog',
+    'aria-labelledby': 'dragForwardPromptLabel',
+    '[class.drag-forward-action-prompt--danger]': 'question().mode === "delete"',
+    '(pointerenter)': 'hasPointer.set(true)',
+    '(pointerleave)': 'hasPointer.set(false)',
+    '(keydown)': 'hasKeyboard.set(true)',
+    '(window:blur)': 'cancel()',
+    '(document:visibilitychange)': 'cancel()',
+  },
+  templateUrl: './drag-prompt.html',
+  styleUrl: './drag-prompt.css',
+})
+export class DragPrompt {
+  readonly question = input.required<PromptQuestion>();
+
+  private readonly handle = inject<OverlayHandle<PromptAnswer>>(OverlayHandle);
+  private readonly overlays = inject(Overlays);
+  private readonly menus = inject(Menus);
+
+  protected readonly menuIcon = chevronDownOutline;
+  protected readonly action = computed(() => ACTIONS[this.question().mode]);
+  protected readonly includeAttachments = signal(true);
+  protected readonly isMenuOpen = signal(false);
+  protected readonly hasPointer = signal(false);
+  /** It has the focus from the start, so only a key shows that somebody is busy with it. */
+  protected readonly hasKeyboard = signal(false);
+
+  constructor() {
+    effect((onCleanup) => {
+      if (this.hasPointer() || this.hasKeyboard() || this.isMenuOpen()) return;
+      const timer = setTimeout(() => this.cancel(), AUTO_HIDE_MS);
+      onCleanup(() => clearTimeout(timer));
+    });
+  }
+
+  protected confirm(mode: PromptAnswer['mode']): void {
+    void this.handle.dismiss({ mode, includeAttachments: this.includeAttachments() });
+  }
+
+  protected cancel(): void {
+    if (this.isMenuOpen()) this.overlays.closePopovers();
+    void this.handle.dismiss();
+  }
+
+  protected async offerOtherAction(at: Element): Promise<void> {
+    this.isMenuOpen.set(true);
+    const mode = await this.menus.choose(at, [{ label: 'Reply instead', icon: ACTIONS.reply.icon, value: 'reply' as const }]);
+    this.isMenuOpen.set(false);
+    if (mode) this.confirm(mode);
+  }
+}

@@ -1,0 +1,133 @@
+import { inject, Injectable } from '@angular/core';
+import { banOutline, closeCircleOutline, removeCircleOutline, timeOutline } from 'ionicons/icons';
+import type { Conversation } from '@core/conversations/conversation';
+import { canPostInGroup, isTombstone, isUploadUnfinished, MessageLayout, type RelayJson } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { DbOperationService } from '@db/db-operation.service';
+import { Toasts } from '@ui/overlays';
+import { MessageForwardService } from '../forwarding/message-forward.service';
+import { labelOfTarget } from './drag-captions';
+import { DragOverlay } from './drag-overlay';
+import type { ForwardTarget, MessageTarget } from './drag-records';
+
+type Target = ForwardTarget | MessageTarget;
+
+const TEXTS = {
+  forward: {
+    refused: 'Forwarding not allowed',
+    why: 'You cannot forward to this conversation',
+    failed: 'Forward failed',
+    nothing: 'Nothing forwarded',
+  },
+  attach: {
+    refused: 'Attach not allowed',
+    why: 'You cannot attach to this conversation',
+    failed: 'Attach failed',
+    nothing: 'Nothing attached',
+  },
+  reply: {
+    refused: 'Reply not allowed',
+    why: 'You cannot reply in this conversation',
+    failed: 'Reply failed',
+    nothing: 'Nothing replied',
+  },
+};
+
+/** Copies dropped messages to their target, after asking. Each column has its own, which does one such thing at a time. */
+@Injectable()
+export class DropActions {
+  private readonly messageForwardService = inject(MessageForwardService);
+  private readonly overlay = inject(DragOverlay);
+  private readonly dataShareService = inject(DataShareService);
+  private readonly messageTable = inject(DbOperationService).messageTable;
+  private readonly toasts = inject(Toasts);
+
+  private dragForwardInFlight = false;
+
+  /** Tells whether the person confirmed. Whatever goes wrong is said to them. `signal` withdraws the question. */
+  async copy(messages: readonly RelayJson[], target: Target, at: MouseEvent, signal?: AbortSignal): Promise<boolean> {
+    if (!this.admit(target, at)) return false;
+    const includeAttachmentsLabel = (await this.haveAttachments(messages)) ? 'Include attachments' : undefined;
+    const answer = await this.overlay.ask(
+      { at, mode: target.mode, text: `${labelOfTarget(target)}?`, includeAttachmentsLabel },
+      signal,
+    );
+    if (!answer) return false;
+
+    const chosen = answer.mode === 'reply' && target.mode === 'attach' ? { ...target, mode: answer.mode } : target;
+    const conversation = this.admit(chosen, at);
+    if (!conversation) return false;
+    this.dragForwardInFlight = true;
+    try {
+      await this.publish(messages, chosen, conversation, answer.includeAttachments);
+    } catch {
+      this.refuse({ text: TEXTS[chosen.mode].failed, icon: closeCircleOutline }, at, TEXTS[chosen.mode].failed);
+    } finally {
+      this.dragForwardInFlight = false;
+    }
+    return true;
+  }
+
+  /** Whether the user may write there. In a restricted group, threads stay open to all. Tracked. */
+  isAllowed(conversation: Conversation, threadId: string | null): boolean {
+    const mayPost = !!threadId || canPostInGroup(conversation, this.dataShareService.getCurrentUserLinkId());
+    return mayPost && this.messageForwardService.isAllowForwadingMessage(conversation);
+  }
+
+  async haveAttachments(messages: readonly RelayJson[]): Promise<boolean> {
+    const lists = await Promise.all(messages.map((message) => this.messageForwardService.attachmentsOf(message)));
+    return lists.some(({ length }) => length > 0);
+  }
+
+  /** Says no at the place of the drop, and why in a toast. */
+  refuse(caption: { text: string; icon?: string }, at: MouseEvent, why?: string): void {
+    this.overlay.showDragForwardConfirmation({ icon: banOutline, ...caption }, 'danger', at);
+    if (why) this.toasts.presentToast(why);
+  }
+
+  private admit({ mode, conversationId, threadId }: Target, at: MouseEvent): Conversation | void {
+    if (this.dragForwardInFlight) {
+      return this.overlay.showDragForwardConfirmation({ text: 'Forwarding in progress…', icon: timeOutline }, 'info', at);
+    }
+    const conversation = this.dataShareService.getConvoState(conversationId);
+    if (!conversation) return this.refuse({ text: 'Conversation unavailable', icon: removeCircleOutline }, at);
+    return this.isAllowed(conversation, threadId)
+      ? conversation
+      : this.refuse({ text: TEXTS[mode].refused }, at, TEXTS[mode].why);
+  }
+
+  /** A copy that fails ends a forward or a reply, whose messages belong in their order. Attaching goes on without it. */
+  private async publish(
+    messages: readonly RelayJson[],
+    target: Target,
+    conversation: Conversation,
+    includeAttachments: boolean,
+  ): Promise<void> {
+    if (target.mode === 'reply' && !(await this.stored(target.targetMessageId))) {
+      return this.toasts.presentToast('Reply target is no longer available');
+    }
+    const isAttaching = target.mode === 'attach';
+    const options = { threadId: target.threadId, layout: isAttaching ? MessageLayout.note : undefined, includeAttachments };
+    let published = 0;
+    for (const { messageId } of messages) {
+      const message = await this.stored(messageId);
+      if (!message || isUploadUnfinished(message)) continue;
+      try {
+        await this.messageForwardService.publishAndInsertForwardedMessage(message, conversation, options);
+        published++;
+      } catch (error) {
+        if (!isAttaching) throw error;
+      }
+    }
+    const missed = messages.length - published;
+    if (published === 0) this.toasts.presentToast(TEXTS[target.mode].nothing);
+    else if (isAttaching && missed > 0)
+      this.toasts.presentToast(`${missed} ${missed === 1 ? 'message' : 'messages'} could not be attached`);
+  }
+
+  /** The message as it is now: it may have been edited or deleted since it was picked up. The table logs a failed read. */
+  private async stored(messageId: string): Promise<RelayJson | null> {
+    const message = await this.messageTable.getById(messageId).catch(() => null);
+    return message && !isTombstone(message) ? message : null;
+  }
+}

@@ -1,0 +1,90 @@
+import { computed, ElementRef, inject, Injectable } from '@angular/core';
+import { ChatThreadState, MessageWindow } from '@chat-thread/core';
+import { coerceToString, normalizeContentType } from '@core/messages/content-json';
+import { isTombstone, isUploadUnfinished, MessageContentType as Type, type RelayJson } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { type DragForwardHoverTarget, DragForwardService, type DragForwardSession, DropActions } from '../../index';
+
+/** What a column offers to dragged messages: its own messages, and the zone at its foot. */
+@Injectable()
+export class DropTargets {
+  private readonly state = inject(ChatThreadState);
+  private readonly window = inject(MessageWindow);
+  private readonly actions = inject(DropActions);
+  private readonly service = inject(DragForwardService);
+  private readonly dataShareService = inject(DataShareService);
+  private readonly element = inject<ElementRef<Element>>(ElementRef).nativeElement;
+
+  readonly ownsDragForwardSession = computed(() => this.service.session()?.sourcePlace === this.element);
+
+  /** The pointer is over this column, or over its row in the sidebar. */
+  readonly isPointedAt = computed(() => {
+    const target = this.service.hoverTarget();
+    const isOnRow = target?.mode === 'forward' && !target.columnId && target.conversationId === this.state.conversationId();
+    return this.service.pendingPlace() === this.element || (isOnRow && target.threadId === this.state.getCurrentThreadRootId());
+  });
+
+  /** Messages are deleted where they come from, and forwarded to another column. */
+  readonly zone = computed(() => {
+    const session = this.service.session();
+    if (!session) return null;
+    if (this.ownsDragForwardSession()) return session.canDelete ? 'delete' : null;
+    const { state } = this;
+    const isPending = this.service.pendingPlace() === this.element && session.sourceColumnId !== state.getColumnFocusId();
+    return isPending && this.actions.isAllowed(state.currentSelectedConversation(), state.getCurrentThreadRootId())
+      ? 'forward'
+      : null;
+  });
+
+  constructor() {
+    this.service.registerPlace((hit, session) => this.resolveDragForwardTarget(hit, session));
+  }
+
+  /** The bubble or tile of a message that is on screen; of two, the one around `near`. */
+  elementOf(messageId: string, near: Element | null): Element | null {
+    const selector = `[data-message-id="${CSS.escape(messageId)}"]`;
+    const holder = near?.closest(selector) ?? this.element.querySelector(selector);
+    return holder && faceOf(holder);
+  }
+
+  private resolveDragForwardTarget(hit: Element, session: DragForwardSession): DragForwardHoverTarget | null {
+    if (hit.closest('.drag-forward-delete-zone')) return { mode: 'delete' };
+    const destination = {
+      conversationId: this.state.conversationId(),
+      columnId: this.state.getColumnFocusId(),
+      threadId: this.state.getCurrentThreadRootId(),
+      name: this.state.currentSelectedConversation().fullName?.trim() ?? '',
+    };
+    if (hit.closest('.drag-forward-footer-zone')) return { ...destination, mode: 'forward' };
+
+    const holder = hit.closest<HTMLElement>('[data-message-id], app-thread-hero');
+    // A root counts also where it is no bubble: folded, or as a note's form.
+    const messageId = holder && (holder.dataset['messageId'] ?? this.state.getCurrentThreadRootId());
+    if (!messageId) return null;
+    if (messageId === session.sourceMessageId && this.ownsDragForwardSession()) return { mode: 'cancel' };
+    const message = this.window.findLoadedMessageById(messageId);
+    const mode = message && this.getDragForwardDropMode(message);
+    if (!mode || session.messages.some((dragged) => dragged.messageId === messageId)) return null;
+
+    const sender = this.dataShareService.getUserFromState(message.fromLinkId || message.from);
+    return {
+      ...destination,
+      mode,
+      threadId: messageId,
+      targetMessageId: messageId,
+      senderName: (sender?.fullName || coerceToString(message.senderName)).trim(),
+      element: faceOf(holder),
+    };
+  }
+
+  /** Null for a message that can have no thread. */
+  private getDragForwardDropMode(message: RelayJson): 'attach' | 'reply' | null {
+    const type = normalizeContentType(message.contentType);
+    if (type === Type.systemMessage || type === Type.call || isTombstone(message) || isUploadUnfinished(message)) return null;
+    return type === Type.note || this.state.isOwn(message) ? 'attach' : 'reply';
+  }
+}
+
+function faceOf(holder: Element): Element {
+  return holder.querySelector('.vm-bubble') ?? holder;
+}
