@@ -1,0 +1,14 @@
+import type { RelayJson } from '../records';
+import { getDragForwardPreviewSnippet } from './message-snippet';
+
+test.each<[string, Partial<RelayJson>, string | null]>([
+  ['Markdown over several lines', { msg: 'A **bold**\n\tword' }, 'A bold word'],
+  ['markup', { msg: 'A <b>bold</b> word<img src=x onerror=alert(1)>' }, 'A bold word'],
+  ['a mention', { msg: 'Ask @[ben] or @[cleo' }, 'Ask @Ben or @[cleo'],
+  ['a blank text with a title', { msg: '  ', contentJson: '{"title":"Plan"}' }, 'Plan'],
+  ['120 characters', { msg: 'a'.repeat(120) }, 'a'.repeat(120)],
+  ['121 characters', { msg: 'a'.repeat(121) }, `${'a'.repeat(117)}...`],
+  ['no words', { msg: '' }, null],
+])('the snippet of %s', (_name, message, snippet) => {
+  expect(getDragForwardPreviewSnippet(message as RelayJson, { getMentionName: () => 'Ben' })).toBe(snippet);
+});
