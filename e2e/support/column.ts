@@ -9,7 +9,7 @@ export class Column {
   readonly phoneButton: Locator;
 
   constructor(page: Page, conversationId: string) {
-    this.root = page.locator(`chat-thread[data-conversation-id="${conversationId}"]`);
+    this.root = page.locator(`app-conversation-cell chat-thread[data-conversation-id="${conversationId}"]`);
     this.list = this.root.locator('app-message-list');
     this.rows = this.root.locator('app-message-list-row');
     this.latestButton = this.root.locator('.latest-messages-button');

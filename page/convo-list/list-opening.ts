@@ -92,7 +92,7 @@ export class ListOpening {
       return root ? this.onThreadSelectEmit(root, message) : undefined;
     }
     this.onConversationSelectEmit(conversation);
-    this.jumps.fetchAndScrollToMessage(message, true, true, true, { preferImmediateWindow: true });
+    this.jumps.fetchAndScrollToMessage(message);
   }
 
   updateUiInfoOnMessageThreadsClickEmit(conversation: Conversation): void {

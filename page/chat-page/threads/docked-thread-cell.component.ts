@@ -16,7 +16,7 @@ import { ThreadCardComponent } from './thread-card.component';
       <ng-container threadDockOutlet [dockThreadId]="root().messageId" (dockFailed)="columns.remove(column().key)" />
     </div>
     @if (column().isDisabled) {
-      <app-thread-card [root]="root()" />
+      <app-thread-card [rootId]="root().messageId" [conversationId]="root().conversationRefId" />
     }
   `,
 })

@@ -1,9 +1,13 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input } from '@angular/core';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ThreadUnreadCounts } from '@core/conversations/thread-unread-counts';
-import type { RelayJson } from '@core/records';
+import { resolveThreadPreview, resolveThreadTypeFallbackLabel } from '@core/messages/thread-texts';
 import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
+import { DbOperationService } from '@db/db-operation.service';
 import { ThreadPicture } from '@media/index';
 import { MessageThreadService } from '@relay/threads/message-thread.service';
+import { filter, merge, switchMap } from 'rxjs';
 
 /** Names the thread of a disabled column, on its veil. */
 @Component({
@@ -12,7 +16,7 @@ import { MessageThreadService } from '@relay/threads/message-thread.service';
   imports: [ThreadPicture],
   host: { class: 'active-indicator' },
   template: `
-    <app-thread-picture size="lg" [root]="root()" [conversation]="conversation()">
+    <app-thread-picture size="lg" [root]="root() ?? {}" [conversation]="conversation()">
       @if (hasUnread()) {
         <b class="vm-badge thread-unread-dot" role="img" aria-label="Unread replies"></b>
       }
@@ -30,13 +34,30 @@ import { MessageThreadService } from '@relay/threads/message-thread.service';
   `,
 })
 export class ThreadCardComponent {
-  readonly root = input.required<RelayJson>();
+  readonly rootId = input.required<string>();
+  readonly conversationId = input.required<string>();
 
   private readonly dataShareService = inject(DataShareService);
   private readonly threadService = inject(MessageThreadService);
+  private readonly messageTable = inject(DbOperationService).messageTable;
+  private readonly people = inject(UserState);
   private readonly unreadCounts = inject(ThreadUnreadCounts).unreadCounterForThread;
 
-  protected readonly conversation = computed(() => this.dataShareService.getConvoState(this.root().conversationRefId));
-  protected readonly preview = computed(() => this.threadService.getThreadTitle(this.root()));
-  protected readonly hasUnread = computed(() => this.unreadCounts().has(this.root().messageId));
+  /** As it is stored now: it may have been edited since the thread was docked. */
+  protected readonly root = toSignal(
+    toObservable(this.rootId).pipe(
+      switchMap((rootId) =>
+        merge(
+          this.threadService.findRoot(rootId),
+          this.messageTable.onMessageDbChanges().pipe(filter(({ messageId }) => messageId === rootId)),
+        ),
+      ),
+    ),
+  );
+  protected readonly conversation = computed(() => this.dataShareService.getConvoState(this.conversationId()));
+  protected readonly hasUnread = computed(() => this.unreadCounts().has(this.rootId()));
+  protected readonly preview = computed(() => {
+    const root = this.root();
+    return root && (resolveThreadPreview(root, this.people) || resolveThreadTypeFallbackLabel(root) || root.threadTitle);
+  });
 }

@@ -26,11 +26,12 @@ export class ThreadWindows {
   constructor() {
     inject(MediaViewer).offerThreads(inject(ThreadViewFacadeService));
     const { onMessageReplies$, dockRequested$ } = this.floatShell;
-    const { openConversation$, selectConvoFromShareFileModal$, deletedConversationIds$ } = this.dataShareService;
+    const { openConversation$, sendMessageRequested$, userProfileRequested$, deletedConversationIds$ } = this.dataShareService;
     onMessageReplies$.pipe(takeUntilDestroyed()).subscribe((request) => this.updateUiInfoOnMessageRepliesClick(request));
     dockRequested$.pipe(takeUntilDestroyed()).subscribe((root) => this.handleThreadDockRequested(root));
     deletedConversationIds$.pipe(takeUntilDestroyed()).subscribe((id) => this.closeThreadsOf(id));
-    merge(openConversation$, selectConvoFromShareFileModal$)
+    // What these bring up would lie under the window.
+    merge(openConversation$, sendMessageRequested$, userProfileRequested$)
       .pipe(takeUntilDestroyed())
       .subscribe(() => this.floatShell.close());
     inject(DestroyRef).onDestroy(() => this.floatShell.close());

@@ -52,7 +52,7 @@ export class ThreadViewHandle {
       this.view.setInput('conversation', conversation);
       this.view.setInput('root', root);
     }
-    this.jumps.showInThread(root, jumpTo?.messageId);
+    this.jumps.showInThread(root, jumpTo?.messageId, this.host.shell() === 'modal');
     return true;
   }
 

@@ -5,18 +5,10 @@ import { DataShareService } from './data-share.service';
 
 export type JumpTarget = Pick<RelayJson, 'messageId' | 'conversationRefId'> & Partial<RelayJson>;
 
-export interface JumpOptions {
-  /** A column that is opening loads the page around the message, not its newest. */
-  preferImmediateWindow?: boolean;
-  suppressHighlight?: boolean;
-}
-
 export interface PendingFetchAndScrollRequest {
   readonly message: JumpTarget;
-  readonly animate: boolean;
-  readonly backgroundAnimate: boolean;
-  readonly openThread: boolean;
-  readonly options: JumpOptions;
+  /** Meant for the thread beside a picture, and not for a view of the same thread that the viewer covers. */
+  readonly isForViewer: boolean;
 }
 
 /** Requests to show a message. Each waits until a column that can serve it takes it. */
@@ -30,21 +22,16 @@ export class MessageJumps {
     inject(DataShareService).signedOut$.subscribe(() => (this.waiting = []));
   }
 
-  fetchAndScrollToMessage(
-    message: JumpTarget,
-    animate = true,
-    backgroundAnimate = true,
-    openThread = true,
-    options: JumpOptions = {},
-  ): void {
-    const request = { message, animate, backgroundAnimate: backgroundAnimate && !options.suppressHighlight, openThread, options };
+  /** A reply is shown by a view of its thread, which this does not open. */
+  fetchAndScrollToMessage(message: JumpTarget, isForViewer = false): void {
+    const request = { message, isForViewer };
     this.waiting.push(request);
     this.fetchAndScrollToMessageInConvo$.next(request);
   }
 
   /** For the view of a thread. Without a message, or for the root, which it shows anyway, nothing is asked. */
-  showInThread({ messageId: threadId, conversationRefId }: JumpTarget, messageId = threadId): void {
-    if (messageId !== threadId) this.fetchAndScrollToMessage({ messageId, conversationRefId, threadId });
+  showInThread({ messageId: threadId, conversationRefId }: JumpTarget, messageId = threadId, isForViewer = false): void {
+    if (messageId !== threadId) this.fetchAndScrollToMessage({ messageId, conversationRefId, threadId }, isForViewer);
   }
 
   /** Takes the requests that the caller can serve, oldest first, and leaves the others waiting. */

@@ -29,7 +29,7 @@ export class ThreadViews {
   readonly floatCloseRequested$ = new Subject<void>();
 
   private readonly stacks = signal<ReadonlyMap<string, readonly ThreadStackNode[]>>(new Map());
-  private readonly returnContexts = new Map<string, RelayJson>();
+  private readonly returnContexts = new Map<string, string>();
 
   constructor() {
     inject(DataShareService).signedOut$.subscribe(() => {
@@ -61,15 +61,15 @@ export class ThreadViews {
   }
 
   /** The root of the floating thread that was left for its conversation; without one the entry goes. */
-  setThreadFloatReturnContext(conversationId: string, root: RelayJson | null): void {
-    if (root) this.returnContexts.set(conversationId, root);
+  setThreadFloatReturnContext(conversationId: string, rootId: string | null): void {
+    if (rootId) this.returnContexts.set(conversationId, rootId);
     else this.returnContexts.delete(conversationId);
   }
 
-  consumeThreadFloatReturnContext(conversationId: string): RelayJson | undefined {
-    const root = this.returnContexts.get(conversationId);
+  consumeThreadFloatReturnContext(conversationId: string): string | undefined {
+    const rootId = this.returnContexts.get(conversationId);
     this.returnContexts.delete(conversationId);
-    return root;
+    return rootId;
   }
 
   private changeStack(conversationId: string, change: (nodes: readonly ThreadStackNode[]) => ThreadStackNode[]): void {

@@ -12,6 +12,7 @@ const RECEIVED_FROM_PEER: MenuFacts = {
   isRestrictedGroup: false,
   hasMessageInfo: false,
   isMarkedUnread: false,
+  isShownRoot: false,
   hasSelection: false,
   isDownloaded: false,
 };
@@ -38,6 +39,7 @@ test.each<[string, Partial<RelayJson>, Partial<MenuFacts>, menu: string, bar: st
     WHOLE_BAR,
   ],
   ["a member's text, for a member", {}, { isGroup: true, ...withInfo }, 'copy forward info markAsUnread', WHOLE_BAR],
+  ['a received root, in its thread', {}, { isShownRoot: true }, 'copy forward', WHOLE_BAR],
   ["a member's text, for an admin", {}, admin, 'copy forward markAsUnread delete', WHOLE_BAR],
   ["a peer's text, which has no receipts to show", {}, withInfo, 'copy forward markAsUnread', WHOLE_BAR],
   ["a peer's note", { contentType: Type.note, msg: '' }, {}, 'forward markAsUnread delete', WHOLE_BAR],

@@ -30,6 +30,8 @@ export interface MenuFacts extends ColumnFacts {
   isNoteAttachment: boolean;
   /** This is the one message of its conversation that is marked as unread. */
   isMarkedUnread: boolean;
+  /** It is the root of the thread that the column shows. */
+  isShownRoot: boolean;
   /** Some of the message's text is selected. */
   hasSelection: boolean;
   /** The message's file was saved, and it is known where. */
@@ -65,7 +67,7 @@ export function buildContextMenuForMessage(message: RelayJson, facts: MenuFacts)
     showInFinder: hasFile(message) && facts.isDownloaded,
     edit: isOwn && EDITABLE.includes(type) && !isCutOff && !facts.isRestrictedGroup,
     info: hasInfo,
-    markAsUnread: !isOwn && type !== Type.call && !isCutOff && !facts.isMarkedUnread,
+    markAsUnread: !isOwn && type !== Type.call && !isCutOff && !facts.isMarkedUnread && !facts.isShownRoot,
     goToSource: !!quoteOf(message).forwardedSourceMessageId,
     delete: (isOwn || facts.isAdmin || type === Type.note || facts.isNoteAttachment) && !isCutOff,
   };

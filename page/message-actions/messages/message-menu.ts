@@ -5,7 +5,15 @@ import { ThreadNavigation } from '@chat-thread/navigation';
 import { MediaHydration } from '@chat-thread/render';
 import { LoggerService } from '@core/logging/logger.service';
 import { coerceToString } from '@core/messages/content-json';
-import { contentOf, isGroupOwnerOrAdmin, isThreadAttachmentMessage, quoteOf, type RelayJson } from '@core/records';
+import {
+  canPostInGroup,
+  contentOf,
+  isGroupOwnerOrAdmin,
+  isThreadAttachmentMessage,
+  isThreadReply,
+  quoteOf,
+  type RelayJson,
+} from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { UtilityService } from '@core/utility.service';
 import { type Anchor, Menus } from '@ui/overlays';
@@ -64,10 +72,15 @@ export class MessageMenu {
 
   private factsOf(message: RelayJson, hasSelection: boolean): MenuFacts {
     const { state, dataShareService } = this;
+    const [conversation, ownLinkId] = [state.currentSelectedConversation(), dataShareService.getCurrentUserLinkId()];
+    const isShownRoot = state.isCurrentThreadRootMessage(message.messageId);
     return {
       ...state.facts(),
+      // A root stays a message of the main line, also where its thread shows it.
+      isRestrictedGroup: !isThreadReply(message) && !canPostInGroup(conversation, ownLinkId),
+      isShownRoot,
       isOwn: state.isOwn(message),
-      isAdmin: isGroupOwnerOrAdmin(state.currentSelectedConversation(), dataShareService.getCurrentUserLinkId()),
+      isAdmin: isGroupOwnerOrAdmin(conversation, ownLinkId),
       isNoteAttachment: state.isHeroNoteVariant() && isThreadAttachmentMessage(message),
       isMarkedUnread: dataShareService.markAsUnreadPerConversationMap.get(message.conversationRefId) === message.messageId,
       hasSelection,

@@ -1,10 +1,11 @@
 import { inject, Injectable } from '@angular/core';
-import { ChatThreadInfoList } from '@core/columns';
+import { ChatThreadInfoList, dockedThreadColumnId } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
 import { LoggerService } from '@core/logging/logger.service';
 import { isThreadReply, MessageContentType, type RelayJson } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { DataShareService } from '@core/state/data-share.service';
+import { ThreadViews } from '@core/state/thread-views';
 import { WindowState } from '@core/state/window-state';
 import { UtilityService } from '@core/utility.service';
 import { AppUtils, NotificationUtils } from '@core/utils';
@@ -41,6 +42,7 @@ export class NotificationService {
   private readonly utilityService = inject(UtilityService);
   private readonly windowState = inject(WindowState);
   private readonly columns = inject(ChatThreadInfoList);
+  private readonly threadViews = inject(ThreadViews);
   private readonly shellBridge = inject(ShellBridge);
   private readonly directory = inject(Directory);
   private readonly messageInfoService = inject(MessageInfoService);
@@ -80,6 +82,9 @@ export class NotificationService {
     const threadId = isThreadReply(message) ? message.threadId! : undefined;
     const thread = threadId && this.windowState.isFocused() ? await this.db.threadTable.getThreadByID(threadId) : undefined;
     const conversation = this.dataShareService.getConvoState(conversationRefId);
+    const columnKey = threadId ? dockedThreadColumnId(conversationRefId, threadId) : conversationRefId;
+    // A floating thread covers all columns.
+    const floating = this.threadViews.floatingRoot();
     return deservesNotification({
       isOwn: this.utilityService.isMe(message),
       isSystemMessage: message.contentType === MessageContentType.systemMessage,
@@ -88,8 +93,8 @@ export class NotificationService {
       isWindowFocused: this.windowState.isFocused(),
       isThreadMuted: !!thread?.muted,
       isModalOpen: this.windowState.isAnyModalOpen(),
-      isOnScreen: this.columns.shouldShowNotification(threadId ?? conversationRefId),
-      isColumnDisabled: this.columns.getColumnDisabledStatus(conversationRefId),
+      isOnScreen: floating ? floating.messageId === threadId : this.columns.shouldShowNotification(threadId ?? conversationRefId),
+      isColumnDisabled: !floating && this.columns.getColumnDisabledStatus(columnKey),
     });
   }
 

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { DestroyRef, inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ChatThreadInfoList, ColumnType } from '@core/columns';
 import { LoggerService } from '@core/logging/logger.service';
@@ -25,16 +25,20 @@ export class FetchAndScroll {
     this.jumps.fetchAndScrollToMessageInConvo$.pipe(takeUntilDestroyed()).subscribe(() => {
       if (this.state.initialMsgLoadCompleted()) void this.serveWaiting();
     });
+    // Left waiting, a jump would surprise whoever opens the thread next.
+    inject(DestroyRef).onDestroy(() => {
+      if (this.state.threadShell() === 'float') this.jumps.consumeFetchAndScrollRequests((waiting) => this.canHandle(waiting));
+    });
   }
 
   /** Of several requests the last one counts. True when the column now shows its message. */
   async serveWaiting(): Promise<boolean> {
     const request = this.jumps.consumeFetchAndScrollRequests((waiting) => this.canHandle(waiting)).at(-1);
-    return !!request && this.show(request.message.messageId, request.backgroundAnimate);
+    return !!request && this.show(request.message.messageId);
   }
 
   /** Brings a message of this column into view, and the column with it. In a thread, a failure is told to the person. */
-  async show(messageId: string, highlight = true): Promise<boolean> {
+  async show(messageId: string): Promise<boolean> {
     const isCurrent = this.state.sameSwitch();
     try {
       if (this.state.isAmongColumns()) this.columns.addFocusToColumn(this.state.getColumnFocusId());
@@ -42,7 +46,7 @@ export class FetchAndScroll {
         this.columns.activate(this.state.conversationId(), ColumnType.Conversation);
         await this.repairRootThreadMessageSortingIdInDb(messageId);
       }
-      if (isCurrent() && (await this.jump.scrollToMessage(messageId, { highlight }))) return true;
+      if (isCurrent() && (await this.jump.scrollToMessage(messageId))) return true;
       this.loggerService.warn('ChatThread: dropping fetchAndScroll request', messageId);
       const isMissed = this.state.isThreadContextActive() && !(await this.messageTable.getById(messageId));
       if (isMissed && isCurrent()) this.toasts.presentToast('Message not found');
@@ -52,8 +56,8 @@ export class FetchAndScroll {
     return false;
   }
 
-  private canHandle({ message }: PendingFetchAndScrollRequest): boolean {
-    return getMessageThreadId(message) === this.state.getThreadId();
+  private canHandle({ message, isForViewer }: PendingFetchAndScrollRequest): boolean {
+    return getMessageThreadId(message) === this.state.getThreadId() && isForViewer === (this.state.threadShell() === 'modal');
   }
 
   /** Older rows of thread roots lie under their own id, where no page of their conversation finds them. */

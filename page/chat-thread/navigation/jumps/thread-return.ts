@@ -53,18 +53,18 @@ export class ThreadReturn {
     if (this.wayIn()) this.threadViews.popNodeOfThreadsStack(conversationRefId);
     if (isThreadReply(root)) return this.showInThread(getMessageThreadId(root), messageId);
 
-    this.threadViews.setThreadFloatReturnContext(conversationRefId, this.state.threadShell() === 'float' ? root : null);
+    this.threadViews.setThreadFloatReturnContext(conversationRefId, this.state.threadShell() === 'float' ? messageId : null);
     this.navigation.showInConversation(root);
   }
 
   /** From a conversation back into the floating thread that was left for it, once. False when there is none. */
   reopenThreadFloatFromReturnContext(): boolean {
-    const root = this.threadViews.consumeThreadFloatReturnContext(this.state.conversationId());
-    if (root) this.outputs.openThread({ root });
-    return !!root;
+    const rootId = this.threadViews.consumeThreadFloatReturnContext(this.state.conversationId());
+    if (rootId) void this.showInThread(rootId);
+    return !!rootId;
   }
 
-  private async showInThread(rootId: string, messageId: string): Promise<void> {
+  private async showInThread(rootId: string, messageId = rootId): Promise<void> {
     const isCurrent = this.state.sameSwitch();
     const root = await this.threadService.findRoot(rootId);
     if (!isCurrent()) return;
