@@ -19,6 +19,7 @@ import {
   ComposerState,
   LinkPreview,
   MessageSender,
+  NoteSender,
 } from './composer';
 import {
   ChangeQueue,
@@ -75,6 +76,7 @@ export const COLUMN_FEATURES = [
   ComposerDrafts,
   ComposerSession,
   MessageSender,
+  NoteSender,
 
   ColumnPreferences,
   ThreadReplies,

@@ -116,11 +116,14 @@ export class ChatThreadState {
   readonly ackEnabled = computed(() => this.shownConversation()?.ackEnabled !== false);
   readonly isMuted = computed(() => !!this.shownConversation()?.muted);
   readonly isChatPinned = computed(() => !!this.shownConversation()?.pinned);
+  /** Written by the note at the top of a thread, whose format bar floats where the latest-messages button does. */
+  readonly isNoteDescriptionFocused = signal(false);
   readonly facts = computed<ColumnFacts>(() => ({
     isGroup: this.isGroup(),
     isCutOff: this.hasLeftGroup() || this.isBlocked() || this.isUserAlreadyDeleted(),
     isRestrictedGroup: this.isRestrictedGroup(),
     hasMessageInfo: this.ackEnabled() && environment.featureFlags.messageInfoModal,
+    hasNoteEntry: !environment.featureFlags.hideNoteEntry,
   }));
 
   /** Ask before an await; the result tells afterwards whether the column still shows the same. */

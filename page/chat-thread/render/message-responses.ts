@@ -38,6 +38,10 @@ export class MessageResponses {
     return this.threadService.getThreadFromState(messageId).size;
   }
 
+  hasAttachments(messageId: string): boolean {
+    return this.threadService.getAttachmentsFromState(messageId).length > 0;
+  }
+
   private async load(messages: RelayJson[]): Promise<void> {
     await Promise.all([
       this.reactionService.processMessageReactionSummaryBulk(messages),

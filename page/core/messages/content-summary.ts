@@ -1,14 +1,21 @@
 import { coerceToString, formatBytes, normalizeContentType } from './content-json';
 import { getCallType } from './message-facts';
-import { contentOf, type MessageContent, MessageContentType as Type, type RelayJson } from '../records';
+import {
+  contentOf,
+  type MessageContent,
+  MessageContentType as Type,
+  type NoteContentJson,
+  noteContentOf,
+  type RelayJson,
+} from '../records';
 import { getDurationFromSeconds } from '../utils/dates';
 import {
   call,
   cardOutline,
-  checkmarkCircleOutline,
+  checkbox,
   cubeOutline,
   documentOutline,
-  ellipseOutline,
+  documentTextOutline,
   filmOutline,
   headsetOutline,
   imageOutline,
@@ -16,7 +23,7 @@ import {
   locationOutline,
   micOutline,
   personOutline,
-  readerOutline,
+  squareOutline,
   videocam,
   videocamOutline,
   warningOutline,
@@ -43,7 +50,7 @@ const KINDS: Partial<Record<Type, { icon: string; name: string }>> = {
   [Type.location]: { icon: locationOutline, name: 'Location' },
   [Type.pay]: { icon: cardOutline, name: 'Payment' },
   [Type.webLink]: { icon: linkOutline, name: 'Link' },
-  [Type.note]: { icon: readerOutline, name: 'Note' },
+  [Type.note]: { icon: documentTextOutline, name: 'Note' },
 };
 const CALLS = {
   VR: { icon: cubeOutline, title: 'VR Call' },
@@ -57,12 +64,17 @@ export function getContentTypeIcon(type: Type | null): string | undefined {
   return type ? KINDS[type]?.icon : undefined;
 }
 
+export function noteIconOf({ noteType, taskStatus }: NoteContentJson): string {
+  if (noteType !== 'Task') return documentTextOutline;
+  return taskStatus ? checkbox : squareOutline;
+}
+
 /** Null when the text is all there is to show. */
 export function summarizeContent(message: RelayJson): ContentSummary | null {
   const [type, content] = [normalizeContentType(message.contentType), contentOf(message)];
   if (!type) return { form: 'notice', icon: warningOutline, title: 'Unsupported feature, please update your Velmora app.' };
   if (type === Type.call) return { form: 'call', ...CALLS[getCallType(content)] };
-  if (type === Type.note) return summarizeNote(content);
+  if (type === Type.note) return summarizeNote(noteContentOf(message));
   if (type === Type.webLink) return summarizeLink(content);
 
   const kind = KINDS[type];
@@ -74,12 +86,9 @@ export function summarizeContent(message: RelayJson): ContentSummary | null {
   return { form: 'card', icon: kind.icon, title: name || kind.name, detail: facts.filter(Boolean).join(' · ') };
 }
 
-function summarizeNote({ title, noteType, taskStatus }: MessageContent): ContentSummary {
-  const note = { form: 'card', icon: readerOutline, title: coerceToString(title) || 'Note', detail: 'Note' } as const;
-  if (noteType !== 'Task') return note;
-  return taskStatus === 1
-    ? { ...note, icon: checkmarkCircleOutline, detail: 'Task · Done' }
-    : { ...note, icon: ellipseOutline, detail: 'Task' };
+function summarizeNote(note: NoteContentJson): ContentSummary {
+  const detail = note.noteType === 'Task' && note.taskStatus ? 'Task · Done' : note.noteType;
+  return { form: 'card', icon: noteIconOf(note), title: note.title || 'Note', detail };
 }
 
 function summarizeLink({ url, baseUrl, name }: MessageContent): ContentSummary | null {

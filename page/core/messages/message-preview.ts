@@ -1,46 +1,34 @@
 /** A message as one icon and a few words, for places that stand for it. */
-import {
-  chatbubbleOutline,
-  checkboxOutline,
-  documentOutline,
-  documentTextOutline,
-  headsetOutline,
-  imageOutline,
-  linkOutline,
-  locationOutline,
-  micOutline,
-  personOutline,
-  videocamOutline,
-} from 'ionicons/icons';
+import { chatbubbleOutline } from 'ionicons/icons';
 import { contentOf, MessageContentType as Type, noteContentOf, type RelayJson } from '../records';
 import { coerceToString, normalizeContentType } from './content-json';
+import { getContentTypeIcon, noteIconOf } from './content-summary';
 import { getCleanUpMarkdownText } from './plain-text';
 
-const KINDS: Partial<Record<Type, { icon: string; name: string }>> = {
-  [Type.image]: { icon: imageOutline, name: 'Photo' },
-  [Type.camera]: { icon: imageOutline, name: 'Photo' },
-  [Type.giphy]: { icon: imageOutline, name: 'GIF' },
-  [Type.video]: { icon: videocamOutline, name: 'Video' },
-  [Type.audio]: { icon: headsetOutline, name: 'Audio' },
-  [Type.voice]: { icon: micOutline, name: 'Audio' },
-  [Type.file]: { icon: documentOutline, name: 'File' },
-  [Type.document]: { icon: documentOutline, name: 'File' },
-  [Type.contact]: { icon: personOutline, name: 'Contact' },
-  [Type.location]: { icon: locationOutline, name: 'Location' },
-  [Type.webLink]: { icon: linkOutline, name: 'Link' },
-  [Type.note]: { icon: documentTextOutline, name: 'Note' },
+const KIND_NAMES: Partial<Record<Type, string>> = {
+  [Type.image]: 'Photo',
+  [Type.camera]: 'Photo',
+  [Type.giphy]: 'GIF',
+  [Type.video]: 'Video',
+  [Type.audio]: 'Audio',
+  [Type.voice]: 'Audio',
+  [Type.file]: 'File',
+  [Type.document]: 'File',
+  [Type.contact]: 'Contact',
+  [Type.location]: 'Location',
+  [Type.webLink]: 'Link',
+  [Type.note]: 'Note',
 };
 
 export function resolveMessagePreviewIcon(message: RelayJson): string {
   const type = normalizeContentType(message.contentType) ?? Type.text;
-  if (type === Type.note && noteContentOf(message).noteType === 'Task') return checkboxOutline;
-  return KINDS[type]?.icon ?? chatbubbleOutline;
+  return type === Type.note ? noteIconOf(noteContentOf(message)) : (getContentTypeIcon(type) ?? chatbubbleOutline);
 }
 
 /** Plain text, never empty. Mentions stay as they are written. */
 export function resolveMessagePreviewLabel(message: RelayJson): string {
   const type = normalizeContentType(message.contentType) ?? Type.text;
-  return ownNameOf(message, type) || KINDS[type]?.name || getCleanUpMarkdownText(coerceToString(message.msg)) || 'Message';
+  return ownNameOf(message, type) || KIND_NAMES[type] || getCleanUpMarkdownText(coerceToString(message.msg)) || 'Message';
 }
 
 function ownNameOf(message: RelayJson, type: Type): string | undefined {

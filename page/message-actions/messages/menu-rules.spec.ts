@@ -11,6 +11,7 @@ const RECEIVED_FROM_PEER: MenuFacts = {
   isCutOff: false,
   isRestrictedGroup: false,
   hasMessageInfo: false,
+  hasNoteEntry: false,
   isMarkedUnread: false,
   isShownRoot: false,
   hasSelection: false,

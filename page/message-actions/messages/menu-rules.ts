@@ -17,6 +17,7 @@ export const MessageContextMenuOptions = {
   info: 'Message info',
   markAsUnread: 'Mark as unread',
   goToSource: 'View original',
+  createNote: 'Add to note',
   delete: 'Delete',
 } as const;
 
@@ -69,6 +70,7 @@ export function buildContextMenuForMessage(message: RelayJson, facts: MenuFacts)
     info: hasInfo,
     markAsUnread: !isOwn && type !== Type.call && !isCutOff && !facts.isMarkedUnread && !facts.isShownRoot,
     goToSource: !!quoteOf(message).forwardedSourceMessageId,
+    createNote: facts.hasNoteEntry && type !== Type.call,
     delete: (isOwn || facts.isAdmin || type === Type.note || facts.isNoteAttachment) && !isCutOff,
   };
   return (Object.keys(MessageContextMenuOptions) as MenuOptionId[]).filter((id) => isOffered[id]);

@@ -29,6 +29,10 @@ export class MessageActions implements ColumnActions {
     this.session.onReplyButtonClick(message);
   }
 
+  onAddNoteClick(message?: RelayJson): void {
+    void this.openers.onAddNoteClick(message);
+  }
+
   onMoreReactionClick(message: RelayJson, at: Element): void {
     void this.reactions.onMoreReactionClick(message, at);
   }

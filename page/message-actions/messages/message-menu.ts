@@ -121,6 +121,8 @@ export class MessageMenu {
         return this.receipts.markAsUnreadMessage(message);
       case 'goToSource':
         return this.navigation.goToMessage(coerceToString(quoteOf(message).forwardedSourceMessageId), message.messageId);
+      case 'createNote':
+        return this.openers.onAddNoteClick(message);
       case 'delete':
         return this.deletion.deleteMessage(message);
     }

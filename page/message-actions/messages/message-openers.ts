@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { UserService } from '@account/directory/user.service';
+import { NoteSender } from '@chat-thread/composer';
 import { ChatThreadState, shouldDisableMessageInfo } from '@chat-thread/core';
 import { MediaHydration } from '@chat-thread/render';
 import type { Conversation } from '@core/conversations/conversation';
@@ -20,6 +21,7 @@ import { hasFile } from './menu-rules';
 export class MessageOpeners {
   private readonly state = inject(ChatThreadState);
   private readonly hydration = inject(MediaHydration);
+  private readonly noteSender = inject(NoteSender);
   private readonly downloads = inject(FileDownloadService);
   private readonly viewer = inject(MediaViewer);
   private readonly userService = inject(UserService);
@@ -55,6 +57,10 @@ export class MessageOpeners {
   openMessageInfo(message: RelayJson): void {
     if (shouldDisableMessageInfo(message, this.state.isOwn(message), this.state.facts())) return;
     this.overlays.open(MessageInfoModalComponent, { ariaLabel: 'Message info', inputs: { message } });
+  }
+
+  onAddNoteClick(message?: RelayJson): Promise<void> {
+    return this.noteSender.writeNote(message);
   }
 
   /** Asks where the message is to go, or its file into the composer, and then shows that conversation. */

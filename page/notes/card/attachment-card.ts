@@ -1,12 +1,11 @@
 import { ChangeDetectionStrategy, Component, computed, effect, inject, input, signal, untracked } from '@angular/core';
-import { addressOf } from '@core/files/attachment-transfer';
 import { coerceToString } from '@core/messages/content-json';
 import { resolveMessagePreviewIcon } from '@core/messages/message-preview';
-import { contentOf, MediaType, MessageContentType as Type, type RelayJson } from '@core/records';
+import { contentOf, MessageContentType as Type, type RelayJson } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { UtilityService } from '@core/utility.service';
 import { isYoutubeVideoUrl } from '@core/utils/youtube';
-import { FileKind, hasStoredThumb, MediaLoader, sameFiles } from '@media/index';
+import { FileKind, hasThumbnail, MediaLoader, sameFiles } from '@media/index';
 import { Avatar } from '@ui/avatar';
 import { Icon } from '@ui/icon';
 import { Tooltip } from '@ui/tooltip';
@@ -84,7 +83,7 @@ export class AttachmentCard {
   constructor() {
     effect((onCleanup) => {
       const files = this.files();
-      if (hasStoredThumb(files) || addressOf(files, MediaType.thumb)) onCleanup(untracked(() => this.showThumbnail(files)));
+      if (hasThumbnail(files)) onCleanup(untracked(() => this.showThumbnail(files)));
     });
   }
 

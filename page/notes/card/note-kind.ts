@@ -1,7 +1,7 @@
 import { ChangeDetectionStrategy, Component, computed, input } from '@angular/core';
+import { noteIconOf } from '@core/messages/content-summary';
 import type { NoteContentJson } from '@core/records';
 import { Icon } from '@ui/icon';
-import { noteIconOf } from './note-look';
 
 /** The tile that tells a note from a task, and a due task from a done one. Put it on a button to toggle with it. */
 @Component({

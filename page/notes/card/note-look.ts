@@ -1,12 +1,6 @@
 /** How the fields of a note are shown, wherever that is. */
-import { dueDateOf, type NoteContentJson, type NoteDue, type NotePriority, NotePriorityEnum } from '@core/records';
+import { dueDateOf, type NoteDue, type NotePriority, NotePriorityEnum } from '@core/records';
 import { getClockTime, getShortDate } from '@core/utils/dates';
-import { checkbox, documentTextOutline, squareOutline } from 'ionicons/icons';
-
-export function noteIconOf({ noteType, taskStatus }: NoteContentJson): string {
-  if (noteType !== 'Task') return documentTextOutline;
-  return taskStatus ? checkbox : squareOutline;
-}
 
 /** Null for no priority. */
 export function priorityChipOf(priority: NotePriority): { label: string; cssClass: string } | null {

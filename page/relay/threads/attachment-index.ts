@@ -1,5 +1,5 @@
 import { signal, untracked } from '@angular/core';
-import { isTombstone, MessageContentType, MessageLayout, type RelayJson } from '@core/records';
+import { isThreadAttachmentMessage, isTombstone, MessageContentType, type RelayJson } from '@core/records';
 
 const NONE: readonly RelayJson[] = [];
 
@@ -34,9 +34,9 @@ export class AttachmentIndex {
 }
 
 function isFinishedAttachment(reply: RelayJson): boolean {
-  const { layout, contentType, uploadStatus = 'completed' } = reply;
+  const { contentType, uploadStatus = 'completed' } = reply;
   return (
-    layout === MessageLayout.note &&
+    isThreadAttachmentMessage(reply) &&
     contentType !== MessageContentType.reaction &&
     uploadStatus === 'completed' &&
     !isTombstone(reply)

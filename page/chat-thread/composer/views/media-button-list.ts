@@ -3,8 +3,15 @@ import { isShortcut, KeyDispatcher, KeyRank } from '@core/keyboard';
 import { Icon } from '@ui/icon';
 import { type MenuItem, Menus, Overlays } from '@ui/overlays';
 import { Tooltip } from '@ui/tooltip';
-import { attachOutline, documentOutline, headsetOutline, imageOutline, videocamOutline } from 'ionicons/icons';
-import { ChatThreadState, elementId } from '../../core';
+import {
+  attachOutline,
+  documentOutline,
+  documentTextOutline,
+  headsetOutline,
+  imageOutline,
+  videocamOutline,
+} from 'ionicons/icons';
+import { ChatThreadState, ColumnActions, elementId } from '../../core';
 import { ComposerAttachments } from '../composer-attachments';
 import { ComposerEditor } from '../composer-editor';
 import { ComposerState } from '../composer-state';
@@ -43,6 +50,7 @@ export class MediaButtonList {
   private readonly composer = inject(ComposerState);
   private readonly editor = inject(ComposerEditor);
   private readonly attachments = inject(ComposerAttachments);
+  private readonly actions = inject(ColumnActions);
   private readonly menus = inject(Menus);
   private readonly overlays = inject(Overlays);
 
@@ -70,7 +78,13 @@ export class MediaButtonList {
   }
 
   private entries(): MenuItem<() => void>[] {
-    return PICKERS.map(({ label, icon, accept }) => ({ label, icon, value: () => void this.attachments.pickFiles(accept) }));
+    const files = PICKERS.map(({ label, icon, accept }) => ({
+      label,
+      icon,
+      value: () => void this.attachments.pickFiles(accept),
+    }));
+    const note = { label: 'Note', icon: documentTextOutline, value: () => this.actions.onAddNoteClick() };
+    return this.state.facts().hasNoteEntry ? [note, ...files] : files;
   }
 
   private onKey(event: KeyboardEvent): boolean {

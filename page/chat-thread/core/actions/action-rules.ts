@@ -13,6 +13,8 @@ export interface ColumnFacts {
   isRestrictedGroup: boolean;
   /** The build has the information dialog, and the members send the receipts that it lists. */
   hasMessageInfo: boolean;
+  /** The build lets new notes be written. */
+  hasNoteEntry: boolean;
 }
 
 /** Hides the whole hover bar. All that is left to ask about a deleted message is its receipts. */

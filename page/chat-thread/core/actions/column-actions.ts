@@ -6,6 +6,8 @@ export abstract class ColumnActions {
   /** Opens the message's menu. */
   abstract onRightClick(message: RelayJson, at: Anchor): void;
   abstract onReplyButtonClick(message: RelayJson): void;
+  /** Opens the window for a new note, made from the message if one is given. */
+  abstract onAddNoteClick(message?: RelayJson): void;
   /** Offers the quick reactions, and from there all emoji. */
   abstract onMoreReactionClick(message: RelayJson, at: Element): void;
   /** Adds the user's reaction with this emoji, or takes it back. */

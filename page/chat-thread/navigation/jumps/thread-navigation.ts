@@ -9,6 +9,7 @@ import { type ThreadOpenRequest, ThreadViews } from '@core/state/thread-views';
 import { DbOperationService } from '@db/db-operation.service';
 import { MessageThreadService } from '@relay/threads/message-thread.service';
 import { Toasts } from '@ui/overlays';
+import { NoteSender } from '../../composer';
 import { ChatThreadState, ColumnOutputs, getMessageThreadId, MessageWindow } from '../../core';
 import { FetchAndScroll } from './fetch-and-scroll';
 
@@ -27,6 +28,9 @@ export class ThreadNavigation {
   private readonly toasts = inject(Toasts);
 
   constructor() {
+    inject(NoteSender)
+      .posted$.pipe(takeUntilDestroyed())
+      .subscribe(({ messageId }) => void this.goToMessage(messageId));
     inject(MessageWindow)
       .removed$.pipe(takeUntilDestroyed())
       .subscribe((messageId) => {

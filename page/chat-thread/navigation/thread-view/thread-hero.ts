@@ -1,7 +1,7 @@
 import { ChangeDetectionStrategy, Component, ElementRef, inject, linkedSignal } from '@angular/core';
 import type { RelayJson } from '@core/records';
 import { ChatThreadState } from '../../core';
-import { MessageListRow } from '../../render';
+import { MessageListRow, NoteHero } from '../../render';
 import { HeroSummary } from './hero-summary';
 import { ThreadLayout } from './thread-layout';
 import { ThreadTitle } from './thread-title';
@@ -10,7 +10,7 @@ import { ThreadTitle } from './thread-title';
 @Component({
   selector: 'app-thread-hero',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [HeroSummary, MessageListRow, ThreadTitle],
+  imports: [HeroSummary, MessageListRow, NoteHero, ThreadTitle],
   host: { 'data-thread-section': 'hero', tabindex: '-1' },
   styles: `
     :host,
@@ -23,10 +23,10 @@ import { ThreadTitle } from './thread-title';
   template: `
     @if (layout.threadHeroCollapsed() || !root().from) {
       <app-hero-summary [root]="root()" (pressed)="expand()" />
+    } @else if (state.isHeroNoteVariant()) {
+      <app-message-list-row [row]="root"><app-note-hero [root]="root()" (focusin)="layout.showHero()" /></app-message-list-row>
     } @else {
-      @if (!state.isHeroNoteVariant()) {
-        <app-thread-title [root]="root()" (focusin)="layout.showHero()" />
-      }
+      <app-thread-title [root]="root()" (focusin)="layout.showHero()" />
       <app-message-list-row [row]="root" />
     }
   `,

@@ -1,8 +1,9 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input, viewChild } from '@angular/core';
 import { coerceToString, isSingleEmoji, normalizeContentType } from '@core/messages/content-json';
 import { MessageText } from '@core/messages/message-text';
-import { contentOf, MessageContentType, quoteOf, QuoteType } from '@core/records';
+import { MessageContentType, noteContentOf, quoteOf, QuoteType } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
+import { NoteDetailsPreviewComponent, NoteKind } from '@notes/index';
 import { Avatar } from '@ui/avatar';
 import { Icon } from '@ui/icon';
 import { trashOutline } from 'ionicons/icons';
@@ -37,6 +38,8 @@ import { RepliesButton } from './replies-button';
     MessageHead,
     MessageMeta,
     MessageText,
+    NoteDetailsPreviewComponent,
+    NoteKind,
     QuickActions,
     ReactionsRow,
     RepliedComponent,
@@ -64,6 +67,13 @@ import { RepliesButton } from './replies-button';
     .thread-title {
       display: block;
       font-weight: 600;
+      text-align: start;
+    }
+    .vm-message > app-note-kind {
+      grid-area: 1 / 1 / span 3;
+    }
+    .vm-bubble--note {
+      width: 404px;
     }
   `,
 })
@@ -96,15 +106,21 @@ export class MessageBubble {
   protected readonly hasQuote = computed(() => this.quote().quoteType === QuoteType.replied || !!this.quote().sourceMessageId);
   protected readonly threadTitle = computed(() => (this.isRoot() ? '' : coerceToString(this.message().rootThreadTitle)));
   protected readonly replyCount = computed(() => (this.isRoot() ? 0 : this.responses.replyCountOf(this.message().messageId)));
+  protected readonly note = computed(() =>
+    this.contentType() === MessageContentType.note ? noteContentOf(this.message()) : null,
+  );
+  protected readonly hasDetails = computed(
+    () => !!this.note() || (!this.isRoot() && !this.isDeleted() && this.responses.hasAttachments(this.message().messageId)),
+  );
   /** Where only admins may write, a thread is the one way to answer, and so it is offered under every message. */
   protected readonly offersReplies = computed(() => {
     if (this.isRoot() || this.contentType() === MessageContentType.call) return false;
-    return this.replyCount() > 0 || !!this.threadTitle() || (this.state.isRestrictedGroup() && !this.isDeleted());
+    return (
+      this.hasDetails() || this.replyCount() > 0 || !!this.threadTitle() || (this.state.isRestrictedGroup() && !this.isDeleted())
+    );
   });
   /** A note's words are its title and details. */
-  protected readonly body = computed(() =>
-    this.contentType() === MessageContentType.note ? coerceToString(contentOf(this.message()).details) : this.text(),
-  );
+  protected readonly body = computed(() => this.note()?.details ?? this.text());
   protected readonly isLargeEmoji = computed(
     () => isSingleEmoji(this.text()) && !this.hasContent() && !this.hasQuote() && !this.offersReplies(),
   );

@@ -1,8 +1,8 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input, signal } from '@angular/core';
-import type { RelayJson } from '@core/records';
+import { isThreadAttachmentMessage, type RelayJson } from '@core/records';
 import { Icon } from '@ui/icon';
 import { Tooltip } from '@ui/tooltip';
-import { arrowUndoOutline, chatbubblesOutline, ellipsisHorizontal, happyOutline } from 'ionicons/icons';
+import { arrowUndoOutline, chatbubblesOutline, documentTextOutline, ellipsisHorizontal, happyOutline } from 'ionicons/icons';
 import {
   canShowDragForwardHandle,
   ChatThreadState,
@@ -28,6 +28,17 @@ import { DragControls } from './drag-controls';
   template: `
     @if (canDrag()) {
       <app-drag-controls [message]="message()" />
+    }
+    @if (isAwake() && canAddToNote()) {
+      <button
+        type="button"
+        class="vm-icon-button"
+        aria-label="Add to note"
+        appTooltip="Add to note"
+        (click)="actions.onAddNoteClick(message())"
+      >
+        <app-icon [icon]="icons.note" />
+      </button>
     }
     @if (isAwake() && canReact()) {
       <button
@@ -89,6 +100,7 @@ export class QuickActions {
   private readonly highlights = inject(MessageHighlights);
 
   protected readonly icons = {
+    note: documentTextOutline,
     react: happyOutline,
     reply: arrowUndoOutline,
     thread: chatbubblesOutline,
@@ -98,9 +110,15 @@ export class QuickActions {
   protected readonly canDrag = computed(
     () =>
       (this.isAwake() || this.state.dragForwardMultiSelectActive()) &&
+      !(this.state.isHeroNoteVariant() && this.state.isCurrentThreadRootMessage(this.message().messageId)) &&
       canShowDragForwardHandle(this.message(), this.state.facts()),
   );
   protected readonly canReact = computed(() => !shouldDisableContextMenuEmoji(this.message(), this.state.facts()));
+  protected readonly canAddToNote = computed(() => {
+    const [state, message] = [this.state, this.message()];
+    const standsAside = state.isCurrentThreadRootMessage(message.messageId) || isThreadAttachmentMessage(message);
+    return state.facts().hasNoteEntry && state.isOwn(message) && !standsAside && this.canReact();
+  });
   protected readonly canReply = computed(() => !shouldDisableReply(this.message(), this.state.facts()));
   protected readonly canReplyInThread = computed(() => {
     const isShownRoot = this.state.isCurrentThreadRootMessage(this.message().messageId);

@@ -12,7 +12,7 @@ import {
 } from '../../core';
 import { MessageBubble } from '../bubble/message-bubble';
 
-/** One message in the list, with the date and the unread divider that may stand above it. */
+/** One message in the list, with the date and the unread divider that may stand above it. Its content takes the bubble's place. */
 @Component({
   selector: 'app-message-list-row',
   changeDetection: ChangeDetectionStrategy.OnPush,
@@ -33,7 +33,7 @@ import { MessageBubble } from '../bubble/message-bubble';
       @for (pulse of pulses(); track pulse) {
         <i class="backgroundAnimated"></i>
       }
-      <app-message-bubble [row]="row()" />
+      <ng-content><app-message-bubble [row]="row()" /></ng-content>
     </div>
   `,
   styleUrl: './message-list-row.css',

@@ -1,0 +1,212 @@
+import type { Locator } from 'playwright-core';
+import { contentOf, MessageLayout, type MessageContent, quoteOf, type RelayJson } from '@core/records';
+import { editOf, note } from '../../backend/device/drafts';
+import { Column } from '../support/column';
+import { fillDisk } from '../support/database';
+import { seeded, shareSignedIn } from '../support/signed-in';
+
+const { ana, ben, cleo, design, weekend } = seeded;
+const shared = shareSignedIn({ program: { deployment: { featureFlags: { hideNoteEntry: false } } } });
+
+const noteWindow = () => shared.page.locator('app-notes-modal');
+const hero = () => shared.page.locator('app-note-hero');
+const button = (within: Locator, name: string) => within.getByRole('button', { name, exact: true });
+const title = (within: Locator) => within.getByRole('textbox', { name: 'Title' });
+const description = (within: Locator) => within.getByRole('textbox', { name: 'Add description' });
+const choose = (name: string) => shared.page.getByRole('menuitem', { name, exact: true }).click();
+const press = (key: string) => shared.page.keyboard.press(key);
+const type = (text: string) => shared.page.keyboard.type(text);
+const heldBy = (person: string, conversation: string) => shared.backend.control.history({ person, conversation });
+
+afterEach(async () => expect(await shared.desktop.pageErrors()).toEqual([]));
+
+async function receiveTask(content: MessageContent & { title: string }): Promise<RelayJson> {
+  const fields = note(
+    { details: 'For four, from **six**.', noteType: 'Task', ...content },
+    { linkId: ana, fullName: 'Ana Ruiz' },
+  );
+  const [task] = await shared.backend.control.write({ from: ben, to: design, text: '', fields });
+  return task;
+}
+
+async function cleosCopyOf({ messageId }: RelayJson): Promise<MessageContent> {
+  return contentOf((await heldBy(cleo, design)).find((message) => message.messageId === messageId) ?? {});
+}
+
+function cleosNoteWithAttachments(conversation: string, noteTitle: string): Promise<[RelayJson, RelayJson[]]> {
+  return vi.waitFor(async () => {
+    const messages = await heldBy(cleo, conversation);
+    const root = messages.find((message) => contentOf(message).title === noteTitle)!;
+    const attachments = messages.filter(({ threadId, layout }) => threadId === root.messageId && layout === MessageLayout.note);
+    expect(attachments).not.toEqual([]);
+    return [root, attachments];
+  }, 20_000);
+}
+
+async function openBlankNote(column: Column): Promise<void> {
+  await button(column.root, 'Attach file').click();
+  await choose('Note');
+  await description(noteWindow()).waitFor();
+}
+
+it('shows a received task as a card with its properties and attachments', async () => {
+  const { page, backend } = shared;
+  const column = await Column.open(page, design);
+  const task = await receiveTask({
+    title: 'Book the boat',
+    priority: 'HIGH',
+    allDay: 20260305,
+    assignedTo: cleo,
+    labels: ['trip'],
+  });
+  const attach = { from: ben, to: design, threadId: task.messageId, fields: { layout: MessageLayout.note } };
+  await backend.control.write({ ...attach, text: 'Quote', count: 5 });
+  await backend.control.write({ ...attach, text: '', attach: 'file' });
+  const [picture] = await backend.control.write({ ...attach, text: '', attach: 'picture' });
+
+  const card = column.row('Book the boat');
+  const places = () => card.getByRole('listitem').allTextContents();
+  await expect.poll(async () => (await places()).at(-1)).toMatch(/\+2 more/);
+  await card.getByRole('listitem').first().locator('img').waitFor();
+  expect((await card.locator('.vm-chip').allInnerTexts()).map((text) => text.trim())).toEqual(['High', 'Mar 05, 2026', 'trip']);
+  await backend.control.delete({ person: ben, messageId: picture.messageId });
+  await expect.poll(async () => (await places()).at(-1)).toMatch(/Quote 1/);
+});
+
+it('lets a task be toggled and edited at the top of its thread, for every member', async () => {
+  const { page, backend } = shared;
+  const column = await Column.open(page, design);
+  const task = await receiveTask({ title: 'Book a boat', priority: 'HIGH', labels: ['trip'] });
+  await column.row('Book a boat').locator('app-note-details-preview').click();
+  await description(hero()).waitFor();
+  await hero().getByRole('checkbox', { name: 'Done' }).click();
+  await button(hero(), 'Remove trip').click();
+  await expect.poll(() => cleosCopyOf(task)).toMatchObject({ taskStatus: 1, labels: [], priority: 'HIGH', title: 'Book a boat' });
+  const edit = (await backend.control.received({ person: cleo })).findLast(({ messageId }) => messageId === task.messageId)!;
+  expect([edit.fromLinkId, quoteOf(edit).quoteType, edit.target]).toEqual([ana, 'Edited', [ana]]);
+
+  // Somebody else's change arrives in the middle of a sentence: neither is lost.
+  await description(hero()).click();
+  await press('Control+End');
+  await type(' Bring');
+  const fields = editOf(edit, { contentJson: { ...contentOf(edit), title: 'Book the ferry' } });
+  await backend.control.write({ from: ben, to: design, text: '', fields });
+  await expect.poll(() => title(hero()).inputValue()).toBe('Book the ferry');
+  await type(' towels.');
+  await press('Escape');
+  await expect
+    .poll(() => cleosCopyOf(task))
+    .toMatchObject({ title: 'Book the ferry', details: 'For four, from **six**. Bring towels.' });
+
+  // Escape has only left the editor. What is typed when the thread closes is saved too.
+  await description(hero()).click();
+  await press('Control+End');
+  await type(' And hats.');
+  await press('Control+w');
+  await hero().waitFor({ state: 'detached' });
+  await expect.poll(async () => (await cleosCopyOf(task)).details).toMatch(/towels\. And hats\.$/);
+  await column.row('Book the ferry').locator('app-note-kind.is-done').waitFor();
+});
+
+it('writes a task from nothing, and Escape in its pickers never closes the window', async () => {
+  const { page } = shared;
+  const column = await Column.open(page, design);
+  await receiveTask({ title: 'Paint the shed', labels: ['garden', 'Autumn'] });
+  await openBlankNote(column);
+  const form = noteWindow();
+  await page.keyboard.insertText('Rake\nthe leaves');
+  await button(form, 'Note').click();
+  await choose('Task');
+  await button(form, 'More Properties').click();
+  await button(form, 'Add date').click();
+  await page.locator('.mat-calendar-body-cell', { hasText: /^\s*15\s*$/ }).click();
+
+  const pickers: [open: () => Promise<unknown>, shown: string][] = [
+    [() => form.getByRole('button', { name: /^\w{3} 15/ }).click(), 'app-day-picker'],
+    [() => button(form, 'Add time').click(), 'app-time-picker'],
+    [() => button(form, 'Add priority').click(), 'app-menu'],
+    [() => button(form, 'Add people').click(), 'participant-list-modal'],
+    [() => button(form, 'Add Labels').click(), '.mat-mdc-autocomplete-visible'],
+    [() => description(form).pressSequentially('Ask @'), 'app-mention-list'],
+  ];
+  for (const [open, shown] of pickers) {
+    await open();
+    await page.locator(shown).waitFor();
+    await press('Escape');
+    await page.locator(shown).waitFor({ state: 'detached' });
+    expect(await title(form).inputValue(), shown).toBe('Rake the leaves');
+  }
+
+  await press('Backspace');
+  await type('or @Cl');
+  await page.locator('app-mention-list').waitFor();
+  await press('Enter');
+  await type('first\n- front\nback');
+  await button(form, 'Add time').click();
+  await page.locator('app-time-picker').getByLabel('Time').fill('14:07');
+  await press('Enter');
+  await button(form, 'Add priority').click();
+  await choose('Low');
+  await button(form, 'Add assignee').click();
+  await page.getByRole('option', { name: /Ben Ode/ }).click();
+  await form.getByLabel('Add label').pressSequentially('aut');
+  await press('ArrowDown');
+  await press('Enter');
+  await type('outdoors\n');
+  const file = (text: string) => ({ name: 'list.txt', mimeType: 'text/plain', buffer: Buffer.from(text) });
+  await form.locator('input[type=file]').setInputFiles([file('not this one'), file('rake')]);
+  await form.locator('app-file-tile').first().getByRole('button', { name: 'Remove' }).click();
+  await button(form, 'Save').click();
+
+  await column.row('Rake the leaves').locator('app-attachment-card').waitFor();
+  const [task, attachments] = await cleosNoteWithAttachments(design, 'Rake the leaves');
+  expect(contentOf(task)).toEqual({
+    title: 'Rake the leaves',
+    details: expect.stringMatching(new RegExp(`^Ask or @\\[${cleo}\\] first\\s+\\* +front\\n\\* +back$`)) as string,
+    noteType: 'Task',
+    taskStatus: 0,
+    timestamp: new Date(new Date().setDate(15)).setHours(14, 7, 0, 0),
+    priority: 'LOW',
+    assignedTo: ben,
+    followers: [ana, ben],
+    labels: ['Autumn', 'outdoors'],
+  });
+  expect(task.target).toEqual([ana, ben]);
+  expect(attachments.map((attachment) => contentOf(attachment).size)).toEqual([4]);
+});
+
+it('makes a note of a message in another conversation, and keeps it through a full disk', async () => {
+  const { page, backend } = shared;
+  const column = await Column.open(page, design);
+  await backend.control.write({ from: ben, to: design, text: 'The gate code is on the board' });
+  const addToNote = async () => {
+    await column.row('The gate code is on the board').locator('.vm-bubble').click({ button: 'right' });
+    await choose('Add to note');
+    await noteWindow().getByText('The gate code is on the board').waitFor();
+  };
+  await addToNote();
+  await description(noteWindow()).pressSequentially('Never mind');
+  await press('Escape');
+  await noteWindow().waitFor({ state: 'detached' });
+
+  await addToNote();
+  await title(noteWindow()).fill('Getting in');
+  await button(noteWindow(), 'Add people').click();
+  await page.getByRole('option', { name: /Ben Ode/ }).click();
+  await page.getByRole('button', { name: /^Done/ }).click();
+  await button(noteWindow(), 'Remove Ben Ode').waitFor();
+  await noteWindow().getByRole('group', { name: 'Create in' }).getByRole('button').click();
+  await page.locator('contact-list').getByRole('searchbox').fill('Week');
+  await page.locator('contact-list').getByText('Weekend', { exact: true }).click();
+  const freeSpace = await fillDisk(page, 'messages');
+  await button(noteWindow(), 'Save').click();
+  await page.getByText('Could not save the note').hover();
+  await freeSpace();
+  await button(page.locator('app-toasts'), 'Try again').click();
+
+  await new Column(page, weekend).row('Getting in').locator('app-attachment-card').waitFor();
+  const [saved, attachments] = await cleosNoteWithAttachments(weekend, 'Getting in');
+  expect(contentOf(saved).followers).toEqual([ana]);
+  expect(attachments.map(({ msg }) => msg)).toEqual(['The gate code is on the board']);
+  expect((await heldBy(cleo, design)).map((message) => contentOf(message).details)).not.toContain('Never mind');
+});

@@ -1,0 +1,62 @@
+import { inject, Injectable } from '@angular/core';
+import { LoggerService } from '@core/logging/logger.service';
+import { MessageLayout, type RelayJson } from '@core/records';
+import { UploadBatches } from '@media/index';
+import { MessageForwardService } from '@message-actions/index';
+import { NoteFloatShellService, type NotesModalSaveData } from '@notes/index';
+import { OutgoingMessages, type TextOptions } from '@relay/outgoing/outgoing-messages';
+import { Toasts } from '@ui/overlays';
+import { Subject } from 'rxjs';
+import { ChatThreadState } from '../core';
+import { ComposerState } from './composer-state';
+
+const RETRY_OFFER_MS = 15_000;
+
+/** Lets the person write a note, and posts it with what is attached to it. */
+@Injectable()
+export class NoteSender {
+  private readonly state = inject(ChatThreadState);
+  private readonly composer = inject(ComposerState);
+  private readonly noteWindow = inject(NoteFloatShellService);
+  private readonly outgoing = inject(OutgoingMessages);
+  private readonly forwardService = inject(MessageForwardService);
+  private readonly uploads = inject(UploadBatches);
+  private readonly toasts = inject(Toasts);
+  private readonly loggerService = inject(LoggerService);
+
+  /** A new note was stored, wherever that was. */
+  readonly posted$ = new Subject<RelayJson>();
+
+  /** A blank note goes where the composer writes; one made from a message, or for another conversation, into the main line. */
+  async writeNote(source?: RelayJson): Promise<void> {
+    const [conversation, isCurrent] = [this.state.currentSelectedConversation(), this.state.sameSwitch()];
+    const here = { threadRoot: this.state.currentThreadRootMessage(), layout: this.composer.mediaAttachmentLayout() };
+    const written = await this.noteWindow.open(conversation, source);
+    if (!written) return;
+    const staysHere = !source && written.noteInConversation.id === conversation.id;
+    if (staysHere && isCurrent()) this.composer.mediaAttachmentLayout.set(undefined);
+    await this.newNoteHandler(written, source, staysHere ? here : {});
+  }
+
+  private async newNoteHandler(written: NotesModalSaveData, source: RelayJson | undefined, place: TextOptions): Promise<void> {
+    const { noteContentJson, noteInConversation: conversation, attachmentFiles } = written;
+    let note: RelayJson;
+    try {
+      note = await this.outgoing.sendNote(conversation, noteContentJson, place);
+    } catch (error) {
+      this.loggerService.error('ChatThread: error in saving message in message db', error);
+      const retry = { label: 'Try again', run: () => void this.newNoteHandler(written, source, place) };
+      this.toasts.presentToast('Could not save the note', RETRY_OFFER_MS, retry);
+      return;
+    }
+    const layout = MessageLayout.note;
+    if (source) {
+      await this.forwardService
+        .publishAndInsertForwardedMessage(source, conversation, { threadId: note.messageId, layout })
+        .catch(() => this.toasts.presentToast('Could not attach the message to the note'));
+    }
+    if (attachmentFiles.length > 0)
+      void this.uploads.send(conversation, attachmentFiles, { threadRoot: note, layout, isActualSize: true });
+    this.posted$.next(note);
+  }
+}

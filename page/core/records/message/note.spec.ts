@@ -1,0 +1,49 @@
+import type { MessageContent } from './message';
+import { dueAtTime, dueDateOf, dueOnDay, newNoteContent, noteContentOf, toggledStatus, withNoteChange } from './note';
+
+describe('the content of a note', () => {
+  it.each([
+    [{}, { title: '', details: '', labels: [], followers: [], noteType: 'Note', taskStatus: 0, priority: 'NONE' }],
+    [
+      { noteType: ' TASK ', taskStatus: '1' },
+      { noteType: 'Task', taskStatus: 1 },
+    ],
+    [
+      { noteType: {}, taskStatus: {}, priority: 'constructor' },
+      { noteType: 'Note', taskStatus: 0, priority: 'NONE' },
+    ],
+    [
+      { title: null, labels: ['a', 'a', '', 'A'], followers: 'ben' },
+      { title: '', labels: ['a', 'A'], followers: [] },
+    ],
+    [
+      { priority: 'LOW', colour: 'teal' },
+      { priority: 'LOW', colour: 'teal' },
+    ],
+  ])('reads %j', (given, expected) => {
+    expect(noteContentOf({ contentJson: given as MessageContent })).toMatchObject(expected);
+    expect(noteContentOf({ contentJson: JSON.stringify(given) })).toMatchObject(expected);
+  });
+
+  it('marks a task without a status as done', () => {
+    expect(toggledStatus(noteContentOf({ contentJson: { noteType: 'Task' } }))).toEqual({ taskStatus: 1 });
+  });
+
+  it.each([
+    [{ allDay: 20260131 }, new Date(2026, 0, 31)],
+    [{ allDay: '20261231' }, new Date(2026, 11, 31)],
+    [{ allDay: 20260131, timestamp: 5000 }, new Date(5000)],
+    [{ allDay: 'soon' }, null],
+    [{ timestamp: 1e20 }, null],
+    [{}, null],
+  ])('is due as %j says', (due, expected) => {
+    expect(dueDateOf(due)).toEqual(expected);
+  });
+
+  it('is due on a day or at a time, never both', () => {
+    const onDay = withNoteChange(newNoteContent('ana'), dueOnDay(new Date(2026, 0, 31, 23, 59)));
+    const atTime = withNoteChange(onDay, dueAtTime(dueDateOf(onDay)!, 0, 15));
+    expect(atTime).toStrictEqual({ ...newNoteContent('ana'), timestamp: new Date(2026, 0, 31, 0, 15).getTime() });
+    expect(withNoteChange(atTime, dueOnDay(dueDateOf(atTime)!))).toStrictEqual({ ...newNoteContent('ana'), allDay: 20260131 });
+  });
+});

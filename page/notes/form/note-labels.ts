@@ -1,0 +1,133 @@
+import {
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  type ElementRef,
+  inject,
+  input,
+  output,
+  resource,
+  signal,
+  viewChild,
+} from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { MatAutocomplete, MatAutocompleteTrigger, MatOption } from '@angular/material/autocomplete';
+import { MessageContentType } from '@core/records';
+import { DbOperationService } from '@db/db-operation.service';
+import { FocusOnShow } from '@ui/focus-on-show';
+import { debounceTime, filter } from 'rxjs';
+import { NoteChip } from './note-chip';
+import { NoteRow } from './note-row';
+
+/** A note's label rows are written after the note itself. */
+const INDEXING_TIME_MS = 2000;
+
+/** A note's labels, and the field that adds one: typed, or taken from the other notes of the conversation. */
+@Component({
+  selector: 'app-note-labels',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [FocusOnShow, MatAutocomplete, MatAutocompleteTrigger, MatOption, NoteChip, NoteRow],
+  styles: `
+    .vm-field input {
+      width: 160px;
+      min-height: 28px;
+      padding-block: 0;
+      border-radius: var(--vm-r-full);
+      font: var(--vm-type-small);
+    }
+  `,
+  template: `
+    <app-note-row label="Label">
+      @for (label of labels(); track label) {
+        <app-note-chip [value]="label" (removed)="removeLabel(label)" />
+      }
+      @if (addingLabels()) {
+        <span class="vm-field">
+          <input
+            #field
+            appFocusOnShow
+            dir="auto"
+            aria-label="Add label"
+            placeholder="Add Label..."
+            [matAutocomplete]="list"
+            (focus)="stored.reload()"
+            (input)="labelInputText.set(field.value)"
+            (keydown.enter)="onEnter($event, field)"
+          />
+        </span>
+        <mat-autocomplete
+          #list
+          panelWidth="220px"
+          [hideSingleSelectionIndicator]="true"
+          (optionSelected)="addNewLabel($event.option.value, field)"
+        >
+          @for (option of filteredLabelOptions(); track option) {
+            <mat-option [value]="option">{{ option }}</mat-option>
+          }
+        </mat-autocomplete>
+      } @else {
+        <app-note-chip #add placeholder="Add Labels" (pressed)="addingLabels.set(true)" />
+      }
+    </app-note-row>
+  `,
+})
+export class NoteLabels {
+  readonly labels = input.required<readonly string[]>();
+  readonly conversationId = input.required<string>();
+  readonly changed = output<string[]>();
+
+  private readonly table = inject(DbOperationService).conversationLabelTable;
+  private readonly add = viewChild<NoteChip>('add');
+  private readonly field = viewChild<ElementRef<HTMLElement>>('field');
+  private readonly trigger = viewChild(MatAutocompleteTrigger);
+
+  protected readonly addingLabels = signal(false);
+  protected readonly labelInputText = signal('');
+  protected readonly stored = resource({
+    params: () => this.conversationId(),
+    loader: async ({ params }) => (await this.table.getConversationLabelListByConvoId(params)).map(({ label }) => label),
+    defaultValue: [],
+  });
+  protected readonly filteredLabelOptions = computed(() =>
+    labelSuggestions(this.stored.value(), this.labels(), this.labelInputText()),
+  );
+
+  constructor() {
+    inject(DbOperationService)
+      .messageTable.onMessageDbChanges()
+      .pipe(
+        filter((row) => row.contentType === MessageContentType.note && row.conversationRefId === this.conversationId()),
+        debounceTime(INDEXING_TIME_MS),
+        takeUntilDestroyed(),
+      )
+      .subscribe(() => this.stored.reload());
+  }
+
+  /** While a suggestion is marked, Enter is the list's. */
+  protected onEnter(event: Event, field: HTMLInputElement): void {
+    const isListKey = this.trigger()?.panelOpen && this.trigger()?.activeOption;
+    if (!isListKey && !event.defaultPrevented && !(event as KeyboardEvent).isComposing) this.addNewLabel(field.value, field);
+  }
+
+  protected addNewLabel(text: string, field: HTMLInputElement): void {
+    const label = text.trim();
+    if (label && !this.labels().includes(label)) this.changed.emit([...this.labels(), label]);
+    field.value = '';
+    // The list keeps its own copy of the text, and hears of a change only so.
+    field.dispatchEvent(new Event('input'));
+  }
+
+  protected removeLabel(label: string): void {
+    this.changed.emit(this.labels().filter((other) => other !== label));
+    (this.add() ?? this.field()?.nativeElement)?.focus();
+  }
+}
+
+/** The stored labels that hold the typed text and are not on the note yet, whatever their case. */
+function labelSuggestions(stored: readonly string[], chosen: readonly string[], typed: string): string[] {
+  const taken = new Set(chosen.map((label) => label.toLowerCase()));
+  const isOffered = (label: string) => !!label && !taken.has(label) && label.includes(typed.trim().toLowerCase());
+  return [...new Set(stored.map((label) => label.trim()))]
+    .filter((label) => isOffered(label.toLowerCase()))
+    .sort((a, b) => a.localeCompare(b, undefined, { sensitivity: 'base' }));
+}

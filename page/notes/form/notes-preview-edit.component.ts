@@ -1,0 +1,112 @@
+import {
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  inject,
+  input,
+  linkedSignal,
+  type OnDestroy,
+  output,
+  type Signal,
+  signal,
+  viewChild,
+} from '@angular/core';
+import type { Conversation } from '@core/conversations/conversation';
+import { MessageText } from '@core/messages/message-text';
+import { type NoteContentJson, type NotePriority, NotePriorityEnum, NoteTypeEnum, toggledStatus } from '@core/records';
+import { Icon } from '@ui/icon';
+import { Menus } from '@ui/overlays';
+import { Tooltip } from '@ui/tooltip';
+import { chevronDownOutline, flag } from 'ionicons/icons';
+import { NoteKind } from '../card/note-kind';
+import { priorityChipOf } from '../card/note-look';
+import { NoteChip } from './note-chip';
+import { NoteDescription } from './note-description';
+import { NoteDueRow } from './note-due';
+import { NoteLabels } from './note-labels';
+import { NotePeople } from './note-people';
+import { NoteRow } from './note-row';
+
+/**
+ * The form of a note or task. It reports the fields that the person changed, and its host gives it the changed content
+ * back. Rows that the host puts into it stand first among the properties. It is heavy: load it lazily.
+ */
+@Component({
+  selector: 'app-notes-preview-edit',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [Icon, MessageText, NoteChip, NoteDescription, NoteDueRow, NoteKind, NoteLabels, NotePeople, NoteRow, Tooltip],
+  templateUrl: './notes-preview-edit.component.html',
+  styleUrl: './notes-preview-edit.component.css',
+})
+export class NotesPreviewEditComponent implements OnDestroy {
+  readonly noteContentJson = input.required<NoteContentJson>();
+  readonly currentSelectedConversation = input.required<Conversation>();
+  /** The note is a saved one. */
+  readonly editMode = input(false);
+  readonly isReadOnly = input(false);
+  /** Title and description are reported when the keyboard leaves them, all else at once. */
+  readonly updateNoteEvent = output<Partial<NoteContentJson>>();
+
+  private readonly menus = inject(Menus);
+  private readonly description = viewChild(NoteDescription);
+
+  protected readonly icons = { chevronDownOutline, flag };
+  protected readonly priority = computed(() => priorityChipOf(this.noteContentJson().priority));
+  protected readonly moreOptions = signal(false);
+  /** A row that was shown stays, also when its value is removed. */
+  protected readonly showsPriority = staysTrue(() => this.moreOptions() || !!this.priority());
+  protected readonly showsLabels = staysTrue(() => this.moreOptions() || this.noteContentJson().labels.length > 0);
+  /** Null while nothing is typed that was not reported. */
+  protected readonly typedTitle = signal<string | null>(null);
+
+  ngOnDestroy(): void {
+    this.onNoteTitleChanged();
+  }
+
+  /** Reports what is typed without waiting for the keyboard to leave. */
+  reportTexts(): void {
+    this.onNoteTitleChanged();
+    this.description()?.report();
+  }
+
+  /** A title is one line, whatever is pasted or dropped into it. */
+  protected onTitleInput(field: HTMLTextAreaElement): void {
+    for (const { index } of field.value.matchAll(/\n/g)) field.setRangeText(' ', index, index + 1);
+    this.typedTitle.set(field.value);
+  }
+
+  protected onNoteTitleChanged(): void {
+    const title = this.typedTitle()?.trim();
+    this.typedTitle.set(null);
+    if (title !== undefined && title !== this.noteContentJson().title.trim()) this.updateNoteEvent.emit({ title });
+  }
+
+  /** In a saved note Escape only leaves the field. A new note's window closes on it. */
+  protected onEscape(event: Event): void {
+    if (!this.editMode() || event.defaultPrevented || (event as KeyboardEvent).isComposing) return;
+    event.preventDefault();
+    (event.target as HTMLElement).blur();
+  }
+
+  protected changeTaskStatus(): void {
+    this.updateNoteEvent.emit(toggledStatus(this.noteContentJson()));
+  }
+
+  protected async chooseType(at: Element): Promise<void> {
+    const noteType = await this.menus.choose(
+      at,
+      Object.values(NoteTypeEnum).map((value) => ({ label: value, value })),
+    );
+    if (noteType && noteType !== this.noteContentJson().noteType) this.updateNoteEvent.emit({ noteType });
+  }
+
+  protected async choosePriority(at: Element): Promise<void> {
+    const items = Object.entries(NotePriorityEnum).map(([key, label]) => ({ label, value: key as NotePriority, icon: flag }));
+    const priority = await this.menus.choose(at, items, 'vm-menu--priority');
+    if (priority && priority !== this.noteContentJson().priority) this.updateNoteEvent.emit({ priority });
+  }
+}
+
+function staysTrue(condition: () => boolean): Signal<boolean> {
+  return linkedSignal<boolean, boolean>({ source: condition, computation: (isTrue, before) => isTrue || !!before?.value });
+}

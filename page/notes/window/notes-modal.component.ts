@@ -1,0 +1,122 @@
+import {
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  ElementRef,
+  inject,
+  input,
+  linkedSignal,
+  signal,
+  viewChild,
+} from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import type { Conversation } from '@core/conversations/conversation';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
+import { formatBytes } from '@core/messages/content-json';
+import { canPostInGroup, newNoteContent, type NoteContentJson, type RelayJson, withNoteChange } from '@core/records';
+import { UserState } from '@core/state/user-state';
+import { ThemeService } from '@core/theme/theme.service';
+import { UtilityService } from '@core/utility.service';
+import { ContactListComponent, type ContactPick, TeamChip } from '@groups/index';
+import { FileTile, MediaViewer } from '@media/index';
+import { MessageForwardService } from '@message-actions/index';
+import { Avatar } from '@ui/avatar';
+import { Icon } from '@ui/icon';
+import { OverlayHandle, Overlays } from '@ui/overlays';
+import { Wallpaper } from '@ui/tone-overlay/wallpaper';
+import { Tooltip } from '@ui/tooltip';
+import { attachOutline, chevronDownOutline, closeOutline } from 'ionicons/icons';
+import { NoteRow } from '../form/note-row';
+import { NotesPreviewEditComponent } from '../form/notes-preview-edit.component';
+import type { NotesModalSaveData } from './note-float-shell.service';
+import { SourceMessage } from './source-message';
+
+/** The window in which a new note is written. It stores nothing: "Save" closes it with what was written. */
+@Component({
+  selector: 'app-notes-modal',
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [Avatar, FileTile, Icon, NoteRow, NotesPreviewEditComponent, SourceMessage, TeamChip, Tooltip, Wallpaper],
+  host: {
+    class: 'vm-dialog',
+    'data-file-drop-zone': 'true',
+    '(drop)': 'onFiles($event, $event.dataTransfer)',
+  },
+  templateUrl: './notes-modal.component.html',
+  styleUrl: './notes-modal.component.css',
+})
+export class NotesModalComponent {
+  readonly conversation = input.required<Conversation>();
+  /** The message that the note is made from. */
+  readonly srcMessage = input<RelayJson>();
+
+  protected readonly overlay = inject<OverlayHandle<NotesModalSaveData>>(OverlayHandle);
+  protected readonly themeService = inject(ThemeService);
+  protected readonly viewer = inject(MediaViewer);
+  private readonly overlays = inject(Overlays);
+  private readonly conversations = inject(ConversationListModel);
+  private readonly forwardService = inject(MessageForwardService);
+  private readonly ownLinkId = inject(UserState).getCurrentUserLinkId();
+  private readonly form = viewChild.required(NotesPreviewEditComponent);
+
+  protected readonly icons = { attachOutline, chevronDownOutline, closeOutline };
+  protected readonly formatBytes = formatBytes;
+  protected readonly noteContentJson = signal(newNoteContent(this.ownLinkId));
+  protected readonly attachmentFiles = signal<readonly File[]>([]);
+  protected readonly currentSelectedConversation = linkedSignal(() => this.conversation());
+  protected readonly shownSource = linkedSignal(() => this.srcMessage());
+  protected readonly attachmentCount = computed(() => this.attachmentFiles().length + (this.shownSource() ? 1 : 0));
+  protected readonly canPost = computed(() => {
+    const conversation = this.currentSelectedConversation();
+    return (
+      this.forwardService.isAllowForwadingMessage(conversation) &&
+      (conversation.isOneToOne() || canPostInGroup(conversation, this.ownLinkId))
+    );
+  });
+
+  constructor() {
+    inject(UtilityService)
+      .singleMessageDelete$.pipe(takeUntilDestroyed())
+      .subscribe((messageId) => this.shownSource.update((source) => (source?.messageId === messageId ? undefined : source)));
+    // Before the editor, which would paste the files' names.
+    const { nativeElement } = inject<ElementRef<HTMLElement>>(ElementRef);
+    nativeElement.addEventListener('paste', (event) => this.onFiles(event, event.clipboardData), { capture: true });
+  }
+
+  protected saveNote(): void {
+    this.form().reportTexts();
+    const written = {
+      noteContentJson: this.noteContentJson(),
+      attachmentFiles: this.attachmentFiles(),
+      noteInConversation: this.currentSelectedConversation(),
+    };
+    void this.overlay.dismiss(written, 'save');
+  }
+
+  protected change(change: Partial<NoteContentJson>): void {
+    this.noteContentJson.update((content) => withNoteChange(content, change));
+  }
+
+  /** The people of one conversation don't come along to another. */
+  protected async openNewChatModal(): Promise<void> {
+    const { data } = await this.overlays.open<ContactPick>(ContactListComponent, { ariaLabel: 'Create in' }).didDismiss;
+    if (!data || data.conversation.id === this.currentSelectedConversation().id) return;
+    this.currentSelectedConversation.set(this.conversations.getOrBegin(data.conversation));
+    this.change({ followers: [this.ownLinkId], assignedTo: undefined });
+  }
+
+  protected onFiles(event: Event, data: DataTransfer | null): void {
+    if (!data?.files.length) return;
+    event.preventDefault();
+    event.stopPropagation();
+    this.attachFiles(data.files);
+  }
+
+  protected attachFiles(files: FileList | null): void {
+    const added = Array.from(files ?? []);
+    this.attachmentFiles.update((held) => [...held, ...added]);
+  }
+
+  protected removeAttachment(file: File): void {
+    this.attachmentFiles.update((files) => files.filter((other) => other !== file));
+  }
+}
