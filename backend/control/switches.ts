@@ -46,7 +46,8 @@ export interface SwitchValues {
   /** At once, for the person whose link id is `match`, else for Ben. */
   'peer-device': 'second' | 'anew' | 'no-pre-key' | 'no-bundle' | 'broken-bundle';
   counts: 'lower' | 'repeated';
-  file: 'forbidden' | 'forbidden-once' | 'error' | 'slow' | 'changed-byte' | 'broken-upload' | 'no-regeneration';
+  file:
+    'forbidden' | 'forbidden-once' | 'error' | 'slow' | 'changed-byte' | 'broken-upload' | 'stalled-upload' | 'no-regeneration';
   'calls-stub': 1 | 113 | 'deaf';
   /** At once, against Ana. */
   hostile: HostileAct;

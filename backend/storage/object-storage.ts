@@ -83,6 +83,7 @@ export class ObjectStorage {
   private async upload({ request, response, url }: Exchange, fileId: string, isStruck: boolean): Promise<void> {
     this.checkSignature('PUT', fileId, url);
     if (isStruck && this.switches.is('file', 'broken-upload', fileId)) return void request.once('data', () => request.destroy());
+    if (isStruck && this.switches.is('file', 'stalled-upload', fileId)) return;
     this.write(fileId, await buffer(request));
     response.end();
     this.awaited.get(fileId)?.();
@@ -91,7 +92,7 @@ export class ObjectStorage {
 
   private async download({ response, url }: Exchange, fileId: string): Promise<void> {
     this.checkSignature('GET', fileId, url);
-    const fault = this.switches.take('file', fileId, (value) => value !== 'broken-upload' && value !== 'no-regeneration');
+    const fault = this.switches.take('file', fileId, (value) => !value.endsWith('-upload') && value !== 'no-regeneration');
     if (fault === 'forbidden' || fault === 'forbidden-once') refuse(403, 'the address has expired');
     if (fault === 'error') refuse(500, 'the storage failed');
     const content = Buffer.from(this.read(fileId));

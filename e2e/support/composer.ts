@@ -24,3 +24,13 @@ export async function send(within: Page | Locator, ...texts: string[]): Promise<
     await editorOf(within).page().keyboard.press('Enter');
   }
 }
+
+/** Chooses files from the disk by way of the composer's attach button. */
+export async function attach(within: Page | Locator, ...paths: string[]): Promise<void> {
+  const page = editorOf(within).page();
+  await within.getByRole('button', { name: 'Attach file' }).click();
+  const chooser = page.waitForEvent('filechooser');
+  await page.getByRole('menuitem', { name: 'Document' }).click();
+  await (await chooser).setFiles(paths);
+  await within.locator('app-file-tile').first().waitFor();
+}

@@ -64,7 +64,8 @@ export function sameFiles(message: Signal<RelayJson>): Signal<RelayJson> {
 function hasSameFiles(a: RelayJson, b: RelayJson): boolean {
   if (a.messageId !== b.messageId) return false;
   // The end of an upload brings addresses, but for the files that are shown already.
-  if (isUploadUnfinished(a) && b.uploadStatus === 'completed' && !b.errorOccured) return true;
+  if (isUploadUnfinished(a) && b.uploadStatus === 'completed') return true;
+  if (isUploadUnfinished(a) !== isUploadUnfinished(b)) return false;
   return Object.values(MediaType).every((kind) => addressOf(a, kind) === addressOf(b, kind));
 }
 

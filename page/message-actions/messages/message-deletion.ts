@@ -2,9 +2,10 @@ import { inject, Injectable } from '@angular/core';
 import { ChatThreadState, isUploadUnfinished } from '@chat-thread/core';
 import type { Conversation } from '@core/conversations/conversation';
 import { LoggerService } from '@core/logging/logger.service';
-import { isThreadAttachmentMessage, isTombstone, type RelayJson } from '@core/records';
+import { isThreadAttachmentMessage, isTombstone, quoteOf, QuoteType, type RelayJson } from '@core/records';
 import { UtilityService } from '@core/utility.service';
 import { DbOperationService } from '@db/db-operation.service';
+import { UploadQueue } from '@media/index';
 import { MessageDeletionService } from '@relay/incoming/message-deletion.service';
 import { OutgoingMessages } from '@relay/outgoing/outgoing-messages';
 import { Overlays, Toasts } from '@ui/overlays';
@@ -17,6 +18,8 @@ export class MessageDeletion {
   private readonly outgoing = inject(OutgoingMessages);
   private readonly deletionService = inject(MessageDeletionService);
   private readonly utilityService = inject(UtilityService);
+  private readonly uploads = inject(UploadQueue);
+  private readonly messageTable = inject(DbOperationService).messageTable;
   private readonly threadTable = inject(DbOperationService).threadTable;
   private readonly overlays = inject(Overlays);
   private readonly toasts = inject(Toasts);
@@ -25,7 +28,7 @@ export class MessageDeletion {
   /** For everyone, after asking. A message that never left this device just goes. */
   async deleteMessage(message: RelayJson): Promise<void> {
     const conversation = this.state.currentSelectedConversation();
-    if (isUploadUnfinished(message)) return this.deleteMessages([message], conversation, false);
+    if (hasNeverLeft(message)) return this.deleteMessages([message], conversation, false);
     const choice = await this.showDeleteMessageConfirmationModal((await this.attachmentsOf(message)).length > 0);
     if (choice) await this.deleteMessages([message], conversation, choice.includeAttachments);
   }
@@ -36,7 +39,7 @@ export class MessageDeletion {
       const attachments = includeAttachments ? await Promise.all(messages.map((message) => this.attachmentsOf(message))) : [];
       const byId = new Map([...messages, ...attachments.flat()].map((message) => [message.messageId, message]));
       for (const message of byId.values()) {
-        await (isUploadUnfinished(message) ? this.discard(message) : this.outgoing.deleteMessage(conversation, message));
+        if (!(await this.discardUnsent(message))) await this.outgoing.deleteMessage(conversation, message);
       }
     } catch (error) {
       this.loggerService.error(`ChatThread: deleting in ${conversation.id} failed`, error);
@@ -61,8 +64,19 @@ export class MessageDeletion {
     return role === 'Yes' ? data : undefined;
   }
 
-  private async discard({ messageId }: RelayJson): Promise<void> {
+  /** Stops its upload. False for a message that others have, if only since this very moment. */
+  private async discardUnsent(message: RelayJson): Promise<boolean> {
+    const { messageId } = message;
+    if (!isUploadUnfinished(message)) return false;
+    await this.uploads.cancelUpload(messageId);
+    if (!hasNeverLeft((await this.messageTable.getById(messageId)) ?? message)) return false;
     await this.deletionService.deleteSingleMessage(messageId);
     this.utilityService.singleMessageDelete$.next(messageId);
+    return true;
   }
+}
+
+/** Of an edit whose new file is not up yet, others have the former version. */
+function hasNeverLeft(message: RelayJson): boolean {
+  return isUploadUnfinished(message) && quoteOf(message).quoteType !== QuoteType.edited;
 }

@@ -65,7 +65,7 @@ import { LinkPreview } from '../link-preview';
   `,
   template: `
     @if (preview.card()?.content; as link) {
-      <button type="button" class="card" (click)="shellBridge.openInBrowser(link.url ?? '')">
+      <button type="button" class="card" [attr.data-url]="link.url" (click)="shellBridge.openInBrowser(link.url ?? '')">
         @if (picture() | objectUrl | async; as url) {
           <img class="picture" alt="" draggable="false" [src]="url" />
         } @else {

@@ -1,7 +1,7 @@
 import { computed, effect, inject, Injectable, signal, untracked } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { LoggerService } from '@core/logging/logger.service';
-import { MessageContentType, type MessageStatus, type RelayJson } from '@core/records';
+import { isUploadUnfinished, MessageContentType, type MessageStatus, type RelayJson } from '@core/records';
 import { CentrifugalService } from '@relay/connection/centrifugal.service';
 import { MessageInfoService } from '@relay/receipts/message-info.service';
 import { auditTime, buffer, Subject } from 'rxjs';
@@ -86,6 +86,7 @@ export class MessageStatusDisplay {
   /** The sign beside a bubble's time; with an eye goes `readCountOf`. */
   statusMarkOf(message: RelayJson): StatusMark | null {
     if (this.state.isSelfChat() || this.shouldDisableMessageInfo(message)) return null;
+    if (isUploadUnfinished(message)) return 'pending';
     const kind = { isOwn: this.state.isOwn(message), isGroup: this.state.isGroup() };
     return statusMark(this.resolveMessageStatus(message), this.readCountOf(message), kind);
   }

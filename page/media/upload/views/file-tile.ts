@@ -39,8 +39,8 @@ const ICONS: Partial<Record<Type, string>> = {
       border-radius: inherit;
       object-fit: cover;
     }
-    .face {
-      outline: 1px solid var(--vm-line);
+    img {
+      outline: 1px solid var(--vm-line-strong);
       outline-offset: -1px;
     }
     img.page {

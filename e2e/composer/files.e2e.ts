@@ -1,0 +1,270 @@
+import { createDecipheriv, randomBytes } from 'node:crypto';
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Locator } from 'playwright-core';
+import sharp from 'sharp';
+import { contentOf, quoteOf, type RelayJson } from '@core/records';
+import { ARTICLE } from '../../backend/pages/preview-pages';
+import { projectPath, sample } from '../../backend/project';
+import { Column } from '../support/column';
+import { attach, editorOf, send, write } from '../support/composer';
+import type { Program } from '../support/program';
+import { seeded, shareSignedIn, startSignedIn } from '../support/signed-in';
+
+const { ana, ben, cleo } = seeded;
+const shared = shareSignedIn({ backend: { manner: 'receives' } });
+let column: Column;
+/** Ana's second desktop. */
+let there: Program;
+let seenCount = 0;
+
+beforeAll(async () => {
+  const cleanUps: (() => Promise<void>)[] = [];
+  there = (await startSignedIn({ backend: shared.backend }, (cleanUp) => cleanUps.push(cleanUp))).desktop;
+  [column] = await Promise.all([shared.desktop, there].map(({ page }) => Column.open(page, ben)));
+  return () => Promise.all(cleanUps.map((cleanUp) => cleanUp()));
+}, 120_000);
+
+beforeEach(async () => void (seenCount = (await shared.backend.control.received({ person: ben })).length));
+
+afterEach(async () => {
+  await shared.backend.control.reset();
+  expect(await shared.desktop.pageErrors()).toEqual([]);
+});
+
+test('files of every kind arrive in their order and whole, though their column has moved on', async () => {
+  const { page, tempFolder } = shared.desktop;
+  const noise = { type: 'gaussian', mean: 128, sigma: 30 } as const;
+  const photo = await sharp({ create: { width: 2000, height: 1500, channels: 3, background: 'grey', noise } })
+    .jpeg()
+    .toBuffer();
+  const archive = randomBytes(9_000_001);
+  const gone = onDisk('gone.bin', 'soon deleted');
+  const samples = ['lake.gif', 'lake.mp4', 'voice.m4a', 'launch-plan.pdf'];
+  await attach(column.root, gone, onDisk('photo.JPEG', photo), ...samples.map(samplePath), onDisk('archive.bin', archive));
+  await hand('drop', 'broken.png', 'image/png', Buffer.from('no picture'));
+  await hand('paste', 'pasted', '', sample('lake.jpg'));
+  await write(column.root, 'From the lake');
+  await Column.open(page, cleo);
+  column = await Column.open(page, ben);
+  await expect.poll(() => column.root.locator('app-file-tile').count()).toBe(9);
+  rmSync(gone);
+  await send(column.root, '');
+  await confirmAlert("Couldn't upload file gone.bin. Please try again.");
+  await Column.open(page, cleo);
+
+  const messages = await arrived(8);
+  expect(messages.map((it) => [it.contentType, contentOf(it).name, it.msg, it.thumbUrls?.length])).toEqual([
+    ['Image', 'photo.png', 'From the lake', 1],
+    ['Giphy', 'lake.gif', '', 1],
+    ['Video', 'lake.mp4', '', 1],
+    ['Audio', 'voice.m4a', '', 0],
+    ['File', 'launch-plan.pdf', '', 1],
+    ['File', 'archive.bin', '', 0],
+    ['File', 'broken.png', '', 0],
+    ['Image', 'pasted.jpg', '', 1],
+  ]);
+  const [picture, gif, , audio, pdf, large] = messages;
+  expect([await pixelsOf(picture, picture.contentUrls), await pixelsOf(picture, picture.thumbUrls)]).toEqual([
+    '1440x1080',
+    '350x262',
+  ]);
+  for (const message of [gif, audio, pdf]) await expectContent(message, sample(contentOf(message).name!));
+  await expectContent(large, archive);
+  expect(new Set(messages.map(({ attachmentKey }) => attachmentKey)).size).toBe(8);
+  expect(JSON.stringify(messages)).not.toContain(tempFolder);
+  expect(readdirSync(tempFolder).filter((name) => name.startsWith('velmora-media-'))).toEqual([]);
+
+  await expect.poll(() => widthShown(rowOf(picture, there))).toBe(350);
+  await button(rowOf(large, there), 'Download').click();
+  await there.page.locator('.vm-toast--file').waitFor();
+  expect(readFileSync(join(there.downloadsFolder, 'archive.bin')).equals(archive)).toBe(true);
+  column = await Column.open(page, ben);
+});
+
+test('a file answers a picture, is replaced and taken away in edits, and goes into a thread', async () => {
+  const { page } = shared.desktop;
+  const [question] = await shared.backend.control.write({ from: ben, to: ana, text: 'And yours?', attach: 'picture' });
+  await expect.poll(() => widthShown(rowOf(question))).toBeGreaterThan(0);
+  await quickAction(question, 'Reply');
+  await attach(column.root, samplePath('lake.jpg'), samplePath('voice.m4a'));
+  await column.root.getByLabel('Actual size').check();
+  await send(column.root, 'Mine');
+  const [reply, second] = await arrived(2);
+  expect([quoteOf(reply).sourceMessageId, quoteOf(second)]).toEqual([question.messageId, {}]);
+  await expectContent(reply, sample('lake.jpg'));
+  expect((await open(reply, reply.quoteThumbUrl)).equals(sample('lake-small.jpg'))).toBe(true);
+
+  await beginEdit(reply);
+  await attach(column.root, samplePath('launch-plan.pdf'), samplePath('lake.gif'));
+  await confirmAlert('one attachment at a time');
+  await send(column.root, '');
+  const [edit] = await arrived(1);
+  const { messageId, sequenceId, createAt } = reply;
+  expect(edit).toMatchObject({ messageId, sequenceId, createAt, contentType: 'File', msg: 'Mine' });
+  expect(edit.attachmentKey).not.toBe(reply.attachmentKey);
+  await expectContent(edit, sample('launch-plan.pdf'));
+  expect((await open(edit, edit.quoteThumbUrl)).equals(sample('lake-small.jpg'))).toBe(true);
+  for (const desktop of [shared.desktop, there]) await rowOf(reply, desktop).getByText('launch-plan.pdf').waitFor();
+
+  await beginEdit(reply);
+  await send(column.root, ', the plan');
+  expect(await arrived(1)).toMatchObject([{ msg: 'Mine, the plan', contentUrls: edit.contentUrls }]);
+  await beginEdit(reply);
+  await button(column.root, 'Remove').click();
+  await send(column.root, '');
+  expect(await arrived(1)).toMatchObject([{ messageId, contentType: 'Text', contentUrls: [], attachmentKey: '' }]);
+
+  await quickAction(question, 'Reply in thread');
+  const thread = page.locator('chat-thread').filter({ has: page.locator('app-thread-view') });
+  await editorOf(thread).focus();
+  const chooser = page.waitForEvent('filechooser');
+  await page.keyboard.press('Control+u');
+  await page.getByRole('menuitem', { name: 'Photo' }).press('Enter');
+  await (await chooser).setFiles(samplePath('lake.gif'));
+  await thread.locator('app-file-tile').waitFor();
+  await send(thread, '');
+  expect(await arrived(1)).toMatchObject([{ threadId: question.messageId, contentType: 'Giphy' }]);
+  await page.keyboard.press('Control+w');
+  await thread.waitFor({ state: 'detached' });
+});
+
+test('a typed link gets its card, is tried again after a failure, and is edited under a new key', async () => {
+  const { control, deployment } = shared.backend;
+  const [article, other] = [ARTICLE.path, '/preview/redirect'].map((path) => new URL(path, deployment.apiBaseUrl).href);
+  const card = column.root.locator('app-composer-link');
+  await write(column.root, `See ${article}`);
+  await card.getByText(ARTICLE.title).waitFor();
+  await control.switch('status', 500, { match: 'file-signed-url', times: 1 });
+  await send(column.root, '', 'Meanwhile');
+  expect(await arrived(1)).toMatchObject([{ contentType: 'Text', msg: 'Meanwhile' }]);
+  await button(column.root, 'Not sent. Try again').click();
+  const [link] = await arrived(1);
+  expect(contentOf(link)).toMatchObject({ url: article, name: ARTICLE.title, description: ARTICLE.description });
+  for (const desktop of [shared.desktop, there]) await expect.poll(() => widthShown(rowOf(link, desktop))).toBe(350);
+  expect((await column.messageIds()).at(-1)).toBe(link.messageId);
+
+  await beginEdit(link);
+  await card.locator('img').waitFor();
+  await send(column.root, ' today');
+  expect(await arrived(1)).toMatchObject([{ msg: `See ${article} today`, thumbUrls: link.thumbUrls }]);
+
+  await beginEdit(link);
+  await editorOf(column.root).fill(other);
+  await card.locator(`[data-url="${other}"]`).waitFor();
+  await send(column.root, '');
+  const [edit] = await arrived(1);
+  expect([edit.messageId, contentOf(edit).url, edit.attachmentKey === link.attachmentKey]).toEqual([
+    link.messageId,
+    other,
+    false,
+  ]);
+  expect(await pixelsOf(edit, edit.thumbUrls)).toMatch(/^350x/);
+});
+
+test('uploads are stopped, deleted, fail and are cut off by a restart; only those that are tried again arrive', async () => {
+  const { backend, desktop } = shared;
+  const [large, small] = [randomBytes(34_000_000), randomBytes(100)];
+  const row = (name: string) => column.rows.filter({ hasText: name });
+  await backend.control.switch('file', 'stalled-upload');
+  await attach(column.root, onDisk('large.bin', large), onDisk('deleted.bin', small), onDisk('cut.bin', small));
+  await send(column.root, '');
+  await row('large.bin').locator('.vm-ring:not(.vm-ring--spin)').waitFor();
+  await row('deleted.bin').locator('.vm-bubble').click({ button: 'right' });
+  await desktop.page.getByRole('menuitem', { name: 'Delete' }).click();
+  await button(row('large.bin'), 'Stop upload').click();
+  await button(row('large.bin'), 'Not sent. Try again').waitFor();
+  await row('cut.bin').locator('.vm-ring:not(.vm-ring--spin)').waitFor();
+
+  await desktop.restart();
+  rmSync(join(desktop.tempFolder, 'cut.bin'));
+  column = await Column.open(desktop.page, ben);
+  await backend.control.reset();
+  await backend.control.switch('file', 'broken-upload');
+  await button(row('cut.bin'), 'Not sent. Try again').click();
+  await confirmAlert("Couldn't upload file cut.bin");
+
+  await backend.control.reset();
+  for (const name of ['large.bin', 'cut.bin']) await button(row(name), 'Not sent. Try again').click();
+  const messages = await arrived(2);
+  await expectContent(messages[0], large);
+  await expectContent(messages[1], small);
+  await expect.poll(() => column.root.locator('app-upload-progress-status-ui').count()).toBe(0);
+  expect(await row('deleted.bin').count()).toBe(0);
+});
+
+/** What Ben's phone has got since this was last asked. */
+async function arrived(count: number): Promise<RelayJson[]> {
+  const news = async () => (await shared.backend.control.received({ person: ben })).slice(seenCount);
+  await expect.poll(async () => (await news()).length, { timeout: 60_000 }).toBe(count);
+  const messages = await news();
+  seenCount += messages.length;
+  return messages;
+}
+
+/** Fetches and decrypts one of the message's files, as any peer would. */
+async function open({ attachmentKey = '', attachmentIV = '' }: RelayJson, address = ''): Promise<Buffer> {
+  const body = Buffer.from(await (await fetch(address)).arrayBuffer());
+  const decipher = createDecipheriv('aes-256-gcm', Buffer.from(attachmentKey, 'base64'), Buffer.from(attachmentIV, 'base64'));
+  decipher.setAuthTag(body.subarray(-16));
+  return Buffer.concat([decipher.update(body.subarray(0, -16)), decipher.final()]);
+}
+
+async function expectContent(message: RelayJson, bytes: Buffer): Promise<void> {
+  expect((await open(message, message.contentUrls?.[0])).equals(bytes), contentOf(message).name).toBe(true);
+}
+
+async function pixelsOf(message: RelayJson, addresses: string[] = []): Promise<string> {
+  const { width, height } = await sharp(await open(message, addresses[0])).metadata();
+  return `${width}x${height}`;
+}
+
+/** Drops or pastes a file that lies nowhere on the disk. */
+async function hand(how: 'drop' | 'paste', name: string, type: string, content: Buffer): Promise<void> {
+  await editorOf(column.root).evaluate(
+    (editor, { how, name, type, bytes }) => {
+      const data = new DataTransfer();
+      data.items.add(new File([new Uint8Array(bytes)], name, { type }));
+      const init = { bubbles: true, cancelable: true, dataTransfer: data, clipboardData: data };
+      editor.dispatchEvent(how === 'drop' ? new DragEvent(how, init) : new ClipboardEvent(how, init));
+    },
+    { how, name, type, bytes: [...content] },
+  );
+}
+
+function onDisk(name: string, content: Buffer | string): string {
+  const path = join(shared.desktop.tempFolder, name);
+  writeFileSync(path, content);
+  return path;
+}
+
+function samplePath(name: string): string {
+  return projectPath(`backend/samples/${name}`);
+}
+
+function rowOf({ messageId }: RelayJson, { page } = shared.desktop): Locator {
+  return page.locator(`app-message-list-row[data-message-id="${messageId}"]`);
+}
+
+function button(within: Locator, name: string): Locator {
+  return within.getByRole('button', { name, exact: true });
+}
+
+function widthShown(row: Locator): Promise<number> {
+  return row.locator('.vm-bubble img').evaluate((image: HTMLImageElement) => image.naturalWidth);
+}
+
+async function confirmAlert(text: string): Promise<void> {
+  await button(shared.desktop.page.locator('app-alert').filter({ hasText: text }), 'OK').click();
+}
+
+async function quickAction(message: RelayJson, name: string): Promise<void> {
+  await rowOf(message).locator('.vm-text').hover();
+  await button(rowOf(message), name).click();
+}
+
+async function beginEdit(message: RelayJson): Promise<void> {
+  await rowOf(message).locator('.vm-meta').click({ button: 'right' });
+  await shared.desktop.page.getByRole('menuitem', { name: 'Edit' }).click();
+  await column.root.getByText('Edit Message').waitFor();
+}
