@@ -48,6 +48,7 @@ describe('what a left-over row publishes', () => {
     ['a deletion without its text', tombstone, tombstone, { ...tombstone, msg: '' }],
     ['a chat deletion, although its row went with the chat', chatDeletion, null, chatDeletion],
     ['never a chat deletion in place of an ordinary message', text, chatDeletion, undefined],
+    ['never an edit whose file is not up yet', text, testMessage(1, { uploadStatus: 'failed' }), undefined],
   ])('%s', (_, sent, stored, expected) => {
     expect(recordToRepeat(getPendingTaskTableEntry(sent, { id: 'ben' }), stored)).toEqual(expected);
   });

@@ -1,8 +1,10 @@
+import { AsyncPipe } from '@angular/common';
 import { ChangeDetectionStrategy, Component, computed, inject, input, output } from '@angular/core';
 import { coerceToString } from '@core/messages/content-json';
 import { contentOf, MessageContentType } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { UtilityService } from '@core/utility.service';
+import { AttachmentThumbPipe, hasThumbnail, sameFiles } from '@media/index';
 import { Icon } from '@ui/icon';
 import { closeOutline, createOutline, returnDownBackOutline } from 'ionicons/icons';
 import { summarizeContent } from '../../render';
@@ -12,7 +14,7 @@ import type { ReplyWindowData } from '../composer-state';
 @Component({
   selector: 'replying',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Icon],
+  imports: [AsyncPipe, AttachmentThumbPipe, Icon],
   styles: `
     :host {
       display: block;
@@ -48,7 +50,9 @@ import type { ReplyWindowData } from '../composer-state';
     @if (!isEditing()) {
       <div class="vm-composer__banner">
         <div class="vm-quote">
-          @if (content(); as content) {
+          @if (hasPicture() && (files() | attachmentThumb | async); as picture) {
+            <img alt="" draggable="false" [src]="picture" />
+          } @else if (content(); as content) {
             <app-icon [icon]="content.icon" />
           }
           <div>
@@ -69,6 +73,8 @@ export class ReplyingComponent {
 
   private readonly message = computed(() => this.replyingMessageData().msgPayload);
   protected readonly icons = { edit: createOutline, reply: returnDownBackOutline, close: closeOutline };
+  protected readonly files = sameFiles(this.message);
+  protected readonly hasPicture = computed(() => hasThumbnail(this.files()));
   protected readonly isEditing = computed(() => this.replyingMessageData().isEditing);
   protected readonly isOwn = computed(() => this.utilityService.isMe(this.message()));
   protected readonly content = computed(() => summarizeContent(this.message()));
