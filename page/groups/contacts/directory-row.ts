@@ -23,7 +23,7 @@ import type { DirectoryEntry } from './directory-entries';
     <app-avatar [name]="subject.name" [picture]="subject.avatar" [kind]="subject.type === 'group' ? 'group' : 'person'" />
     <span class="vm-row__line" [class.is-alone]="!entry().detail">
       <span class="vm-row__name vm-cut" dir="auto" [title]="subject.name"
-        >{{ subject.name }}{{ entry().isSelf ? ' (You)' : '' }}</span
+        >{{ entry().isSelf ? (ownName() ?? subject.name + ' (You)') : subject.name }}</span
       >
       @if (subject.team?.teamId; as teamId) {
         <app-team-chip [teamId]="teamId" />
@@ -39,4 +39,6 @@ import type { DirectoryEntry } from './directory-entries';
 })
 export class DirectoryRow {
   readonly entry = input.required<DirectoryEntry>();
+  /** Stands in place of the own name. */
+  readonly ownName = input<string>();
 }

@@ -10,6 +10,9 @@ import { GroupSettings } from './group-settings';
   changeDetection: ChangeDetectionStrategy.OnPush,
   styleUrl: './info.css',
   styles: `
+    :host {
+      display: block;
+    }
     .vm-info--line {
       min-height: 24px;
     }

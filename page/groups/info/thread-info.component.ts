@@ -36,6 +36,10 @@ import { GroupInfoComponent } from './group-info.component';
       height: var(--chat-column-header-height);
       padding: 0 var(--vm-5);
     }
+    .vm-panel__body {
+      padding-inline: max(var(--vm-4), (100% - var(--chat-readable-width)) / 2);
+      box-shadow: none;
+    }
   `,
 })
 export class ThreadInfoComponent {

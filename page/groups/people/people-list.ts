@@ -161,8 +161,7 @@ export class PeopleList {
 
   private entryOf(person: User): DirectoryEntry {
     const entry = this.entries.ofPerson(person);
-    const name = entry.isSelf && this.ownName();
-    return name ? { ...entry, conversation: { ...entry.conversation, name }, isSelf: false } : entry;
+    return person.phone ? entry : { ...entry, detail: '' };
   }
 
   private rolesOf({ linkId }: User): string[] {

@@ -14,7 +14,7 @@ import { Avatar } from '@ui/avatar';
 import { Icon } from '@ui/icon';
 
 /** "Select All" may tick thousands. */
-const MAX_CHIPS = 120;
+const MAX_CHIPS = 50;
 
 /** The ticked people as chips, the latest in view. */
 @Component({

@@ -1,0 +1,230 @@
+import type { Locator, Page } from 'playwright-core';
+import { chooseInListMenu, shownColumns } from '../support/chat-page';
+import { Column } from '../support/column';
+import { editorOf, send } from '../support/composer';
+import { Sidebar } from '../support/sidebar';
+import { seeded, shareSignedIn, startSignedIn } from '../support/signed-in';
+
+const { ana, ben, cleo, dov, design, launch, weekend } = seeded;
+const PHOTO = 'backend/samples/lake-small.jpg';
+const shared = shareSignedIn();
+
+afterEach(async () => {
+  await shared.backend.control.reset();
+  expect(await shared.desktop.pageErrors()).toEqual([]);
+});
+
+const button = (within: Page | Locator, name: string) => within.getByRole('button', { name, exact: true });
+const toast = (page: Page, text: string) => page.locator('app-toasts').getByText(text, { exact: true }).waitFor();
+const dialog = (page: Page) => page.getByRole('dialog');
+
+async function press(page: Page, ...keys: string[]): Promise<void> {
+  for (const key of keys) await page.keyboard.press(key);
+}
+
+async function openInformation(page: Page, conversationId: string): Promise<Locator> {
+  await (await Column.open(page, conversationId)).root.locator('app-column-header .subject').click();
+  await page.locator('thread-info:focus-within').waitFor();
+  return page.locator('thread-info');
+}
+
+/** "Name Role" for each row that is drawn. */
+function peopleIn(within: Locator, list = 'Participants'): () => Promise<string[]> {
+  const rows = within.getByRole('listbox', { name: list, exact: true }).getByRole('option');
+  return () =>
+    rows.evaluateAll((all) =>
+      all.map((row) =>
+        [...row.querySelectorAll('.vm-row__name, .vm-chip')].map(({ textContent }) => textContent.trim()).join(' '),
+      ),
+    );
+}
+
+async function act(within: Locator, person: string, option: string): Promise<void> {
+  await within.getByRole('option', { name: person }).click();
+  await within.page().getByRole('menuitem', { name: option }).click();
+  await button(within.page(), 'Yes').click();
+}
+
+async function edit(panel: Locator, field: string, text: string): Promise<void> {
+  await button(panel, `Edit ${field}`).click();
+  await panel.getByRole('textbox').fill(text);
+  await button(panel, `Save ${field}`).click();
+}
+
+async function choosePhoto(within: Locator): Promise<void> {
+  await within.locator('#fileUpload').setInputFiles(PHOTO);
+  await button(within.page(), 'Done').click();
+}
+
+async function createdGroup(page: Page, name: string): Promise<{ id: string; column: Column }> {
+  const root = page.locator('chat-thread', { has: page.locator('app-column-header').getByText(name, { exact: true }) });
+  const id = (await root.getAttribute('data-conversation-id'))!;
+  return { id, column: await new Column(page, id).landed() };
+}
+
+async function recordOf(groupId: string): Promise<unknown> {
+  const { body } = await shared.backend.control.request({ person: ana, method: 'GET', path: `/v2/group/${groupId}` });
+  return (body as { success: unknown }).success;
+}
+
+test('a small group is made by keys, a large one in a team; they open at once and reach the members and a second desktop', async () => {
+  const { page, backend } = shared;
+  const second = new Sidebar((await startSignedIn({ backend })).page);
+
+  await chooseInListMenu(page, 'New group');
+  await dialog(page).getByRole('option', { name: 'Dov Lindqvist' }).waitFor();
+  await dialog(page).getByRole('searchbox').pressSequentially('ben o');
+  await expect.poll(peopleIn(dialog(page), 'People')).toEqual(['Ben Ode']);
+  await press(page, 'ArrowDown', 'Enter');
+  await button(page, 'Next (1)').press('Enter');
+  await page.getByLabel('Group name').press('Enter');
+  await page.getByText('Group name is required').waitFor();
+  await page.getByLabel('Group name').fill(' Kites ');
+  await choosePhoto(page.locator('new-group'));
+  await button(page, 'Back').click();
+  await dialog(page).getByRole('option', { name: 'Dov Lindqvist' }).click();
+  await button(page, 'Next (2)').click();
+  await page.getByLabel('Group name').press('Enter');
+
+  const kites = await createdGroup(page, 'Kites');
+  await kites.column.root.getByText('3 members').first().waitFor();
+  await second.row(kites.id).locator('app-avatar img').waitFor();
+  await send(kites.column.root, 'Wind is up');
+  await second.row(kites.id).getByText('Wind is up').waitFor();
+  const textsAtDov = async () => (await backend.control.history({ person: dov, conversation: kites.id })).map(({ msg }) => msg);
+  await expect.poll(textsAtDov).toContain('Wind is up');
+  expect(await recordOf(kites.id)).toMatchObject({ group_name: 'Kites', category: 'small', owner: ana });
+  expect(await backend.control.requests('add-group-member')).toHaveLength(1);
+
+  const createInTeam = async () => {
+    await button(page, 'Team options').click();
+    await page.getByRole('menuitem', { name: 'Create Group' }).click();
+    await button(page, 'Next').click();
+    await page.getByLabel('Group name').fill('Notices');
+    await page.getByRole('switch', { name: 'Unlimited participants' }).click();
+    await button(page, 'Create').click();
+  };
+  await backend.control.switch('status', 500, { match: '/groups', times: 1 });
+  await createInTeam();
+  await toast(page, 'Group creation failed.');
+  await createInTeam();
+  const notices = await createdGroup(page, 'Notices');
+  expect(await recordOf(notices.id)).toMatchObject({ category: 'large', team_id: seeded.team, member_count: 1 });
+  await send(notices.column.root, 'First notice');
+  await second.row(notices.id).getByText('First notice').waitFor();
+});
+
+test("the owner's changes show on a member's desktop, whose rights follow their role", async () => {
+  const { page, backend } = shared;
+  const cleos = (await startSignedIn({ backend, person: cleo })).page;
+  const [mine, hers] = [await openInformation(page, design), await openInformation(cleos, design)];
+  const controls = hers.getByRole('button', { name: /^(Edit|Add|Update|Banned)/ }).or(hers.getByRole('switch'));
+  await expect.poll(peopleIn(mine)).toEqual(['You Owner', 'Ben Ode', 'Cleo Marsh']);
+  expect(await controls.count()).toBe(0);
+
+  await edit(mine, 'group name', '  ');
+  await toast(page, 'Please provide group name');
+  await mine.getByRole('textbox').fill(' Shapes ');
+  await press(page, 'Enter');
+  await edit(mine, 'group description', '<b>Sheets</b> at https://example.org/a, and https://example.org/b');
+  await edit(mine, 'announcement', 'Review at noon');
+  await choosePhoto(mine);
+  await mine.getByRole('switch', { name: 'Allow Threads Only' }).click();
+  await mine.getByRole('switch', { name: 'Allow Threads Only', checked: true }).waitFor();
+  await mine.getByRole('switch', { name: 'Optimized View Counts' }).click();
+  await button(page, 'Yes').click();
+  for (const text of ['Shapes', '<b>Sheets</b> at', 'Review at noon']) await hers.getByText(text).waitFor();
+  await hers.locator('.portrait img').waitFor();
+  await mine.getByRole('link').first().click();
+  expect(await shared.desktop.opened()).toBe('https://example.org/a');
+
+  await act(mine, 'Cleo Marsh', 'Change role to Admin');
+  await expect.poll(() => hers.getByRole('switch', { checked: true }).count()).toBe(2);
+  await button(mine, 'Add Participants').click();
+  await dialog(page).getByRole('option', { name: 'Dov Lindqvist' }).click();
+  expect(await peopleIn(dialog(page), 'People')()).not.toContain('Ben Ode');
+  await button(page, 'Add (1)').click();
+  await toast(page, '1 Participant added!');
+
+  await act(hers, 'Dov Lindqvist', 'Ban from Group');
+  await expect.poll(peopleIn(mine, 'Banned participants')).toEqual(['Dov Lindqvist']);
+  await button(mine, 'Banned participants').click();
+  await act(dialog(page), 'Dov Lindqvist', 'Unban from Group');
+  await page.getByText('No participant found!').waitFor();
+  await button(dialog(page), 'Close').click();
+
+  // A menu closes when its person goes.
+  await mine.getByRole('option', { name: 'Ben Ode' }).click();
+  await page.getByRole('menu').waitFor();
+  await act(hers, 'Ben Ode', 'Remove');
+  await page.getByRole('menu').waitFor({ state: 'detached' });
+
+  await button(mine, 'Leave Group').click();
+  await page.getByText('You must transfer your ownership').waitFor();
+  await button(page, 'Ok').click();
+  await act(mine, 'Cleo Marsh', 'Change role to Owner');
+  await expect.poll(peopleIn(mine)).toEqual(['You Admin', 'Cleo Marsh Owner']);
+  await button(mine, 'Leave Group').click();
+  await button(page, 'Yes').click();
+  await expect.poll(peopleIn(hers)).toEqual(['You Owner']);
+  await expect.poll(async () => (await mine.innerText()).split(/\n+/)).toEqual(['Group info', 'Group Name', 'Shapes']);
+  await button(mine, 'Close').click();
+});
+
+test('a refusing server leaves everything as it was, and says so', async () => {
+  const { page, backend } = shared;
+  const panel = await openInformation(page, launch);
+  await backend.control.switch('status', 500, { match: '/group/' });
+
+  await edit(panel, 'group name', 'Refused');
+  await toast(page, 'Could not change the group.');
+  expect(await panel.getByRole('textbox').inputValue()).toBe('Refused');
+  await panel.getByRole('textbox').press('Escape');
+  await act(panel, 'Ben Ode', 'Remove');
+  await toast(page, 'Removing the member from the group failed');
+  await choosePhoto(panel);
+  await toast(page, 'Group photo setting failed.');
+  await button(panel, 'Add Participants').click();
+  await dialog(page).getByRole('option', { name: 'Cleo Marsh' }).click();
+  await button(page, 'Add (1)').click();
+  await toast(page, '1 Participant could not be added!');
+
+  await backend.control.reset();
+  await backend.control.switch('body', {}, { match: `/group/${launch}` });
+  await panel.getByRole('switch', { name: 'Allow Threads Only' }).click();
+  await toast(page, 'Could not change the group.');
+  expect(await panel.getByRole('switch', { checked: true }).count()).toBe(0);
+  expect(await peopleIn(panel)()).toEqual(['You Owner', 'Ben Ode']);
+  expect(await panel.locator('.name').innerText()).toMatch(/^Launch\s+Studio$/);
+  await button(panel, 'Close').click();
+});
+
+test("a writer's profile opens in the group's column and acts on that person; keys lead from a member to their chat", async () => {
+  const { page, backend } = shared;
+  const column = await Column.open(page, weekend);
+  const panel = page.locator('thread-info');
+  await backend.control.write({ from: ben, to: ana, text: 'Between us' });
+  await backend.control.write({ from: ben, to: weekend, text: 'Who is this' });
+  await column.row('Who is this').getByText('Ben Ode').click();
+  await page.getByRole('menuitem', { name: 'Profile' }).click();
+  await panel.getByText('+12025550102').waitFor();
+  await button(panel, 'Block').click();
+  await button(panel, 'Unblock').click();
+  await button(panel, 'Block').waitFor();
+  await button(panel, 'Delete Chat').click();
+  await button(page, 'Yes').click();
+  await panel.waitFor({ state: 'detached' });
+  await column.row('Who is this').waitFor();
+  expect(await new Sidebar(page).root.getByText('Between us').count()).toBe(0);
+
+  await button(column.root, 'Menu').click();
+  await page.getByRole('menuitem', { name: 'Group info' }).click();
+  await page.locator('group-info:focus').press('Escape');
+  await editorOf(column.root).and(page.locator(':focus')).waitFor();
+  await column.root.locator('app-column-header .subject').press('Enter');
+  await page.locator('group-info:focus').waitFor();
+  await press(page, 'ArrowDown', 'ArrowDown', 'End', 'Enter');
+  await page.locator(':focus', { hasText: 'Send Message' }).press('Enter');
+  await expect.poll(() => shownColumns(page)).toContain(dov);
+  expect(await shownColumns(page)).not.toContain(weekend);
+});
