@@ -79,6 +79,8 @@ test('quotes, search hits and notifications lead into threads, and the way back 
   await isPointedAt(chat.row('See the first one'));
 
   const sidebar = new Sidebar(page);
+  // A thread that was only looked at is not listed.
+  expect(await sidebar.root.getByText('Waypoint 2', { exact: true }).count()).toBe(0);
   await benWrites('Lighthouse', { threadId });
   await sidebar.search('Lighthouse');
   await sidebar.panel.getByText('Lighthouse').click();

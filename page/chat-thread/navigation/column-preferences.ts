@@ -41,8 +41,10 @@ export class ColumnPreferences {
   private async loadThread(rootId: string): Promise<void> {
     try {
       const thread = await this.threadTable.getThreadByID(rootId);
-      if (thread) this.take(thread);
-      if (!thread?.threadPreferencesFetched) await this.threadService.processThreadPreferencePayload(rootId);
+      // Asking would give it a row, and a message whose thread was only looked at would be listed.
+      if (!thread) return;
+      this.take(thread);
+      if (!thread.threadPreferencesFetched) await this.threadService.processThreadPreferencePayload(rootId);
     } catch (error) {
       this.loggerService.warn('ChatThread: no preferences for thread', rootId, error);
     }

@@ -48,7 +48,8 @@ export class ThreadReturn {
   /** Shows the root in its chat: its conversation, or the thread that it is a reply in. */
   async backToPreviousThread(): Promise<void> {
     const root = this.state.currentThreadRootMessage();
-    if (!root) return;
+    // A root without a sender is not stored here.
+    if (!root?.from) return this.toasts.presentToast('Message not found');
     const { conversationRefId, messageId } = root;
     if (this.wayIn()) this.threadViews.popNodeOfThreadsStack(conversationRefId);
     if (isThreadReply(root)) return this.showInThread(getMessageThreadId(root), messageId);
