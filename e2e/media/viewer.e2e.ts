@@ -4,7 +4,7 @@ import type { Locator } from 'playwright-core';
 import type { AttachmentKind } from '../../backend/device/attachments';
 import { sample } from '../../backend/project';
 import { Column } from '../support/column';
-import { send } from '../support/composer';
+import { editorOf, send, write } from '../support/composer';
 import { seeded, shareSignedIn } from '../support/signed-in';
 
 /** Takes the place of YouTube's script: a player that writes what it is told into its page. */
@@ -65,6 +65,36 @@ test('a picture opens, is saved, zooms and pans; each Escape closes one thing', 
   await closed();
 });
 
+test('the thread beside a picture takes replies, keeps its text while hidden, and leads to other threads and back', async () => {
+  const { page } = shared;
+  const row = await receive('picture');
+  await button(row, 'Photo').click();
+  await button(viewer, 'Show chat').click();
+  const thread = viewer.locator('app-preview-thread');
+  await send(thread, 'A fine view');
+  await write(thread, 'Half a thought');
+  await button(viewer, 'Hide chat').click();
+  await thread.waitFor({ state: 'hidden' });
+  await button(viewer, 'Show chat').click();
+  await editorOf(thread).getByText('Half a thought').waitFor();
+
+  await thread.locator('.resize-handle').hover();
+  await page.mouse.down();
+  await page.mouse.move(0, 300);
+  await page.mouse.up();
+  await expect.poll(async () => (await thread.boundingBox())!.width).toBe(640);
+
+  const reply = thread.locator('app-thread-replies app-message-list-row');
+  await reply.getByText('A fine view').hover();
+  await button(reply, 'Reply in thread').click();
+  await thread.locator('app-thread-hero').getByText('A fine view').waitFor();
+  await button(thread, 'Back to media thread').click();
+  await button(thread, 'Photo').click();
+  await thread.getByRole('button', { name: 'View this in its chat' }).click();
+  await closed();
+  await row.getByText('1 Reply').waitFor();
+});
+
 test('a video plays and Space pauses it; one that cannot be had ends in the alert, which closes the viewer', async () => {
   const { page } = shared;
   await button(await receive('video', { contentUrls: [], contentRemoteFileIds: [] }), 'Play video').click();
@@ -106,7 +136,8 @@ test('a YouTube link plays by the keys, tells when it cannot, and can be left to
   await player.getByText('Failed to load YouTube player.').waitFor();
   await page.getByText("This YouTube video can't be played here. Use Open in browser.").waitFor();
   await button(viewer, 'YouTube preview settings').click();
-  await page.getByRole('checkbox', { name: 'Always open in browser' }).check();
+  await page.getByRole('checkbox', { name: 'Always open in browser' }).click();
+  await page.getByRole('checkbox', { checked: true }).waitFor();
   await page.keyboard.press('Escape');
   await button(viewer, 'Close').click();
   await card.click();

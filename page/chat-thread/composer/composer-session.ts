@@ -1,6 +1,6 @@
 import { effect, inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
-import { isTombstone, type RelayJson } from '@core/records';
+import { isTombstone, MessageLayout, type RelayJson } from '@core/records';
 import { DbOperationService } from '@db/db-operation.service';
 import { MessageWindow } from '../core';
 import { ComposerDrafts } from './composer-drafts';
@@ -8,7 +8,7 @@ import { ComposerEditor } from './composer-editor';
 import { ComposerState } from './composer-state';
 import { LinkPreview } from './link-preview';
 
-/** Begins and ends a reply or an edit. What had been written before an edit waits as the draft, and returns after it. */
+/** Begins and ends a reply, an edit or an attachment. What had been written before an edit waits as the draft, and returns after it. */
 @Injectable()
 export class ComposerSession {
   private readonly composer = inject(ComposerState);
@@ -39,10 +39,18 @@ export class ComposerSession {
 
   handleEditOptionSelection(message: RelayJson, text = message.msg): void {
     this.drafts.save();
+    this.reset();
     this.composer.editFiles.set(null);
     this.composer.replyWindowData.set({ msgPayload: message, isEditing: true });
     this.linkPreview.applyWebLinkEditState(message);
     this.editor.setComposerMarkdownValue(text);
+    this.editor.focusTextArea();
+  }
+
+  /** What is sent next becomes an attachment of the thread's root. What has been written or chosen so far stays. */
+  activateThreadAttachmentComposer(): void {
+    this.closeReplyUI();
+    this.composer.mediaAttachmentLayout.set(MessageLayout.note);
     this.editor.focusTextArea();
   }
 

@@ -52,7 +52,9 @@ export class MessageSender {
     this.drafts.clear();
     if (await sending) return;
     this.drafts.giveBack(key, text);
-    if (quoted && isCurrent() && !this.composer.replyWindowData()) this.session.onReplyButtonClick(quoted);
+    if (!isCurrent() || this.composer.replyWindowData()) return;
+    if (quoted) this.session.onReplyButtonClick(quoted);
+    else if (options.layout) this.session.activateThreadAttachmentComposer();
   }
 
   private async updateMessageHandler(text: string): Promise<void> {

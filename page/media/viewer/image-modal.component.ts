@@ -88,14 +88,14 @@ export class ImageModalComponent {
     this.media.failed$.pipe(takeUntilDestroyed()).subscribe(() => void this.showErrorPopover());
     inject(KeyDispatcher).register(KeyRank.Overlay, (event) => this.isForPlayer(event) && this.handlePlayerKey(event));
 
-    // The thread beside the picture may edit or delete its message, and may lead to a conversation beneath the viewer.
+    // The thread beside the picture may edit or delete its message, and may lead to a conversation or a profile beneath the viewer.
     inject(DbOperationService)
       .messageTable.onMessageDbChanges()
       .pipe(takeUntilDestroyed())
       .subscribe((message) => this.follow(message));
-    const { openConversation$, selectConvoFromShareFileModal$ } = inject(DataShareService);
+    const { openConversation$, selectConvoFromShareFileModal$, sendMessageRequested$, userProfileRequested$ } = inject(DataShareService);
     const deleted$ = inject(UtilityService).singleMessageDelete$.pipe(filter((id) => id === this.shown().msg?.messageId));
-    merge(deleted$, openConversation$, selectConvoFromShareFileModal$)
+    merge(deleted$, openConversation$, selectConvoFromShareFileModal$, sendMessageRequested$, userProfileRequested$)
       .pipe(takeUntilDestroyed())
       .subscribe(() => void this.handle.dismiss());
   }

@@ -1,25 +1,30 @@
 import { inject, Injectable } from '@angular/core';
 import { UserService } from '@account/directory/user.service';
 import { NoteSender } from '@chat-thread/composer';
-import { ChatThreadState, shouldDisableMessageInfo } from '@chat-thread/core';
+import { ChatThreadState, ReadReceipts, shouldDisableMessageInfo } from '@chat-thread/core';
+import { ThreadNavigation } from '@chat-thread/navigation';
 import { MediaHydration } from '@chat-thread/render';
 import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
-import type { RelayJson } from '@core/records';
+import { normalizeContentType } from '@core/messages/content-json';
+import { MessageContentType, type RelayJson } from '@core/records';
+import { ShellBridge } from '@core/shell/shell-bridge';
 import { DataShareService } from '@core/state/data-share.service';
 import { Drafts } from '@core/state/drafts';
 import { UtilityService } from '@core/utility.service';
 import { ConversationUtils } from '@core/utils';
-import { FileDownloadService, MediaViewer } from '@media/index';
+import { FileDownloadService, MediaViewer, resolvePreviewUrl } from '@media/index';
 import { type Anchor, Menus, Overlays } from '@ui/overlays';
-import { chatbubbleOutline, downloadOutline, personOutline } from 'ionicons/icons';
-import { ForwardDialog, MessageInfoModalComponent } from '../index';
+import { chatbubbleOutline, personOutline } from 'ionicons/icons';
+import { DragOverlay, ForwardDialog, MessageInfoModalComponent } from '../index';
 import { hasFile } from './menu-rules';
 
 /** What a click on a part of a message opens. Links and phone numbers are `MessageText`'s, wherever it stands. */
 @Injectable()
 export class MessageOpeners {
   private readonly state = inject(ChatThreadState);
+  private readonly receipts = inject(ReadReceipts);
+  private readonly navigation = inject(ThreadNavigation);
   private readonly hydration = inject(MediaHydration);
   private readonly noteSender = inject(NoteSender);
   private readonly downloads = inject(FileDownloadService);
@@ -30,16 +35,24 @@ export class MessageOpeners {
   private readonly utilityService = inject(UtilityService);
   private readonly drafts = inject(Drafts);
   private readonly forwardDialog = inject(ForwardDialog);
+  private readonly dragOverlay = inject(DragOverlay);
+  private readonly shellBridge = inject(ShellBridge);
   private readonly overlays = inject(Overlays);
   private readonly menus = inject(Menus);
 
-  /** Pictures and videos open in the viewer. A file that was saved opens in its own program; one that wasn't, or is gone, is offered for download. */
+  /** Words open their thread, links the browser, pictures and videos the viewer, and a saved file its own program. */
   async handleMessagePrimaryAction(message: RelayJson, event: MouseEvent): Promise<void> {
+    this.receipts.markAttachmentMessageRead(message);
+    const type = normalizeContentType(message.contentType);
+    if (type === MessageContentType.text || type === MessageContentType.note) return this.navigation.openReplies(message);
     if (this.viewer.openMessage(message)) return;
+    const link = type === MessageContentType.webLink && resolvePreviewUrl(message);
+    if (link) return this.shellBridge.openInBrowser(link);
+
     // A press by key has no pointer position.
     const at = event.detail === 0 ? (event.currentTarget as Element) : event;
     if (!hasFile(message) || (await this.downloads.openDownloadedFile(message.messageId))) return;
-    const wantsFile = await this.menus.choose(at, [{ label: 'Download', icon: downloadOutline, value: true }]);
+    const wantsFile = await this.dragOverlay.ask({ mode: 'download', text: 'Unable to open file', at });
     if (wantsFile) this.hydration.downloadFileToDirectory(message);
   }
 

@@ -3,7 +3,7 @@ import { FormatBar } from '@ui/editor/format-bar';
 import { MentionList } from '@ui/editor/mention-list';
 import { Icon } from '@ui/icon';
 import { Tooltip } from '@ui/tooltip';
-import { send } from 'ionicons/icons';
+import { attachOutline, send } from 'ionicons/icons';
 import { ChatThreadState, elementId, Presence } from '../../core';
 import { ComposerAttachments } from '../composer-attachments';
 import { ComposerEditor } from '../composer-editor';
@@ -11,6 +11,7 @@ import { ComposerSession } from '../composer-session';
 import { ComposerState } from '../composer-state';
 import { LinkPreview } from '../link-preview';
 import { MessageSender } from '../message-sender';
+import { ComposerBanner } from './composer-banner';
 import { ComposerFiles } from './composer-files';
 import { ComposerLink } from './composer-link';
 import { ComposerNotices } from './composer-notices';
@@ -23,6 +24,7 @@ import { ReplyingComponent } from './replying.component';
   selector: 'app-composer',
   changeDetection: ChangeDetectionStrategy.OnPush,
   imports: [
+    ComposerBanner,
     ComposerFiles,
     ComposerLink,
     ComposerNotices,
@@ -56,6 +58,7 @@ export class Composer {
 
   private readonly mount = viewChild.required<ElementRef<HTMLElement>>('mount');
   protected readonly sendIcon = send;
+  protected readonly attachIcon = attachOutline;
   protected readonly typingName = computed(() => {
     if (!this.presence.typingName() || this.state.isBlocked() || this.state.hasLeftGroup()) return '';
     return this.state.isGroup() ? this.presence.typingName() : this.state.currentSelectedConversation().fullName;
@@ -65,7 +68,7 @@ export class Composer {
     effect(() => this.mount().nativeElement.append(this.editor.element));
   }
 
-  /** The files that were meant for a reply go with it. */
+  /** The files that were meant for a reply or an attachment go with it. */
   protected onReplyClose(): void {
     this.attachments.clearComposerAttachments();
     this.session.closeReplyUI();
@@ -73,7 +76,7 @@ export class Composer {
 
   /** One press does one thing: the list of mentions comes before a reply or an edit, and the page after it. */
   protected onEscape(event: Event): void {
-    if (event.defaultPrevented || !this.composer.replyWindowData()) return;
+    if (event.defaultPrevented || !(this.composer.replyWindowData() || this.composer.mediaAttachmentLayout())) return;
     event.preventDefault();
     this.session.closeReplyUI();
   }

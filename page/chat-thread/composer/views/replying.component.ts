@@ -6,15 +6,16 @@ import { DataShareService } from '@core/state/data-share.service';
 import { UtilityService } from '@core/utility.service';
 import { AttachmentThumbPipe, hasThumbnail, sameFiles } from '@media/index';
 import { Icon } from '@ui/icon';
-import { closeOutline, createOutline, returnDownBackOutline } from 'ionicons/icons';
+import { createOutline, returnDownBackOutline } from 'ionicons/icons';
 import { summarizeContent } from '../../render';
 import type { ReplyWindowData } from '../composer-state';
+import { ComposerBanner } from './composer-banner';
 
 /** The strip above the editor that tells that a message is being answered, and which, or that one is being edited. */
 @Component({
   selector: 'replying',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [AsyncPipe, AttachmentThumbPipe, Icon],
+  imports: [AsyncPipe, AttachmentThumbPipe, ComposerBanner, Icon],
   styles: `
     :host {
       display: block;
@@ -35,18 +36,11 @@ import type { ReplyWindowData } from '../composer-state';
     }
   `,
   template: `
-    <div class="vm-composer__banner">
-      <app-icon class="vm-icon--sm" [icon]="isEditing() ? icons.edit : icons.reply" />
-      <span class="vm-spacer vm-cut" role="status">{{ isEditing() ? 'Edit Message' : 'Replying to ' + subject() }}</span>
-      <button
-        type="button"
-        class="vm-button vm-button--small vm-button--text"
-        (mousedown)="$event.preventDefault()"
-        (click)="onReplyWindowClose.emit()"
-      >
-        <app-icon class="vm-icon--sm" [icon]="icons.close" />Cancel
-      </button>
-    </div>
+    <app-composer-banner
+      [icon]="isEditing() ? icons.edit : icons.reply"
+      [text]="isEditing() ? 'Edit Message' : 'Replying to ' + subject()"
+      (cancelled)="onReplyWindowClose.emit()"
+    />
     @if (!isEditing()) {
       <div class="vm-composer__banner">
         <div class="vm-quote">
@@ -72,7 +66,7 @@ export class ReplyingComponent {
   private readonly utilityService = inject(UtilityService);
 
   private readonly message = computed(() => this.replyingMessageData().msgPayload);
-  protected readonly icons = { edit: createOutline, reply: returnDownBackOutline, close: closeOutline };
+  protected readonly icons = { edit: createOutline, reply: returnDownBackOutline };
   protected readonly files = sameFiles(this.message);
   protected readonly hasPicture = computed(() => hasThumbnail(this.files()));
   protected readonly isEditing = computed(() => this.replyingMessageData().isEditing);

@@ -68,6 +68,11 @@ export class ReadReceipts {
     );
   }
 
+  /** For a message that was opened or previewed, wherever it stands. */
+  markAttachmentMessageRead(message: RelayJson): void {
+    if (this.shouldPublishReadStatusFromChatThread(message)) void this.publishMessageReadStatus(message);
+  }
+
   /** In a group that the user has left, the message is read on this device only. */
   async publishMessageReadStatus(message: RelayJson): Promise<void> {
     this.manualUnreadGuardMessageIds.delete(message.messageId);

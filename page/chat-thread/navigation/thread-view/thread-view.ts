@@ -1,9 +1,11 @@
 import { ChangeDetectionStrategy, Component, effect, ElementRef, inject, viewChild } from '@angular/core';
 import { ChatThreadState, ColumnScroll } from '../../core';
 import { MessageScroller } from '../../render';
+import { AttachmentRail } from '../rail/attachment-rail';
 import { RepliesHeading } from './replies-heading';
 import { ThreadHero } from './thread-hero';
 import { ThreadLayout } from './thread-layout';
+import { ThreadReplies } from './thread-replies';
 import { ThreadRepliesList } from './thread-replies-list';
 
 const SWAP_MS = 240;
@@ -12,7 +14,7 @@ const SWAP_MS = 240;
 @Component({
   selector: 'app-thread-view',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [RepliesHeading, ThreadHero, ThreadRepliesList],
+  imports: [AttachmentRail, RepliesHeading, ThreadHero, ThreadRepliesList],
   hostDirectives: [MessageScroller],
   host: {
     '[class.thread-viewport--overflow]': 'state.shouldApplyPinnedThreadLayout()',
@@ -29,6 +31,9 @@ const SWAP_MS = 240;
               <app-thread-hero />
             }
           </div>
+          @if (replies.shouldDisplayThreadAttachmentsSection()) {
+            <app-attachment-rail />
+          }
           <app-replies-heading />
         </div>
       </div>
@@ -39,6 +44,7 @@ const SWAP_MS = 240;
 export class ThreadView {
   protected readonly state = inject(ChatThreadState);
   protected readonly layout = inject(ThreadLayout);
+  protected readonly replies = inject(ThreadReplies);
 
   private readonly content = viewChild.required<ElementRef<HTMLElement>>('content');
   private readonly head = viewChild.required<ElementRef<HTMLElement>>('head');

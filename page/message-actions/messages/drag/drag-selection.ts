@@ -3,6 +3,7 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { canShowDragForwardHandle, ChatThreadState, MessageWindow } from '@chat-thread/core';
 import { KeyDispatcher, KeyRank } from '@core/keyboard';
 import { MessageLayout, type RelayJson } from '@core/records';
+import { fromEvent } from 'rxjs';
 import { DragForwardService } from '../../index';
 
 /** The messages of a column that are ticked to be dragged together. It keeps those that paging takes off the screen. */
@@ -17,9 +18,17 @@ export class DragSelection {
 
   constructor() {
     const keys = inject(KeyDispatcher);
+    const element = inject<ElementRef<Element>>(ElementRef).nativeElement;
     keys.register(KeyRank.DragSelection, ({ key }) => key === 'Escape' && this.clearDragForwardMultiSelect());
+    // Beside a picture, the viewer would take the press before the dispatcher sees it.
+    fromEvent<KeyboardEvent>(element, 'keydown')
+      .pipe(takeUntilDestroyed())
+      .subscribe((event) => {
+        const isMeant = event.key === 'Escape' && !event.defaultPrevented && this.state.threadShell() === 'modal';
+        if (isMeant && this.clearDragForwardMultiSelect()) event.preventDefault();
+      });
     keys
-      .clicksAround(inject<ElementRef<Element>>(ElementRef).nativeElement)
+      .clicksAround(element)
       .pipe(takeUntilDestroyed())
       .subscribe(({ isInside }) => isInside || this.clearDragForwardMultiSelect());
     inject(DragForwardService)
