@@ -81,7 +81,16 @@ it('lets a task be toggled and edited at the top of its thread, for every member
   await description(hero()).waitFor();
   await hero().getByRole('checkbox', { name: 'Done' }).click();
   await button(hero(), 'Remove trip').click();
-  await expect.poll(() => cleosCopyOf(task)).toMatchObject({ taskStatus: 1, labels: [], priority: 'HIGH', title: 'Book a boat' });
+  await button(hero(), 'Add date').click();
+  await page.locator('app-day-picker').waitFor();
+  await press('Escape');
+  await button(hero(), 'Add Labels').click();
+  await hero().getByLabel('Add label').fill('sea');
+  await press('Enter');
+  await press('Tab');
+  await expect
+    .poll(() => cleosCopyOf(task))
+    .toMatchObject({ taskStatus: 1, labels: ['sea'], priority: 'HIGH', title: 'Book a boat' });
   const edit = (await backend.control.received({ person: cleo })).findLast(({ messageId }) => messageId === task.messageId)!;
   expect([edit.fromLinkId, quoteOf(edit).quoteType, edit.target]).toEqual([ana, 'Edited', [ana]]);
 

@@ -44,6 +44,13 @@ test.each<[string, Partial<RelayJson>, Partial<MenuFacts>, menu: string, bar: st
   ["a member's text, for an admin", {}, admin, 'copy forward markAsUnread delete', WHOLE_BAR],
   ["a peer's text, which has no receipts to show", {}, withInfo, 'copy forward markAsUnread', WHOLE_BAR],
   ["a peer's note", { contentType: Type.note, msg: '' }, {}, 'forward markAsUnread delete', WHOLE_BAR],
+  [
+    'an own text, where notes can be written',
+    {},
+    { ...own, hasNoteEntry: true },
+    'copy forward edit createNote delete',
+    WHOLE_BAR,
+  ],
   ['an own note', { contentType: Type.note, msg: '' }, own, 'forward delete', WHOLE_BAR],
   [
     'an own forwarded link',

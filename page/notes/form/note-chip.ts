@@ -34,6 +34,9 @@ import { addOutline, closeOutline } from 'ionicons/icons';
       color: var(--vm-text);
       background: var(--vm-hover);
     }
+    :host(.is-unset) .main:disabled {
+      color: var(--vm-text-off);
+    }
     .vm-icon-button {
       border-radius: inherit;
     }

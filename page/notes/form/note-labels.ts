@@ -52,6 +52,7 @@ const INDEXING_TIME_MS = 2000;
             [matAutocomplete]="list"
             (focus)="stored.reload()"
             (input)="labelInputText.set(field.value)"
+            (keydown.escape)="onEscape(field)"
             (keydown.enter)="onEnter($event, field)"
           />
         </span>
@@ -107,6 +108,11 @@ export class NoteLabels {
   protected onEnter(event: Event, field: HTMLInputElement): void {
     const isListKey = this.trigger()?.panelOpen && this.trigger()?.activeOption;
     if (!isListKey && !event.defaultPrevented && !(event as KeyboardEvent).isComposing) this.addNewLabel(field.value, field);
+  }
+
+  /** The list keeps every Escape in its field for itself, so one that has no list to close leaves the field. */
+  protected onEscape(field: HTMLInputElement): void {
+    if (!this.trigger()?.panelOpen) field.blur();
   }
 
   protected addNewLabel(text: string, field: HTMLInputElement): void {

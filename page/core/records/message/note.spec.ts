@@ -1,4 +1,5 @@
-import type { MessageContent } from './message';
+import { type MessageContent, MessageContentType, QuoteType, type RelayJson } from './message';
+import { updatepayloadBeforePublishing } from './message-forms';
 import { dueAtTime, dueDateOf, dueOnDay, newNoteContent, noteContentOf, toggledStatus, withNoteChange } from './note';
 
 describe('the content of a note', () => {
@@ -23,6 +24,13 @@ describe('the content of a note', () => {
   ])('reads %j', (given, expected) => {
     expect(noteContentOf({ contentJson: given as MessageContent })).toMatchObject(expected);
     expect(noteContentOf({ contentJson: JSON.stringify(given) })).toMatchObject(expected);
+  });
+
+  it('travels as JSON text when it is new, and as a record when it is edited', () => {
+    const note = { contentType: MessageContentType.note, contentJson: { title: 'Rope' } } as RelayJson;
+    const edited = { ...note, quoteJson: { quoteType: QuoteType.edited } };
+    expect(updatepayloadBeforePublishing(note).contentJson).toBe('{"title":"Rope"}');
+    expect(updatepayloadBeforePublishing(edited).contentJson).toEqual({ title: 'Rope' });
   });
 
   it('marks a task without a status as done', () => {
