@@ -40,9 +40,10 @@ async function receive(attach: AttachmentKind, fields = {}): Promise<Locator> {
   return row;
 }
 
-test('a picture opens, is saved, zooms and pans; each Escape closes one thing', async () => {
-  const { page, desktop } = shared;
-  const face = button(await receive('picture'), 'Photo');
+test('a picture opens, is saved, zooms and pans; each Escape closes one thing, and its deletion the viewer', async () => {
+  const { page, backend, desktop } = shared;
+  const row = await receive('picture');
+  const face = button(row, 'Photo');
   await face.click();
   await viewer.getByText(/^Today at /).waitFor();
   await button(viewer, 'Download').click();
@@ -62,6 +63,11 @@ test('a picture opens, is saved, zooms and pans; each Escape closes one thing', 
 
   await face.click();
   await viewer.locator('.stage').click({ position: { x: 4, y: 4 } });
+  await closed();
+
+  await face.click();
+  await viewer.waitFor();
+  await backend.control.delete({ person: seeded.ben, messageId: (await row.getAttribute('data-message-id'))! });
   await closed();
 });
 

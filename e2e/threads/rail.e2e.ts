@@ -39,13 +39,17 @@ test('a text and a picture are attached to an own message; what follows, or is c
   await thread.button('Cancel').click();
   await send(thread.root, 'Only a reply');
   await thread.row('Only a reply').waitFor();
-  expect(await tileNames(thread)).toEqual(['Photo', 'Bring the keys']);
+  await tileOf(thread, 'Bring the keys').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Edit' }).click();
+  await thread.root.getByText('Edit Message').waitFor();
+  await send(thread.root, '!');
+  await expect.poll(() => tileNames(thread)).toEqual(['Photo', 'Bring the keys!']);
 
   await thread.button('Stop upload').waitFor({ state: 'detached' });
   await tileOf(thread, 'Photo').click();
   await page.locator('app-image-modal img.still').waitFor();
   await page.keyboard.press('Escape');
-  await tileOf(thread, 'Bring the keys').click();
+  await tileOf(thread, 'Bring the keys!').click();
   await thread.isAbout('Bring the keys');
   await thread.button(/^Close thread/).click();
   await thread.closed();
@@ -84,5 +88,12 @@ test("a peer's attachments are unread until previewed or opened, page through th
   await desktop.opened(/launch-plan\.pdf$/);
   await thread.button('Previous attachments').click();
   await thread.button('Next attachments').waitFor();
+
+  const quoteJson = JSON.stringify({ quoteType: 'Replied', sourceMessageId: texts[3].messageId, sourceMessage: 'A remark' });
+  await backend.control.write({ ...chat, threadId: root.messageId, text: 'About that', fields: { quoteJson } });
+  await pill.click();
+  await thread.button('Previous attachments').waitFor();
+  await thread.row('About that').locator('replied').click();
+  await thread.button('Previous attachments').waitFor({ state: 'detached' });
   expect(await desktop.pageErrors()).toEqual([]);
 });

@@ -31,12 +31,10 @@ export class MediaViewer {
     return !!preview;
   }
 
-  /** For a file that no message carries yet. It opens above a viewer that is open, whose thread may be where it waits. */
-  openLocal(file: { previewSrc: string; fileName: string; isVideo?: boolean }): void {
-    if (file.previewSrc) void this.show(file);
-  }
-
-  /** The same for a file that was chosen for sending: a picture or film itself, of a document its first page. */
+  /**
+   * For a file that was chosen for sending: a picture or film itself, of a document its first page. It opens above a viewer
+   * that is open, whose thread may be where it waits.
+   */
   async openChosenFile(file: File): Promise<void> {
     const [kind, preview] = [kindOfFile(file), await previewOf(file)];
     if (!preview) return;

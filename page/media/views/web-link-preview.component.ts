@@ -117,6 +117,9 @@ import { alwaysOpensInBrowser, openYoutubeSettings } from '../viewer/youtube/you
         {{ link.description }}
       </div>
       <div class="link_preview__details_description vm-cut" [appTooltip]="address()">{{ link.site }}</div>
+      @if (link.hasOnlyUrl) {
+        <div class="link_preview__details_description link_preview__details_baseurl vm-cut">{{ link.site }}</div>
+      }
       @if (isUploading()) {
         <app-upload-progress-status-ui [message]="message()" />
       }
@@ -139,8 +142,8 @@ export class WebLinkPreviewComponent {
   protected readonly address = computed(() => resolvePreviewUrl(this.message()));
   protected readonly isYoutubeLink = computed(() => AppUtils.isYoutubeVideoUrl(this.address()));
   protected readonly details = computed(() => {
-    const { name, description, baseUrl } = contentOf(this.message());
-    return { title: coerceToString(name), description: coerceToString(description), site: coerceToString(baseUrl) };
+    const { name, description, baseUrl, onlyUrl } = contentOf(this.message());
+    return { title: coerceToString(name), description: coerceToString(description), site: coerceToString(baseUrl), hasOnlyUrl: !!onlyUrl };
   });
 
   protected onUrlPreviewClick(): void {
