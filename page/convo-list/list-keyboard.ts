@@ -5,6 +5,7 @@ import { ChatThreadInfoList, ColumnChangeEvent } from '@core/columns';
 import { isInTextEntry, KeyDispatcher, KeyRank } from '@core/keyboard';
 import { ThreadViews } from '@core/state/thread-views';
 import { Overlays } from '@ui/overlays';
+import { initKeyboardDebugLog } from './keyboard-debug';
 import { ListOpening } from './list-opening';
 import { ListSections } from './list-sections';
 import { ListSearch } from './search/list-search';
@@ -44,6 +45,11 @@ export class ListKeyboard {
   readonly highlighted = computed(() => (this.isVisible() ? this.place() : undefined));
 
   constructor() {
+    initKeyboardDebugLog(() => ({
+      holdsKeyboard: this.holdsKeyboard,
+      showArchivedConvo: this.sections.showArchivedConvo(),
+      showSearchResult: this.search.showSearchResult(),
+    }));
     const keys = inject(KeyDispatcher);
     keys.register(KeyRank.List, (event) => this.handleKeyDown(event));
     // A click in one of the list's menus falls outside it, but has handed the focus back by then.
@@ -55,11 +61,7 @@ export class ListKeyboard {
       .pipe(takeUntilDestroyed())
       .subscribe(({ target }) => this.followFocus(target as HTMLElement));
 
-    const opening = inject(ListOpening);
-    merge(opening.threadWanted$, opening.threadListWanted$, opening.allThreadsWanted$)
-      .pipe(takeUntilDestroyed())
-      .subscribe(() => this.release());
-    opening.opened$.pipe(takeUntilDestroyed()).subscribe(({ id }) => {
+    inject(ListOpening).opened$.pipe(takeUntilDestroyed()).subscribe(({ id }) => {
       this.release();
       if (!this.place()?.endsWith(id)) this.place.set(id);
       this.afterDrawing(() => this.entryElement(this.place())?.scrollIntoView({ block: 'nearest' }));

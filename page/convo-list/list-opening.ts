@@ -18,7 +18,10 @@ import type { ListEntry } from './row-values';
 
 const NEW_CHAT_MODAL = 'new-chat-modal';
 
-/** Every way in which the sidebar opens a conversation or a thread: a row, a search result, a new chat, a notification, an invitation, the page's address. */
+/**
+ * Every way in which the sidebar opens a conversation or a thread: a row, a search result, a new chat, a notification, an
+ * invitation, the page's address.
+ */
 @Injectable()
 export class ListOpening {
   private readonly columns = inject(ChatThreadInfoList);

@@ -10,6 +10,7 @@ import { type SectionLabelItem, TEAMS } from '../sections';
   selector: 'app-section-label',
   changeDetection: ChangeDetectionStrategy.OnPush,
   imports: [Icon, Tooltip],
+  host: { '[attr.id]': 'item().team ? "team_header_" + item().team?.teamId : null' },
   styles: `
     :host {
       display: flex;

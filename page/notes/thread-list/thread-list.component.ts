@@ -77,6 +77,11 @@ export class ThreadListComponent {
     return this.hideNoteEntry ? 'Threads' : 'Threads & Notes';
   });
 
+  protected readonly resultLine = computed(() => {
+    const count = this.pages.totalFilterCount();
+    return this.filter.filterApplied() ? `${count} ${count > 1 ? 'results' : 'result'}` : '';
+  });
+
   protected readonly tickerItems = computed(() => {
     const { name, team, memberCount } = this.currentSelectedConversation() ?? {};
     const texts = [name, team && this.teams()[team.teamId]?.teamName, memberCount ? formatMemberCount(memberCount) : ''];

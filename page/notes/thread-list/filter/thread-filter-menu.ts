@@ -49,7 +49,7 @@ const PEOPLE_ROWS: { title: string; field: PeopleField; types: string[] }[] = [
   { title: 'Followers', field: 'followers', types: ['NOTES', 'TASKS'] },
 ];
 
-/** The side menu over a thread list in which its filter is set. Every choice takes effect at once. */
+/** The side menu over a thread list in which its filter is set. Every choice takes effect at once; its content tells the outcome. */
 @Component({
   selector: 'app-thread-filter-menu',
   changeDetection: ChangeDetectionStrategy.OnPush,
