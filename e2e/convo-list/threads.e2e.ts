@@ -58,7 +58,7 @@ test('a thread is a row of the sidebar with its own count, and opens by keys, fr
   await page.locator('#all_threads_entry').focus();
   await press('ArrowDown', 'Enter');
   await floating.getByText('Reply 2').waitFor();
-  await expect.poll(badges).toEqual([['1'], []]);
+  await expect.poll(badges).toEqual([[], []]);
   await closeThread();
   await sidebar.row(threadId).and(focused()).waitFor();
   expect(await shownColumns(page)).toEqual([]);
@@ -95,9 +95,10 @@ test("a conversation's threads are listed live, pinned and muted, and lead to th
   await expect.poll(titles).toEqual(['Older', 'Newer']);
   await card('Older').locator('.vm-badge', { hasText: '2' }).waitFor();
 
-  await backend.control.switch({ name: 'status', value: 500, match: 'preferences', times: 1 });
+  await backend.control.switch('status', 500, { match: 'userpref/thread' });
   await button(card('Newer'), 'Pin').click();
   await page.getByText('Could not change the thread').waitFor();
+  await backend.control.reset();
   await button(card('Newer'), 'Pin').press('Enter');
   await button(card('Newer'), 'Unpin').and(focused()).waitFor();
   await press('Tab', 'Enter');

@@ -72,7 +72,8 @@ export class ThreadRows {
     this.isRefreshing = true;
     while (this.isAskedAgain && this.state.showThreadsInSections()) {
       this.isAskedAgain = false;
-      this.addRead((await this.threadTable.findAllThreads(null, NEWEST_COUNT))?.res ?? []);
+      const page = await this.threadTable.findAllThreads(null, NEWEST_COUNT, null, { withTotal: false });
+      this.addRead(page?.res ?? []);
     }
     this.isRefreshing = false;
   }

@@ -22,7 +22,15 @@ export function threadOperations(db: AppDatabase) {
     bySortingId(db.threads, query.sortingId).filter((thread) => threadMatchesFilter(thread, query));
 
   const matchingAnywhere = async (criteria: ThreadCriteria) =>
-    (await db.threads.toArray()).filter((thread) => isWellPlaced(thread) && threadMatchesFilter(thread, criteria));
+    (await db.threads.toArray()).filter((thread) => isListed(thread, criteria));
+
+  const allKeys = async () => {
+    const keys: { id: string; sortingId: string }[] = [];
+    await db.threads.orderBy('sortingId').eachKey((sortingId, { primaryKey: id }) => {
+      if (typeof sortingId === 'string') keys.push({ id, sortingId });
+    });
+    return keys;
+  };
 
   return {
     /** Answers the row as the hook left it. */
@@ -53,9 +61,14 @@ export function threadOperations(db: AppDatabase) {
 
     /** A page across all conversations: pinned first, then the newest; it starts after `upperFullBound`. */
     getAllThreadsBySortingId: async ({ query }: { query: ThreadQuery<{ upperFullBound?: string }> }) => {
-      const cursor = query.sortingId.upperFullBound;
-      const following = (await matchingAnywhere(query)).filter(({ sortingId }) => !cursor || comesAfter(sortingId, cursor));
-      return inThreadOrder(following).slice(0, query.limit ?? PAGE_SIZE);
+      const { limit = PAGE_SIZE, sortingId: { upperFullBound: cursor } } = query;
+      const pageOf = <Row extends { sortingId?: string }>(rows: Row[]) =>
+        inThreadOrder(rows.filter(({ sortingId }) => !cursor || comesAfter(sortingId, cursor))).slice(0, limit);
+
+      // The keys alone give the order. All rows are read only when the criteria refuse one of those that come next.
+      const next = await db.transaction('r', db.threads, async () => db.threads.bulkGet(pageOf(await allKeys()).map(({ id }) => id)));
+      const matching = next.filter((thread) => !!thread).filter((thread) => isListed(thread, query));
+      return matching.length === next.length ? matching : pageOf(await matchingAnywhere(query));
     },
 
     getAllThreadsCountBySortingId: async ({ query }: { query: ThreadCriteria }) => (await matchingAnywhere(query)).length,
@@ -93,6 +106,10 @@ function rootChange({ threadInfo: stored }: ThreadRecord, message: RelayJson, na
 
   if (stored.sequenceId) root.sequenceId = Math.min(stored.sequenceId, message.sequenceId || Infinity);
   return { name, threadInfo: root, modifiedAt: message.modifyAt };
+}
+
+function isListed(thread: ThreadRecord, criteria: ThreadCriteria): boolean {
+  return isWellPlaced(thread) && threadMatchesFilter(thread, criteria);
 }
 
 function isWellPlaced({ conversationRefId, sortingId }: ThreadRecord): boolean {

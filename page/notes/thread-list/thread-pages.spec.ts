@@ -33,7 +33,7 @@ it.each([
   ['all conversations', undefined, ['t99']],
 ])('pages through the threads of %s, and loses none to the changes in between', async (_, conversationId, foreign) => {
   for (let number = 1; number <= 45; number++) await store(number);
-  await pages.show({ conversationId, filter: {} });
+  await pages.show({ conversationId, filter: {}, filterApplied: true });
   expect([ids().length, ids().at(-1), pages.totalFilterCount()]).toEqual([20, 't26', 45]);
 
   await store(3, { muted: true });

@@ -39,7 +39,7 @@ export class ThreadPages {
 
   readonly threadsList = signal<readonly ThreadRecord[]>([]);
   readonly paging = signal<PagingState>('complete');
-  /** All that match, on whatever page. */
+  /** All that match a filter that is applied, on whatever page. */
   readonly totalFilterCount = signal(0);
   /** Whether the conversation has any, whatever the filter. */
   readonly hasThreads = signal(false);
@@ -85,7 +85,7 @@ export class ThreadPages {
     if (query !== this.query) return;
     if (page) {
       this.cursor = inThreadOrder(page.res).at(-1)?.sortingId;
-      this.totalFilterCount.set(page.total);
+      if (page.total !== undefined) this.totalFilterCount.set(page.total);
       this.paging.set(page.res.length < PAGE_SIZE ? 'complete' : 'more');
     } else {
       this.loggerService.error('ThreadListComponent::loadThreadsFromDBPagination:- Error loading threads from db');
@@ -101,9 +101,10 @@ export class ThreadPages {
       lastThreadSortingId: this.cursor ?? null,
       filterApplied,
     });
+    const counting = { withTotal: !!filterApplied && !this.cursor };
     const page = await (conversationId
-      ? this.threadTable.findThreads(conversationId, this.cursor, PAGE_SIZE, filter)
-      : this.threadTable.findAllThreads(this.cursor, PAGE_SIZE, filter));
+      ? this.threadTable.findThreads(conversationId, this.cursor, PAGE_SIZE, filter, counting)
+      : this.threadTable.findAllThreads(this.cursor, PAGE_SIZE, filter, counting));
     const fetchedCount = page?.res.length ?? 0;
     const outcome = { fetchedCount, totalFilterCount: page?.total, reachedBottom: fetchedCount < PAGE_SIZE };
     endMeasurement({ status: page ? 'success' : 'error', ...outcome });

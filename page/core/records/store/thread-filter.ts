@@ -29,8 +29,8 @@ export interface ThreadFilter extends Omit<ThreadCriteria, 'conversations' | 'se
 
 export interface ThreadPage {
   res: ThreadRecord[];
-  /** All threads that match, on whatever page. */
-  total: number;
+  /** All threads that match, on whatever page. Counting reads every one of them, so that a caller may do without. */
+  total?: number;
 }
 
 export function toThreadCriteria(filter: ThreadFilter): ThreadCriteria {

@@ -85,23 +85,24 @@ export class ThreadTable extends WorkerTable<TableName.threadDB> {
     cursor?: string | null,
     limit?: number,
     filter?: ThreadFilter | null,
+    { withTotal = true } = {},
   ): Promise<ThreadPage | null> {
     const criteria = { ...toThreadCriteria(filter ?? {}), conversations: undefined };
     const all = threadRange(conversationId);
     const below = { ...all, upperBound: cursor || all.upperBound };
     return toPage(
       this.send('findThreadsBySortingId', { query: { ...criteria, sortingId: below, limit } }, PAGE_FAILED),
-      this.send('getCountBySortingId', { query: { ...criteria, sortingId: all } }, PAGE_FAILED),
+      withTotal && this.send('getCountBySortingId', { query: { ...criteria, sortingId: all } }, PAGE_FAILED),
     );
   }
 
   /** The threads of all conversations after the cursor, pinned first, then the most recent; null after a failure. */
-  findAllThreads(cursor?: string | null, limit?: number, filter?: ThreadFilter | null): Promise<ThreadPage | null> {
+  findAllThreads(cursor?: string | null, limit?: number, filter?: ThreadFilter | null, { withTotal = true } = {}): Promise<ThreadPage | null> {
     const criteria = toThreadCriteria(filter ?? {});
     const sortingId = { upperFullBound: cursor ?? undefined };
     return toPage(
       this.send('getAllThreadsBySortingId', { query: { ...criteria, sortingId, limit } }, PAGE_FAILED),
-      this.send('getAllThreadsCountBySortingId', { query: criteria }, PAGE_FAILED),
+      withTotal && this.send('getAllThreadsCountBySortingId', { query: criteria }, PAGE_FAILED),
     );
   }
 
@@ -131,8 +132,8 @@ export class ThreadTable extends WorkerTable<TableName.threadDB> {
   }
 }
 
-function toPage(rows: Promise<ThreadRecord[]>, count: Promise<number>): Promise<ThreadPage | null> {
-  return Promise.all([rows, count]).then(
+function toPage(rows: Promise<ThreadRecord[]>, count: Promise<number> | false): Promise<ThreadPage | null> {
+  return Promise.all([rows, count || undefined]).then(
     ([res, total]) => ({ res, total }),
     () => null,
   );
