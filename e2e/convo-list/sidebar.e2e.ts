@@ -84,7 +84,7 @@ test('by keys alone a chat is hidden, found among the hidden ones, and brought b
   };
   await sidebar.row(weekend).focus();
   await chooseThirdInMenu();
-  await press('ArrowDown', 'ArrowUp', 'Enter');
+  await press('ArrowDown', 'ArrowUp', 'ArrowUp', 'Enter');
   await sidebar.root.getByRole('heading', { name: 'Hidden Chats' }).waitFor();
   await sidebar.row(weekend).and(focused()).waitFor();
   await chooseThirdInMenu();

@@ -16,7 +16,7 @@ export const ENTRIES = { hiddenChats: 'hidden-chats', allThreads: 'all-threads' 
 
 /**
  * Works the sidebar by keys. Its entries are the elements with a `data-entry`; the one at the keyboard's place has the
- * focus and is the list's one tab stop. The place outlasts rebuilds and visits to the columns.
+ * focus, and one of the rows is a tab stop. The place outlasts rebuilds and visits to the columns.
  */
 @Injectable()
 export class ListKeyboard {
@@ -40,8 +40,8 @@ export class ListKeyboard {
     return [...(this.sections.isAnyHiddenChats() ? [ENTRIES.hiddenChats] : []), ENTRIES.allThreads, ...this.rowKeys()];
   });
 
-  /** The entry at the place, else the first row. */
-  readonly tabStop = computed(() => this.sequence().find((key) => key === this.place()) ?? this.rowKeys().at(0));
+  /** The row at the place, else the first. */
+  readonly tabStop = computed(() => this.rowKeys().find((key) => key === this.place()) ?? this.rowKeys().at(0));
   readonly highlighted = computed(() => (this.isVisible() ? this.place() : undefined));
 
   constructor() {
@@ -61,11 +61,13 @@ export class ListKeyboard {
       .pipe(takeUntilDestroyed())
       .subscribe(({ target }) => this.followFocus(target as HTMLElement));
 
-    inject(ListOpening).opened$.pipe(takeUntilDestroyed()).subscribe(({ id }) => {
-      this.release();
-      if (!this.place()?.endsWith(id)) this.place.set(id);
-      this.afterDrawing(() => this.entryElement(this.place())?.scrollIntoView({ block: 'nearest' }));
-    });
+    inject(ListOpening)
+      .opened$.pipe(takeUntilDestroyed())
+      .subscribe(({ id }) => {
+        this.release();
+        if (!this.place()?.endsWith(id)) this.place.set(id);
+        this.afterDrawing(() => this.entryElement(this.place())?.scrollIntoView({ block: 'nearest' }));
+      });
 
     this.search.ended$.pipe(takeUntilDestroyed()).subscribe(() => {
       // Even with no row to go to, the box must lose the focus.

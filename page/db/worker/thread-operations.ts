@@ -17,6 +17,7 @@ export interface ThreadQuery<Bounds> extends ThreadCriteria {
   limit?: number;
 }
 
+/** Threads can share a key. A page goes past its limit to hold all of its last key, since the next begins after that key. */
 export function threadOperations(db: AppDatabase) {
   const matchingInRange = (query: ThreadQuery<KeyRange>) =>
     bySortingId(db.threads, query.sortingId).filter((thread) => threadMatchesFilter(thread, query));
@@ -46,13 +47,20 @@ export function threadOperations(db: AppDatabase) {
         .after,
 
     /** The matching threads nearest to the upper bound, ascending. */
-    findThreadsBySortingId: async ({ query }: { query: ThreadQuery<KeyRange> }) =>
-      (
-        await matchingInRange(query)
-          .reverse()
-          .limit(query.limit ?? PAGE_SIZE)
-          .toArray()
-      ).reverse(),
+    findThreadsBySortingId: async ({ query }: { query: ThreadQuery<KeyRange> }) => {
+      const nearest = await matchingInRange(query)
+        .reverse()
+        .limit(query.limit ?? PAGE_SIZE)
+        .toArray();
+      const lastKey = nearest.at(-1)?.sortingId;
+      if (!lastKey) return [];
+      const tied = await db.threads
+        .where('sortingId')
+        .equals(lastKey)
+        .filter((thread) => threadMatchesFilter(thread, query))
+        .toArray();
+      return [...tied, ...nearest.filter(({ sortingId }) => sortingId !== lastKey).reverse()];
+    },
 
     getCountBySortingId: ({ query }: { query: ThreadQuery<KeyRange> }) => matchingInRange(query).count(),
 
@@ -61,12 +69,19 @@ export function threadOperations(db: AppDatabase) {
 
     /** A page across all conversations: pinned first, then the newest; it starts after `upperFullBound`. */
     getAllThreadsBySortingId: async ({ query }: { query: ThreadQuery<{ upperFullBound?: string }> }) => {
-      const { limit = PAGE_SIZE, sortingId: { upperFullBound: cursor } } = query;
+      const {
+        limit = PAGE_SIZE,
+        sortingId: { upperFullBound: cursor },
+      } = query;
       const pageOf = <Row extends { sortingId?: string }>(rows: Row[]) =>
-        inThreadOrder(rows.filter(({ sortingId }) => !cursor || comesAfter(sortingId, cursor))).slice(0, limit);
+        inThreadOrder(rows.filter(({ sortingId }) => !cursor || comesAfter(sortingId, cursor))).filter(
+          ({ sortingId }, index, all) => index < limit || sortingId === all[limit - 1]?.sortingId,
+        );
 
       // The keys alone give the order. All rows are read only when the criteria refuse one of those that come next.
-      const next = await db.transaction('r', db.threads, async () => db.threads.bulkGet(pageOf(await allKeys()).map(({ id }) => id)));
+      const next = await db.transaction('r', db.threads, async () =>
+        db.threads.bulkGet(pageOf(await allKeys()).map(({ id }) => id)),
+      );
       const matching = next.filter((thread) => !!thread).filter((thread) => isListed(thread, query));
       return matching.length === next.length ? matching : pageOf(await matchingAnywhere(query));
     },

@@ -47,6 +47,16 @@ it.each([
   expect(ids().slice(-3)).toEqual(['t4', 't3', 't1']);
 });
 
+it.each(['chat', undefined])(
+  'loses none of the threads that share their times across the end of a page, in %s',
+  async (conversationId) => {
+    for (let number = 1; number <= 25; number++) await store(number, { lastMsgUpdateTime: 1.7e12 + Math.ceil(number / 4) });
+    await pages.show({ conversationId, filter: {} });
+    await pages.loadThreadsFromDBPagination();
+    expect([ids().length, pages.paging()]).toEqual([25, 'complete']);
+  },
+);
+
 it('shows only what the last filter admits, as it is after the changes that overtook its page', async () => {
   await Promise.all([store(1), store(2, task(0)), store(3, task(0)), store(4, task(1))]);
   let arrive!: () => void;
