@@ -1,5 +1,5 @@
 import type { Locator } from 'playwright-core';
-import { quoting } from '../../backend/device/drafts';
+import { chatDeletion, quoting } from '../../backend/device/drafts';
 import { acknowledged, clickLastNotification, notifications, watchNotifications } from '../incoming/screen';
 import { shownColumns } from '../support/chat-page';
 import { Column } from '../support/column';
@@ -150,6 +150,11 @@ test('a docked thread keeps its place and its text, is dimmed like any column, a
     .getByRole('button', { name: /Open replies/ })
     .click();
   await expect.poll(() => editorOf(float.root).innerText()).toBe('Rope and tape');
+
+  // A chat that is deleted takes its threads off the screen.
+  const last = await benWrites('Never mind');
+  await benWrites('', { fields: chatDeletion(last) });
+  await float.closed();
 });
 
 async function benWrites(text: string, more: Partial<Parameters<typeof shared.backend.control.write>[0]> = {}) {

@@ -7,6 +7,7 @@ import { DataShareService } from '@core/state/data-share.service';
 import { MessageJumps } from '@core/state/message-jumps';
 import { type ThreadOpenRequest, ThreadViews } from '@core/state/thread-views';
 import { MediaViewer } from '@media/index';
+import { MessageDeletionService } from '@relay/incoming/message-deletion.service';
 import { Overlays, Toasts } from '@ui/overlays';
 import { merge } from 'rxjs';
 import { PageColumns } from '../columns/page-columns';
@@ -29,7 +30,9 @@ export class ThreadWindows {
     const { openConversation$, sendMessageRequested$, userProfileRequested$, deletedConversationIds$ } = this.dataShareService;
     onMessageReplies$.pipe(takeUntilDestroyed()).subscribe((request) => this.updateUiInfoOnMessageRepliesClick(request));
     dockRequested$.pipe(takeUntilDestroyed()).subscribe((root) => this.handleThreadDockRequested(root));
-    deletedConversationIds$.pipe(takeUntilDestroyed()).subscribe((id) => this.closeThreadsOf(id));
+    merge(deletedConversationIds$, inject(MessageDeletionService).historyDeleted$)
+      .pipe(takeUntilDestroyed())
+      .subscribe((id) => this.closeThreadsOf(id));
     // What these bring up would lie under the window.
     merge(openConversation$, sendMessageRequested$, userProfileRequested$)
       .pipe(takeUntilDestroyed())

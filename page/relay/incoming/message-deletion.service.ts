@@ -5,6 +5,7 @@ import { type ConversationLastMessage, MediaType, MessageContentType, quoteOf, t
 import { AppUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
 import type { HistoryBound } from '@db/worker/deletion-operations';
+import { Subject } from 'rxjs';
 import { ConversationRows } from '../phone/conversation-rows';
 import { MessageInfoService } from '../receipts/message-info.service';
 import { MessageReactionService } from '../threads/message-reaction.service';
@@ -19,6 +20,9 @@ export class MessageDeletionService {
   private readonly messageInfoService = inject(MessageInfoService);
   private readonly reactions = inject(MessageReactionService);
   private readonly threads = inject(MessageThreadService);
+
+  /** The id of a conversation whose history has just been deleted. */
+  readonly historyDeleted$ = new Subject<string>();
 
   /** Its replies stay. The caller announces the id on `singleMessageDelete$`. */
   async deleteSingleMessage(messageId: string): Promise<void> {
@@ -37,6 +41,7 @@ export class MessageDeletionService {
     const isLastGone = last?.messageId && isLastWithin && !(await this.db.messageTable.getById(last.messageId));
     if (!upTo) await this.messageInfoService.clearUnreadCount(conversationId);
     await this.forget(conversationId, isLastGone ? [...messageIds, last.messageId!] : messageIds);
+    this.historyDeleted$.next(conversationId);
   }
 
   /** The conversation itself goes too, from the list and from its store. */
