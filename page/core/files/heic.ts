@@ -1,3 +1,5 @@
+import { askWorker } from './work/ask-worker';
+
 /** What a HEIC or HEIF file names as its brand, after the size and the word "ftyp" of its first box. */
 const HEIC_HEAD = /^ftyp(heic|heix|hevc|hevx|mif1|msf1)$/;
 
@@ -15,10 +17,5 @@ export function convertHeicToJpeg(bytes: ArrayBuffer, quality: number): Promise<
 export function convertHeic(bytes: ArrayBuffer, format: ImageEncodeOptions): Promise<Blob> {
   // A classic worker, since the decoder is a classic script.
   const worker = new Worker(new URL('./heic.worker', import.meta.url), { type: 'classic' });
-  return new Promise<Blob>((resolve, reject) => {
-    const fail = () => reject(new Error('The HEIC picture could not be decoded'));
-    worker.onerror = fail;
-    worker.onmessage = ({ data }: MessageEvent<Blob | null>) => (data ? resolve(data) : fail());
-    worker.postMessage({ bytes, format, decoderUrl: new URL('assets/libheif.js', document.baseURI).href });
-  }).finally(() => worker.terminate());
+  return askWorker(worker, { bytes, format, decoderUrl: new URL('assets/libheif.js', document.baseURI).href });
 }

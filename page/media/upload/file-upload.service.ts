@@ -8,7 +8,7 @@ import { Alerts } from '@ui/overlays';
 import { AttachmentRows } from './attachment-rows';
 import { AttachmentPreparation, type PreparedFile } from './preparation/attachment-preparation';
 import { ShellMedia } from './preparation/shell-media';
-import { type FileType, UploadAddresses } from './upload-addresses';
+import { type FileType, type OnProgress, UploadAddresses } from './upload-addresses';
 import { type UploadJob, UploadQueue } from './upload-queue';
 
 /** Up to this size a document is copied into the store until it is up, so that a retry finds it whatever becomes of the original. */
@@ -60,7 +60,8 @@ export class FileUploadService {
     return { messageId: message.messageId, isQueued: true, onFailure };
   }
 
-  private readonly transferAgain: UploadJob['transfer'] = async (row, signal, onProgress) => {
+  /** From the store's copy, else from the disk. */
+  private async transferAgain(row: RelayJson, signal: AbortSignal, onProgress: OnProgress): Promise<Partial<RelayJson>> {
     const [copy, thumbnail] = await Promise.all([this.rows.read(row, MediaType.content), this.rows.read(row, MediaType.thumb)]);
     if (copy) return this.transfer(row, copy, thumbnail, signal, onProgress);
 
@@ -71,14 +72,14 @@ export class FileUploadService {
     const again = await this.preparation.prepare(original, false, path);
     const uploaded = await this.transfer(row, again.file, again.thumbnail, signal, onProgress);
     return { ...uploaded, contentType: again.contentType, contentJson: again.content };
-  };
+  }
 
   private async transfer(
     row: RelayJson,
     file: Blob,
     thumbnail: Blob | null,
     signal: AbortSignal,
-    onProgress: (percentage: number) => void,
+    onProgress: OnProgress,
   ): Promise<Partial<RelayJson>> {
     const secret = createAttachmentSecret();
     const fileType = FILE_TYPES[row.contentType] ?? 'upload';

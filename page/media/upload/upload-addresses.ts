@@ -13,6 +13,7 @@ export interface UploadAddress {
 }
 
 export type FileType = 'photo' | 'video' | 'upload';
+export type OnProgress = (wholePercent: number) => void;
 export type UploadTarget = Pick<RelayJson, 'conversationRefId' | 'groupId'>;
 
 const ANSWER_TIME_MS = 10_000;
@@ -34,13 +35,12 @@ export class UploadAddresses {
     return checked({ signUrl, readUrl, fileId });
   }
 
-  /** `onProgress` gets whole percent. */
   async upload(
     { signUrl }: UploadAddress,
     file: Blob,
     secret: AttachmentSecret,
     signal: AbortSignal,
-    onProgress?: (percentage: number) => void,
+    onProgress?: OnProgress,
   ): Promise<void> {
     const body = await encryptAttachment(file, secret, signal);
     const request = this.http.put(signUrl, body, { observe: 'events', responseType: 'text', reportProgress: !!onProgress }).pipe(

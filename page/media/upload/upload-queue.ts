@@ -3,6 +3,7 @@ import { LoggerService } from '@core/logging/logger.service';
 import type { RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { AttachmentRows } from './attachment-rows';
+import type { OnProgress } from './upload-addresses';
 
 /** What one attempt to send a message does. */
 export interface UploadJob {
@@ -10,7 +11,7 @@ export interface UploadJob {
   /** Stores the waiting bubble, and gives its row. */
   begin(): Promise<RelayJson>;
   /** Puts the files up, and gives the fields by which others find and open them. */
-  transfer(row: RelayJson, signal: AbortSignal, onProgress: (percentage: number) => void): Promise<Partial<RelayJson>>;
+  transfer(row: RelayJson, signal: AbortSignal, onProgress: OnProgress): Promise<Partial<RelayJson>>;
   /** Files go one at a time and in their order; the small picture of a link need not wait for them. */
   isQueued: boolean;
   /** Not called for a cancel. */

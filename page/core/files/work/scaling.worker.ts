@@ -15,5 +15,7 @@ async function scale(source: Blob | ImageBitmap, scaling: Scaling): Promise<Scal
   const pen = canvas.getContext('2d')!;
   pen.imageSmoothingQuality = 'high';
   pen.drawImage(whole, 0, 0, width, height);
-  return { picture: await canvas.convertToBlob(scaling), width: whole.width, height: whole.height };
+  const size = { width: whole.width, height: whole.height };
+  whole.close();
+  return { picture: await canvas.convertToBlob(scaling), ...size };
 }
