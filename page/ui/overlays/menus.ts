@@ -14,6 +14,8 @@ export interface MenuItem<Value> {
   disabled?: boolean;
   /** Draws a line above the entry. */
   startsGroup?: boolean;
+  /** The keyboard begins here, in place of the first entry. */
+  isPreselected?: boolean;
 }
 
 @Injectable({ providedIn: 'root' })
@@ -43,6 +45,7 @@ export class Menus {
           cdkMenuItem
           class="vm-menu__item"
           [class.vm-menu__item--danger]="item.danger"
+          [attr.cdkFocusInitial]="item.isPreselected ? '' : null"
           [cdkMenuItemDisabled]="item.disabled"
           (cdkMenuItemTriggered)="handle.dismiss(item.value)"
         >
@@ -65,7 +68,11 @@ class Menu {
   private readonly menu = viewChild.required(CdkMenu);
 
   constructor() {
-    afterNextRender(() => this.menu().focusFirstItem('program'));
+    afterNextRender(() => {
+      this.menu().focusFirstItem('program');
+      const preselected = this.items().findIndex(({ isPreselected }) => isPreselected);
+      if (preselected > 0) this.menu().setActiveMenuItem(preselected);
+    });
   }
 
   protected escape(event: Event): void {

@@ -32,10 +32,8 @@ export class FileDropZone {
 
   private onDragOver(event: DragEvent): void {
     if (!event.dataTransfer?.types.includes('Files')) return;
-    event.preventDefault();
     event.stopPropagation();
     this.isFileOver.set(this.attachments.canAcceptComposerFileDrops());
-    event.dataTransfer.dropEffect = this.isFileOver() ? 'copy' : 'none';
   }
 
   private take(event: Event, carried: DataTransfer | null): void {

@@ -78,9 +78,10 @@ export class MediaButtonList {
   }
 
   private entries(): MenuItem<() => void>[] {
-    const files = PICKERS.map(({ label, icon, accept }) => ({
+    const files = PICKERS.map(({ label, icon, accept }, index) => ({
       label,
       icon,
+      isPreselected: index === 0,
       value: () => void this.attachments.pickFiles(accept),
     }));
     const note = { label: 'Note', icon: documentTextOutline, value: () => this.actions.onAddNoteClick() };
