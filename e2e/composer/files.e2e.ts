@@ -142,7 +142,7 @@ test('a typed link gets its card, is tried again after a failure, and is edited 
   const [link] = await arrived(1);
   expect(contentOf(link)).toMatchObject({ url: article, name: ARTICLE.title, description: ARTICLE.description });
   for (const desktop of [shared.desktop, there]) await expect.poll(() => widthShown(rowOf(link, desktop))).toBe(350);
-  expect((await column.messageIds()).at(-1)).toBe(link.messageId);
+  await expect.poll(async () => (await column.messageIds()).at(-1)).toBe(link.messageId);
 
   await beginEdit(link);
   await card.locator('img').waitFor();
