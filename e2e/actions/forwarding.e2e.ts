@@ -1,5 +1,5 @@
 import type { Locator, Page } from 'playwright-core';
-import { isTombstone, MessageLayout, quoteOf, type RelayJson } from '@core/records';
+import { contentOf, isTombstone, MessageLayout, quoteOf, type RelayJson } from '@core/records';
 import { cellOf, chooseInListMenu, resizeWindow, shownColumns } from '../support/chat-page';
 import { Column } from '../support/column';
 import { editorOf } from '../support/composer';
@@ -135,6 +135,24 @@ test('ticked messages are dragged to a row of the list in their order, and a row
   await page.getByText('Forwarding not allowed').waitFor();
   await toast('You cannot forward to this conversation').waitFor();
   expect(await prompt().count()).toBe(0);
+});
+
+test('every kind of file arrives with all that it takes to open it', async () => {
+  const column = await Column.open(page, weekend);
+  const files: RelayJson[] = [];
+  for (const attach of ['video', 'gif', 'voice', 'audio', 'file', 'contact']) files.push(await write(dov, weekend, '', { attach }));
+  const last = rowOf(column.root, files.at(-1)!);
+  await last.waitFor();
+  await tick(rowOf(column.root, files[0]));
+  await tick(last, { asRange: true });
+  await drag(last, sidebar.row(cleo));
+  await answer('Forward to Cleo Marsh?', 'Forward');
+
+  const fileOf = (message: RelayJson) => {
+    const { contentType, attachmentKey, attachmentIV, contentUrls, contentRemoteFileIds, thumbUrls } = message;
+    return { contentType, attachmentKey, attachmentIV, contentUrls, contentRemoteFileIds, thumbUrls, ...contentOf(message) };
+  };
+  expect((await copiesAt(cleo, files)).map(fileOf)).toEqual(files.map(fileOf));
 });
 
 test.each<[string, () => Promise<unknown>]>([

@@ -4,7 +4,7 @@ import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { canPostInGroup, type User } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
-import { DirectoryEntries, type DirectoryEntry } from '@groups/index';
+import { DirectoryEntries, type DirectoryEntry, sortedByName } from '@groups/index';
 
 export interface ForwardTarget {
   readonly entry: DirectoryEntry;
@@ -33,9 +33,7 @@ export class ForwardTargets {
     const others = this.userService
       .getOnlyLinkedUsersInfoListFromUserState(false)
       .filter(({ id, blocked }) => !blocked && !this.conversations.isExistById(id));
-    const { compare } = new Intl.Collator(undefined, { sensitivity: 'base' });
-    const sorted = [...others, ...this.self()].sort((a, b) => compare(a.fullName ?? '', b.fullName ?? ''));
-    return this.personRows('All Chats', sorted);
+    return this.personRows('All Chats', sortedByName([...others, ...this.self()]));
   });
   private readonly finalMergedList = computed(() => [...this.recents(), ...this.people()]);
 

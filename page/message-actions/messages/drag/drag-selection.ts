@@ -54,6 +54,7 @@ export class DragSelection {
     }
     return [...this.selected().values()]
       .map((ticked) => this.window.findLoadedMessageById(ticked.messageId) ?? ticked)
+      .filter((ticked) => canShowDragForwardHandle(ticked, this.state.facts()))
       .sort((a, b) => (this.placeOf(a) < this.placeOf(b) ? -1 : 1));
   }
 
