@@ -205,7 +205,7 @@ test('a drop on a message attaches or replies, and the zone deletes with the att
   await expect.poll(deletedIds).toEqual([own.messageId, attachment.messageId]);
 });
 
-test('in the split view a dimmed column and a docked thread take a drop, and a floating thread keeps its drag', async () => {
+test('in the split view a dimmed column, a docked thread and its tiles take drops, and a floating thread keeps its drag', async () => {
   await chooseInListMenu(page, 'Change to split view');
   await Column.open(page, design);
   const root = await write(cleo, design, 'Ideas');
@@ -229,4 +229,13 @@ test('in the split view a dimmed column and a docked thread take a drop, and a f
   await drag(rowOf(page, copy), docked.locator('app-thread-header'), zone);
   await answer('Forward to Design?', 'Forward');
   expect(await copiesAt(ben, [copy])).toMatchObject([{ threadId: root.messageId }]);
+
+  const asAttachment = { threadId: root.messageId, fields: { layout: MessageLayout.note } };
+  const [sketch, plan] = [await write(ana, design, 'Sketch', asAttachment), await write(ana, design, 'Plan', asAttachment)];
+  const tile = ({ messageId }: RelayJson) => docked.locator(`app-rail-tile:has([data-message-id="${messageId}"])`);
+  await tile(plan).waitFor();
+  await drag(tile(sketch), tile(plan));
+  await prompt().getByRole('button', { name: 'Attach', exact: true }).and(page.locator(':focus')).waitFor();
+  await page.keyboard.press('Enter');
+  expect(await copiesAt(ben, [sketch])).toMatchObject([{ threadId: plan.messageId, layout: MessageLayout.note }]);
 });

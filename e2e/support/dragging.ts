@@ -1,13 +1,15 @@
 /** Dragging messages with the real pointer. */
 import type { Locator } from 'playwright-core';
 
-/** Takes a message by its handle and moves it a little. The button stays down. */
+const FACE = '.vm-bubble, .attachment-rail__item';
+
+/** Takes a message's row or tile by its handle and moves it a little. The button stays down. */
 export async function pickUp(row: Locator): Promise<void> {
   const page = row.page();
-  await row.locator('.vm-bubble').hover();
+  await row.locator(FACE).hover();
   await row.locator('.drag-forward-handle').hover();
   await page.mouse.down();
-  await moveTo(row.locator('.vm-bubble'));
+  await moveTo(row.locator(FACE));
   await page.locator('app-drag-preview').waitFor();
 }
 
@@ -25,6 +27,6 @@ export async function drag(row: Locator, ...stops: Locator[]): Promise<void> {
 }
 
 export async function tick(row: Locator, { asRange = false } = {}): Promise<void> {
-  await row.locator('.vm-bubble').hover();
+  await row.locator(FACE).hover();
   await row.getByRole('checkbox').click({ modifiers: asRange ? ['Shift'] : [] });
 }

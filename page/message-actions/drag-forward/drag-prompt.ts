@@ -36,7 +36,43 @@ export interface PromptAnswer {
     '(window:blur)': 'cancel()',
     '(document:visibilitychange)': 'cancel()',
   },
-  templateUrl: './drag-prompt.html',
+  template: `
+    @let mode = question().mode;
+    <div class="question">
+      <app-icon [icon]="action().icon" />
+      <span id="dragForwardPromptLabel" dir="auto">{{ question().text }}</span>
+    </div>
+    @if (question().includeAttachmentsLabel; as label) {
+      <mat-checkbox [checked]="includeAttachments()" (change)="includeAttachments.set($event.checked)">{{ label }}</mat-checkbox>
+    }
+    <div class="buttons">
+      <div class="split">
+        <button
+          type="button"
+          class="vm-button"
+          cdkFocusInitial
+          [class]="mode === 'delete' ? 'vm-button--danger' : 'vm-button--primary'"
+          (click)="confirm(mode)"
+        >
+          {{ action().text }}
+        </button>
+        @if (mode === 'attach') {
+          <button
+            #toggle
+            type="button"
+            class="vm-button vm-button--primary vm-button--icon"
+            aria-label="Choose a different quick action"
+            aria-haspopup="menu"
+            [attr.aria-expanded]="isMenuOpen()"
+            (click)="offerOtherAction(toggle)"
+          >
+            <app-icon class="vm-icon--sm" [icon]="menuIcon" />
+          </button>
+        }
+      </div>
+      <button type="button" class="vm-button vm-button--outlined" (click)="cancel()">Cancel</button>
+    </div>
+  `,
   styleUrl: './drag-prompt.css',
 })
 export class DragPrompt {

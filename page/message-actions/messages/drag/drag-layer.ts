@@ -11,7 +11,37 @@ import { DropTargets } from './drop-targets';
   selector: 'app-drag-layer',
   changeDetection: ChangeDetectionStrategy.OnPush,
   imports: [Icon],
-  templateUrl: './drag-layer.html',
+  template: `
+    @if (targets.zone() === 'delete') {
+      <div
+        class="drag-forward-delete-zone"
+        role="button"
+        aria-label="Drop to delete"
+        [class.drag-forward-delete-zone--active]="isActive()"
+      >
+        <app-icon [icon]="icons.delete" />
+        {{ isActive() ? 'Release to delete' : 'Drop to delete' }}
+      </div>
+    } @else if (targets.zone() === 'forward') {
+      <div
+        class="drag-forward-footer-zone"
+        role="button"
+        aria-label="Drop to forward in this chat"
+        [class.drag-forward-footer-zone--active]="isActive()"
+      >
+        <app-icon [icon]="icons.forward" />
+        {{ isActive() ? 'Release to forward here' : 'Drop to forward here' }}
+      </div>
+    } @else if (count() && !service.session()) {
+      <div class="drag-forward-selection-banner">
+        <div class="words">
+          <span role="status">Selected {{ count() }} {{ count() === 1 ? 'message' : 'messages' }}</span>
+          <span class="hint vm-cut">Press Esc or tap Clear to deselect</span>
+        </div>
+        <button type="button" class="vm-button" (click)="selection.clearDragForwardMultiSelect()">Clear</button>
+      </div>
+    }
+  `,
   styleUrl: './drag-layer.css',
 })
 export class DragLayer {
