@@ -10,6 +10,11 @@ export function coerceToString(value: unknown): string {
   return typeof value === 'string' || typeof value === 'number' ? String(value) : '';
 }
 
+/** The first of the values that says anything, trimmed. */
+export function firstText(...values: unknown[]): string {
+  return values.map((value) => coerceToString(value).trim()).find(Boolean) ?? '';
+}
+
 /** "Text" when none is given, null for a kind that this version doesn't know. */
 export function normalizeContentType(value: unknown): MessageContentType | null {
   const name = coerceToString(value).trim().toLowerCase();

@@ -3,7 +3,7 @@ import type { People } from '../conversations/conversation-preview';
 import { environment } from '../environment';
 import { contentOf, MessageContentType, type ConversationLastMessage, type ThreadRecord } from '../records';
 import { notificationBodyMessageIcon } from '../utils/notification-utils';
-import { coerceToString, normalizeContentType } from './content-json';
+import { coerceToString, firstText, normalizeContentType } from './content-json';
 import { getCleanUpMarkdownText, stripHtmlTags, withMentionNames } from './plain-text';
 
 type Message = ConversationLastMessage;
@@ -53,10 +53,6 @@ function labelOf(type: MessageContentType, message: Message): string {
     default:
       return type;
   }
-}
-
-function firstText(...values: unknown[]): string {
-  return values.map((value) => coerceToString(value).trim()).find(Boolean) ?? '';
 }
 
 function truncateThreadPreview(text: string): string {

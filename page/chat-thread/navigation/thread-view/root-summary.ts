@@ -1,5 +1,5 @@
 /** What stands for a thread's root while it is folded. */
-import { coerceToString, normalizeContentType } from '@core/messages/content-json';
+import { coerceToString, firstText, normalizeContentType } from '@core/messages/content-json';
 import { contentOf, DELETION_HEADER, isTombstone, MessageContentType as Type, type RelayJson } from '@core/records';
 import { isYoutubeVideoUrl } from '@core/utils/youtube';
 import { summarizeContent } from '../../render';
@@ -50,8 +50,4 @@ export function summarizeRoot(root: RelayJson, conversationName: string, toPlain
     icon,
     hasPlayMark: type === Type.video || (type === Type.webLink && [url, onlyUrl, baseUrl].some(isYoutubeVideoUrl)),
   };
-}
-
-function firstText(...values: unknown[]): string {
-  return values.map((value) => coerceToString(value).trim()).find(Boolean) ?? '';
 }

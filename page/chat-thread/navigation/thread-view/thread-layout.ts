@@ -1,6 +1,6 @@
 import { inject, Injectable, signal } from '@angular/core';
 import { ComposerState } from '../../composer';
-import { ChatThreadState, ColumnScroll } from '../../core';
+import { ChatThreadState, ColumnScroll, MessagePaging } from '../../core';
 import { canPinHead, shouldCollapseHero, type ThreadMeasures } from './thread-measures';
 import { ThreadReplies } from './thread-replies';
 
@@ -15,6 +15,7 @@ export type ThreadElements = Record<keyof ThreadMeasures, HTMLElement>;
 export class ThreadLayout {
   private readonly state = inject(ChatThreadState);
   private readonly scroll = inject(ColumnScroll);
+  private readonly paging = inject(MessagePaging);
   private readonly composer = inject(ComposerState);
   private readonly replies = inject(ThreadReplies);
 
@@ -49,8 +50,10 @@ export class ThreadLayout {
     this.threadHeroCollapsed.set(false);
     this.pin(0);
     if (!wasAside) return;
-    await this.scroll.rendered();
-    this.scroll.scrollToTop();
+    const isCurrent = this.state.sameSwitch();
+    // An older page that is still being drawn would push the root out again.
+    await Promise.all([this.paging.idle(), this.scroll.rendered()]);
+    if (isCurrent()) this.scroll.scrollToTop();
   }
 
   /** Brings root and attachments on screen as they are; a pinned head is there already. */

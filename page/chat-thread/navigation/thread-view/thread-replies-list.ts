@@ -13,6 +13,10 @@ import { MessageListRow, PagingSentinel } from '../../render';
       justify-content: center;
       margin-top: var(--vm-4);
     }
+    /* As a padding of the scrolling area it would make the replies jump whenever the pinned head takes the focus. */
+    app-message-list-row {
+      scroll-margin-top: var(--thread-pinned-stack-height);
+    }
     .thread-inline-attachment {
       margin: var(--vm-2) -10px 0;
       padding: 0 10px var(--vm-3);

@@ -2,6 +2,7 @@ import { computed, inject, Injectable } from '@angular/core';
 import { environment } from '@core/environment';
 import { isTombstone } from '@core/records';
 import { UtilityService } from '@core/utility.service';
+import { MessageThreadService } from '@relay/threads/message-thread.service';
 import { Subject } from 'rxjs';
 import { ChatThreadState, MessageWindow, UnreadDivider } from '../../core';
 import { MessageResponses } from '../../render';
@@ -13,6 +14,7 @@ export class ThreadReplies {
   private readonly window = inject(MessageWindow);
   private readonly unread = inject(UnreadDivider);
   private readonly responses = inject(MessageResponses);
+  private readonly threadService = inject(MessageThreadService);
   private readonly utilityService = inject(UtilityService);
 
   private readonly offersAttachments = !environment.hiddenFeature;
@@ -47,6 +49,9 @@ export class ThreadReplies {
   reset(): void {
     const isPreferred = this.utilityService.getPreferences().alwaysShowThreadAttachmentsInReplies === true;
     this.state.showThreadAttachmentsInReplies.set(isPreferred && this.offersAttachments);
+    // Replies are counted as a message enters the window, which a root that is not stored here never does.
+    const root = this.state.currentThreadRootMessage();
+    if (root && !root.from) void this.threadService.getThreadCountOfGivenMessages([root]);
   }
 
   /** Tracked as a signal. */

@@ -1,6 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input } from '@angular/core';
 import type { RelayJson } from '@core/records';
-import { getClockTime } from '@core/utils/dates';
+import { customDate, getClockTime } from '@core/utils/dates';
 import { Icon } from '@ui/icon';
 import { checkmarkDoneOutline, checkmarkOutline, eyeOutline, timeOutline } from 'ionicons/icons';
 import { ChatThreadState, MessageStatusDisplay, type StatusMark } from '../../core';
@@ -43,5 +43,9 @@ export class MessageMeta {
     return status && MARKS[status];
   });
   protected readonly readCount = computed(() => (this.state.isGroup() ? this.statusDisplay.readCountOf(this.message()) : 0));
-  protected readonly time = computed(() => getClockTime(this.message().createAt));
+  protected readonly time = computed(() => {
+    const { messageId, createAt } = this.message();
+    // No date stands above a thread's root.
+    return this.state.isCurrentThreadRootMessage(messageId) ? customDate(createAt) : getClockTime(createAt);
+  });
 }
