@@ -154,12 +154,6 @@ export class MessageWindow {
     this.show(staying, messages);
   }
 
-  patch(messageId: string, change: Partial<RelayJson>): void {
-    const root = this.state.currentThreadRootMessage();
-    if (root?.messageId === messageId) this.state.currentThreadRootMessage.set({ ...root, ...change });
-    else this.rowOf(messageId)?.update((message) => ({ ...message, ...change }));
-  }
-
   /** Takes a message off the screen; it stays in the store. */
   drop(messageId: string): void {
     this.attachments.drop(messageId);
