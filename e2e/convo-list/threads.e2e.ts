@@ -109,6 +109,7 @@ test("a conversation's threads are listed live, pinned and muted, and lead to th
   await floating.getByText('Once more').waitFor();
   await card('Older').locator('.vm-badge').waitFor({ state: 'detached' });
   await closeThread();
+  await list.locator(':focus').waitFor();
   await press('Escape');
   const column = new Column(page, design);
   await editorOf(column.root).and(focused()).waitFor();

@@ -9,6 +9,7 @@ import {
   type RelayJson,
 } from '@core/records';
 import { unreadCount } from '../../incoming/screen';
+import { chooseInListMenu } from '../../support/chat-page';
 import { seeded } from '../../support/signed-in';
 import { storedRows } from '../observations';
 import { CONVERSATIONS, PREFIX, type Said } from './talk';
@@ -37,6 +38,8 @@ export async function expectAgreement(said: Said[], phones: Phone[], desktops: D
 export async function expectOnScreen(said: Said[], desktop: Desktop): Promise<void> {
   const { program, name: message } = desktop;
   const messages = await storedRows<RelayJson>(program.page, 'messages', 'orderId');
+  // Only then does a conversation's row count its replies.
+  await chooseInListMenu(program.page, 'Hide threads in sidebar');
   for (const id of CONVERSATIONS) {
     const here = said.filter(({ conversation }) => conversation === id);
     const texts = here.filter(({ kind }) => kind === 'text').map(({ text }) => text);

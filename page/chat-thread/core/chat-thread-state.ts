@@ -114,8 +114,6 @@ export class ChatThreadState {
   );
   /** False: receipts come as counts from the back end, not from each member. */
   readonly ackEnabled = computed(() => this.shownConversation()?.ackEnabled !== false);
-  readonly isMuted = computed(() => !!this.shownConversation()?.muted);
-  readonly isChatPinned = computed(() => !!this.shownConversation()?.pinned);
   /** Written by the note at the top of a thread, whose format bar floats where the latest-messages button does. */
   readonly isNoteDescriptionFocused = signal(false);
   readonly facts = computed<ColumnFacts>(() => ({

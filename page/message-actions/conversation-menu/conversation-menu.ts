@@ -15,6 +15,7 @@ import type { Conversation } from '@core/conversations/conversation';
 import { LoggerService } from '@core/logging/logger.service';
 import type { Preferences } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
+import { AppUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
 import { MessageInfoService } from '@relay/receipts/message-info.service';
 import { type Anchor, type MenuItem, Menus, Toasts } from '@ui/overlays';
@@ -84,8 +85,15 @@ export class ConversationMenu {
       return this.toasts.presentToast('Could not change the chat', 3000);
     }
     conversation.updateUserPreference(preferences);
-    if (preferences.archived) this.columns.remove(conversation.id);
+    if (preferences.archived) this.leave(conversation.id);
     await this.dbOperationService.conversationTable.save(conversation.mapToDbInterface());
     this.dataShareService.convoChange.next(conversation.id);
+  }
+
+  private leave(conversationId: string): void {
+    this.columns.remove(conversationId);
+    if (AppUtils.getCurrentActiveConversationId() !== conversationId) return;
+    AppUtils.setCurrentActiveConversationId('');
+    AppUtils.setCurrentActiveThreadId('');
   }
 }
