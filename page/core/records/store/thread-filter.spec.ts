@@ -7,7 +7,7 @@ const roots: Record<string, Partial<RelayJson> | null> = {
   rootless: null,
   text: { contentType: MessageContentType.text, fromLinkId: 'ana' },
   note: note({ noteType: 'Note', allDay: '20240305', labels: ['home'] }),
-  late: note({ noteType: 'Task', allDay: 20240304, taskStatus: 0, followers: ['me'], assignedTo: 'ben', priority: 'HIGH' }),
+  late: note({ noteType: 'Task', allDay: 20240304, followers: ['me'], assignedTo: 'ben', priority: 'HIGH' }),
   done: note({ noteType: 'Task', timestamp: new Date(2024, 2, 5, 23).getTime(), taskStatus: 1, followers: [] }),
 };
 

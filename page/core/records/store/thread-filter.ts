@@ -65,7 +65,7 @@ export function threadMatchesFilter(thread: ThreadRecord, criteria: ThreadCriter
     admits(criteria.assignedTo, note.assignedTo) &&
     (!note.followers || admitsAny(criteria.followers, note.followers)) &&
     admitsAny(criteria.labels, note.labels ?? []) &&
-    admits(criteria.statusList, isTask ? note.taskStatus : undefined) &&
+    admits(criteria.statusList, isTask ? (note.taskStatus ?? 0) : undefined) &&
     admits(criteria.priorityList, note.priority)
   );
 }
