@@ -33,7 +33,7 @@ it('decrypts and saves 1 GB', async () => {
   const bare = Number((await promisify(execFile)(process.execPath, ['--eval', PLAIN_COPY, ...options])).stdout);
   rmSync(copy);
 
-  const program = await startBareShell();
+  const program = await startBareShell({ deployment: { otherOrigins: [url] } });
   program.page.setDefaultTimeout(600_000);
   const { pid } = await program.state();
   const memoryAtRest = peakMemoryOf(pid);

@@ -22,6 +22,8 @@ export interface Group {
   accessPreset: string;
   ackEnabled: boolean;
   teamId: string | null;
+  /** Its 3-D world, if it has one. */
+  worldId?: string;
   createdAt: number;
   editedAt: number;
   version: number;

@@ -43,7 +43,7 @@ export function addGroupRoutes(api: Api, { groups, groupActions, preferences, st
       theme: { bg_image_url: '' },
       access_preset: group.accessPreset,
       ack_enabled: group.ackEnabled,
-      custom_data: '{}',
+      custom_data: JSON.stringify(group.worldId ? { quovan: { world_id: group.worldId } } : {}),
       team_id: group.teamId,
       create_time: withoutZone(group.createdAt),
       edit_time: withoutZone(group.editedAt),

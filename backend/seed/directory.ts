@@ -34,7 +34,15 @@ export function seedDirectory({ accounts, groups, teams, storage }: Services): v
     owner: ana,
     members: [ana, ben, cleo],
   });
-  groups.create({ ...small, id: seeded.launch, name: 'Launch', owner: ana, members: [ana, ben], teamId: seeded.team });
+  groups.create({
+    ...small,
+    id: seeded.launch,
+    name: 'Launch',
+    owner: ana,
+    members: [ana, ben],
+    teamId: seeded.team,
+    worldId: 'launch-hall',
+  });
   groups.create({
     ...small,
     id: seeded.bookClub,

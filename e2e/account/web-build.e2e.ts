@@ -56,6 +56,11 @@ test('in a plain browser the user signs in by phone number, in one tab only', as
 
     await page.goto(`${webUrl}velmora/g/${seeded.design}`);
     await page.locator('chat-thread').getByText('Design', { exact: true }).first().waitFor();
+    await page.goto(`${webUrl}velmora/c/${seeded.ben}`);
+    await page.locator('chat-thread').getByText('Ben Ode', { exact: true }).first().waitFor();
+    expect(await row(page, 'Design').isVisible()).toBe(false);
+    await page.goto(`${webUrl}auth/welcome`); // a bookmark from before the sign-in wipes nothing
+    await row(page, 'Ben Ode').waitFor();
     await page.reload();
     await row(page, 'Ben Ode').waitFor();
     expect(page.url()).toBe(`${webUrl}velmora`);

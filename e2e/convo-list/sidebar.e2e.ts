@@ -1,6 +1,4 @@
-import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
-import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
@@ -13,7 +11,11 @@ import { seeded, shareSignedIn, startSignedIn } from '../support/signed-in';
 const { ana, ben, cleo, dov, design, weekend } = seeded;
 const stubs = installStubs(mkdtempSync(join(tmpdir(), 'velmora-stubs-')));
 const velmoraCallPort = await freePort();
-const shared = shareSignedIn({ program: { env: { VELMORA_RESOURCES: stubs }, deployment: { velmoraCallPort } } });
+const shared = shareSignedIn({
+  program: { env: { VELMORA_RESOURCES: stubs }, deployment: { velmoraCallPort } },
+  // The calls program fails to start with the page, so the first call has to start it and wait for it.
+  prepare: ({ control }) => control.switch('status', 500, { match: 'api-access-key', times: 1 }),
+});
 
 let sidebar: Sidebar;
 beforeEach(() => void (sidebar = new Sidebar(shared.page)));
@@ -129,7 +131,6 @@ test('a call that comes in shows in the list, is joined through the calls progra
   await sidebar.root.getByRole('button', { name: '1 Call, 1 connected' }).click();
   await dialog().getByRole('button', { name: 'Open in browser' }).click();
   await desktop.opened(/\/room\/[\w-]+\?code=./);
-  await callsProgramListens();
   await dialog().getByRole('button', { name: 'Join Call' }).click();
   await dialog().getByRole('button', { name: 'Continue' }).waitFor();
 
@@ -175,13 +176,3 @@ test('of a long list only a stretch is drawn, and the arrows and the wheel reach
   await list.evaluate((list) => list.scrollTo(0, 60 * 66));
   await expect.poll(async () => Promise.all((await rows.all()).map(isInView))).toContain(true);
 });
-
-/** It is started beside the page, and a request that comes too early is lost. */
-function callsProgramListens(): Promise<void> {
-  const knock = async () => {
-    const socket = connect(Number(velmoraCallPort), '127.0.0.1');
-    await once(socket, 'connect');
-    socket.destroy();
-  };
-  return vi.waitFor(knock, { timeout: 20_000 });
-}

@@ -59,10 +59,16 @@ it('starts, feeds, restarts and stops the calls program, and starts the metavers
 
   await call('{"lost":true}');
   await expect.poll(() => program.logs()).toContain('halyard error received from the server');
-  await open();
+  // In one go, so that the requests come before the program listens.
+  await page.evaluate(
+    ([parameters, port]) => {
+      bridge.send('open-halyard', parameters);
+      bridge.send('make-halyard-call', { parameters: '{"web_password":"secret-w"}', port });
+      bridge.send('open-halyard-settings', { port });
+    },
+    [PARAMETERS, port] as const,
+  );
   expect(await start(0)).toMatchObject({ mode: 0o600, text: LAUNCH_FILE });
-  await call('{"web_password":"secret-w"}');
-  await page.evaluate((port) => bridge.send('open-halyard-settings', { port }), port);
   await expect.poll(received).toBe('{"web_password":"secret-w"}{"requestType":1,"payload":{}}');
   expect(noted('request').at(-1)?.connection).toBe(1);
 

@@ -35,7 +35,7 @@ describe('files', () => {
     const content = randomBytes(3_000_000);
     const { body, ...keys } = encryptedAttachment(content);
     const url = await serve((_, response) => response.end(body));
-    const program = await startBareShell();
+    const program = await startBareShell({ deployment: { otherOrigins: [url] } });
     const { page } = program;
 
     const request = { url, ...keys, properties: { filename: 'plan.pdf', downloadId: 'm1', srcPreview: false } };

@@ -36,7 +36,6 @@ export function RegisterAppEventBeforeReadyApp(shellApp: ShellApp): boolean {
     eLogger.info('Welcome Back', 'You arrived from 2');
     shareUrl(commandLine.at(-1) ?? '');
   });
-  // Left to the platform, a signal would only ask the window to close, and the close rule would hide it.
   for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, quitApp);
   if (appInfo.isMac) registerMacEvents();
   return true;
@@ -66,6 +65,12 @@ export function RegisterCommunicationEvent(shellApp: ShellApp): void {
 }
 
 function initWindowLinuxAppWhenReady(shellApp: ShellApp): void {
+  // Electron takes signals over and turns them into a quit, which the close rule would turn into hiding the window.
+  app.on('before-quit', (event) => {
+    if (appSettings.winLinux.willQuiteApp) return;
+    event.preventDefault();
+    quitApp();
+  });
   shellApp.withEveryMainWindow((window) =>
     window.on('close', (event) => {
       if (appSettings.winLinux.willQuiteApp) {

@@ -1,4 +1,4 @@
-import { app, type RelaunchOptions } from 'electron';
+import { app } from 'electron';
 import { callsProgram } from './handlers/services';
 import { page } from './page-link';
 import { noteRunState } from './run-note';
@@ -14,16 +14,18 @@ export function quitApp(): void {
 }
 
 export function restartApp(): void {
-  restart();
+  restart(process.argv.slice(1));
 }
 
 export function restartAfterCrash(): void {
-  restart({ args: [...process.argv.slice(1).filter((argument) => argument !== '--relaunch'), '--relaunch'] });
+  restart([...process.argv.slice(1).filter((argument) => argument !== '--relaunch'), '--relaunch']);
 }
 
-function restart(options?: RelaunchOptions): void {
+function restart(args: string[]): void {
   noteRunState('restarting');
-  app.relaunch(options);
+  // An AppImage's mount goes with this process, and a relaunched one lacks the right to mount another.
+  const appImage = app.isPackaged && process.env['APPIMAGE'];
+  app.relaunch(appImage ? { execPath: appImage, args: ['--appimage-extract-and-run', ...args] } : { args });
   page.send('app-closing', true);
   app.exit(0);
 }

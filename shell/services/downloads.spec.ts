@@ -11,12 +11,13 @@ vi.mock('node:fs', { spy: true });
 const content = randomBytes(200_000);
 const { body, ...keys } = encryptedAttachment(content);
 const PLAIN = { attachmentKey: '' };
+const DEAD_HOST = 'http://127.0.0.1:1';
 
 async function setUp(listener: RequestListener) {
   const folder = temporaryFolder();
   const url = await serve(listener);
   const send = vi.fn<(channel: string, data: unknown) => void>();
-  const downloads = new Downloads(() => folder, send);
+  const downloads = new Downloads(() => folder, [url, DEAD_HOST], send);
   const save = (filename: string, changes: Partial<DownloadRequest> = {}, downloadId = 'm1') =>
     downloads.start({ url, ...keys, properties: { filename, downloadId, srcPreview: false }, ...changes });
   const outcomes = () => send.mock.calls.filter(([channel]) => channel !== 'download-progress');
@@ -32,6 +33,16 @@ const breakingOff: RequestListener = (_, response) => {
 };
 
 describe('Downloads', () => {
+  it('lets no address of a sender reach a private server, by its number, its name or a redirect', async () => {
+    const reached = vi.fn(answering(body));
+    const router = await serve(reached);
+    const { save, outcomes, files } = await setUp((_, response) => response.writeHead(302, { location: router }).end());
+    for (const changes of [{ url: router }, { url: router.replace('127.0.0.1', 'localhost') }, {}]) await save('a', changes);
+
+    expect(outcomes().map(([channel]) => channel)).toEqual(Array(3).fill('download-aborted'));
+    expect([reached.mock.calls, files()]).toEqual([[], []]);
+  });
+
   it.each([0, 1, 15, 40])('decrypts %i bytes that arrive one by one, and reports each', async (length) => {
     const { body, ...keys } = encryptedAttachment(content.subarray(0, length));
     let sendNext = () => {};
@@ -83,7 +94,7 @@ describe('Downloads', () => {
     ['an expired address', (_, response) => response.writeHead(403).end(), {}, /403/],
     ['a lost connection', breakingOff, {}, /aborted/],
     ['a lost connection on the plain path', breakingOff, PLAIN, /aborted/],
-    ['a dead host', answering(body), { url: 'http://127.0.0.1:1/' }, /ECONNREFUSED/],
+    ['a dead host', answering(body), { url: DEAD_HOST }, /ECONNREFUSED/],
     ['an address on the disk', answering(body), { ...PLAIN, url: 'file:///etc/hostname' }, /Only http/],
   ])('answers with an error and leaves no file after %s', async (_, listener, changes, error) => {
     const { save, outcomes, files } = await setUp(listener);

@@ -7,6 +7,7 @@ import { eLogger } from '../configuration/logger';
 import type { SendToPage } from '../configuration/page-link';
 import { lastPathComponent } from './file-names';
 import { request } from './http-client';
+import { guardAdmitting } from './network-guard';
 
 const TAG_LENGTH = 16;
 /** Lets the next chunks be decrypted while the disk is busy with the last ones. */
@@ -24,6 +25,8 @@ export class Downloads {
 
   constructor(
     private readonly folder: () => string,
+    /** The back end's origins. A file's address comes from its sender, and may lead to nothing else that is private. */
+    private readonly endpoints: readonly string[],
     private readonly send: SendToPage,
   ) {}
 
@@ -40,7 +43,7 @@ export class Downloads {
       eLogger.info('download-info-properties', { downloadId, isEncrypted: download.isEncrypted });
 
       const { signal } = download.stop;
-      await pipeline(decipher ? this.decrypted(url, decipher, downloadId, signal) : plain(url, signal), file, { signal });
+      await pipeline(decipher ? this.decrypted(url, decipher, downloadId, signal) : this.plain(url, signal), file, { signal });
       signal.throwIfAborted();
       this.downloadState.delete(downloadId);
       this.send('download complete', { uri: filePath, downloadId, srcPreview });
@@ -78,7 +81,7 @@ export class Downloads {
 
   /** The body ends with the tag, so its last bytes so far are always held back. */
   private async *decrypted(url: string, decipher: DecipherGCM, downloadId: string, signal: AbortSignal): AsyncGenerator<Buffer> {
-    const { response } = await request(url, { signal });
+    const { response } = await request(url, { signal }, guardAdmitting(this.endpoints));
     const length = response.headers['content-length'];
     const total = length === undefined ? undefined : Number(length);
     let heldBack: Buffer = Buffer.alloc(0);
@@ -95,13 +98,13 @@ export class Downloads {
     if (heldBack.length < TAG_LENGTH) throw new Error('The file is too short');
     yield decipher.setAuthTag(heldBack).final();
   }
-}
 
-async function* plain(url: string, signal: AbortSignal): AsyncGenerator<Buffer> {
-  const dataStart = /^data:[^,]*;base64,/.exec(url)?.[0].length;
-  if (dataStart) yield bytesOf(url.slice(dataStart));
-  else if (url.startsWith('data:')) yield Buffer.from(await (await fetch(url)).arrayBuffer());
-  else yield* (await request(url, { signal })).response;
+  private async *plain(url: string, signal: AbortSignal): AsyncGenerator<Buffer> {
+    const dataStart = /^data:[^,]*;base64,/.exec(url)?.[0].length;
+    if (dataStart) yield bytesOf(url.slice(dataStart));
+    else if (url.startsWith('data:')) yield Buffer.from(await (await fetch(url)).arrayBuffer());
+    else yield* (await request(url, { signal }, guardAdmitting(this.endpoints))).response;
+  }
 }
 
 /** "report.pdf", else "report (1).pdf" and so on. Creating the file is what reserves its name. */

@@ -9,7 +9,7 @@ const REDIRECT_STATUSES = [301, 302, 303, 307, 308];
 export interface RequestGuard {
   /** Gives further options for the step, or throws to refuse it. */
   before(url: URL): RequestOptions;
-  after(response: IncomingMessage): void;
+  after?(response: IncomingMessage): void;
 }
 
 /** Requests an http or https address and follows its redirects. Gives a successful answer with its body unread, or throws. */
@@ -21,7 +21,7 @@ export async function request(
   let url = new URL(address);
   for (let redirects = 0; redirects <= MOST_REDIRECTS; redirects++) {
     const response = await requestOnce(url, { ...options, ...guard?.before(url) });
-    guard?.after(response);
+    guard?.after?.(response);
     const { statusCode = 0, headers } = response;
     if (statusCode >= 200 && statusCode < 300) return { response, url };
     response.destroy();

@@ -8,6 +8,11 @@ export function AuthGuard(): true | UrlTree {
   return inject(AuthService).isLoggedIn || inject(Router).parseUrl('/auth/welcome');
 }
 
+/** The screens that begin a sign-in wipe the device. A bookmark or a link to one must not cost a signed-in user the messages. */
+export function SignedOutGuard(): true | UrlTree {
+  return !inject(AuthService).isLoggedIn || inject(Router).parseUrl('/data-sync');
+}
+
 /** Admits a device that has asked for an SMS code; any other is asked for its number first. */
 export function VerifyGuard(): true | UrlTree {
   return inject(AuthService).isVerifying || inject(Router).parseUrl('/auth/register');

@@ -14,7 +14,7 @@ export const TokenUrlRules = {
   },
 
   shouldAddToken(url: string): boolean {
-    return this.isOwnApiUrl(url) && !url.includes('login-sms');
+    return this.isOwnApiUrl(url) && url !== `${environment.apiBaseUrl}/auth/login-sms`;
   },
 
   shouldLogout(url: string, error: unknown): boolean {

@@ -37,6 +37,7 @@ export class ContactService implements ContactDirectory {
 
   private contactQueryMessageId: string | null = null;
   private contactResponseReceived = false;
+  private hasWholeList = false;
 
   /** Fetches increments until one is empty. After a failure the next call goes on from the last that was stored. */
   async getContactsFromService(): Promise<void> {
@@ -45,8 +46,9 @@ export class ContactService implements ContactDirectory {
       await this.records.takeAnswers(contacts, false);
       localStorage.setItem(VERSION_KEY, String(current_contact_version));
       this.dataShare.isServiceContactFetchingCompleted.set(true);
-      if (contacts.length === 0) return;
+      if (contacts.length === 0) break;
     }
+    this.hasWholeList = true;
   }
 
   /** Asks for the phone's address book. An answer to an earlier query no longer counts, unless this one only repeats it. */
@@ -69,7 +71,7 @@ export class ContactService implements ContactDirectory {
 
   destroy(): void {
     this.contactQueryMessageId = null;
-    this.contactResponseReceived = false;
+    this.contactResponseReceived = this.hasWholeList = false;
   }
 
   private async getContactOfCurrentUser(version: string): Promise<ContactsPage> {
@@ -84,13 +86,17 @@ export class ContactService implements ContactDirectory {
 
   /** The conversations are asked for afterwards, so that they come to bear these names. */
   private async processContactResponseFromMobile(entries: PhoneContact[]): Promise<void> {
+    if (!this.hasWholeList)
+      await this.getContactsFromService().catch((error: unknown) => this.logger.warn('ContactService: list not fetched', error));
     const contacts = entries.filter(({ hasInContact, isSignedUp }) => hasInContact === 1 && isSignedUp === 1);
     for (const { id, fullName } of contacts) this.dataShare.getConvoState(id)?.initOrUpdate({ id, name: fullName });
     await this.records.updatePeople(
       contacts.map(({ id, fullName }) => [id, { fullName, hasInContact: 1, contactType: ContactType.contact }]),
     );
-    AppUtils.setContactStoreCompleted(true);
-    this.contactsStored$.next();
+    // Names of people who are not known yet were lost, so the phone has to be asked again.
+    this.contactResponseReceived = this.hasWholeList;
+    AppUtils.setContactStoreCompleted(this.hasWholeList);
+    if (this.hasWholeList) this.contactsStored$.next();
     this.conversationService.publishConversationQueryToRelay();
   }
 }

@@ -59,6 +59,29 @@ describe('contacts', () => {
     expect(AppUtils.getContactStoreCompleted()).toBe(true);
     expect(publish.mock.calls.map(([, queryType]) => queryType)).toEqual(['CONTACT', 'CONVERSATION']);
   });
+
+  it("count as missing until the phone's names have met the back end's list", async () => {
+    const { backend, dataShare } = setUpDirectory();
+    const publish = vi.spyOn(TestBed.inject(MqttConnectorService), 'publishToRelayUpstream').mockReturnValue();
+    vi.spyOn(TestBed.inject(PingPongService), 'sendPing').mockReturnValue();
+    const contacts = TestBed.inject(ContactService);
+    const answers = [500, ...[[restUser('ben')], []].map((contacts) => ({ success: { contacts, current_contact_version: 1 } }))];
+    backend.answer = () => answers.shift();
+    contacts.publishContactQueryToMobile();
+
+    for (const expected of [
+      [false, undefined],
+      [true, 'Benny'],
+    ]) {
+      await contacts.processContactsQueryResponse({
+        messageType: RelayMessageType.response,
+        messageId: publish.mock.calls[0][2],
+        senderId: 'ana-desk',
+        payloads: [{ id: 'ben', fullName: 'Benny', hasInContact: 1, isSignedUp: 1 }],
+      });
+      expect([AppUtils.getContactStoreCompleted(), dataShare.getUserFromState('ben')?.fullName]).toEqual(expected);
+    }
+  });
 });
 
 describe('groups', () => {

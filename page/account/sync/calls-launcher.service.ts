@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { environment } from '@core/environment';
 import { LoggerService } from '@core/logging/logger.service';
-import type { HalyardLaunchParameters } from '@core/records';
+import type { HalyardCall, HalyardLaunchParameters } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { DataShareService } from '@core/state/data-share.service';
 import { AppUtils } from '@core/utils';
@@ -10,7 +10,7 @@ import { UserService } from '../directory/user.service';
 
 const CALLS_APP_ID = 'velm-call-extension';
 
-/** Has the shell start the calls program, with a session of its own. */
+/** Has the shell start the calls program, with a session of its own, and is the way to it. */
 @Injectable({ providedIn: 'root' })
 export class CallsLauncher {
   private readonly auth = inject(AuthService);
@@ -19,15 +19,25 @@ export class CallsLauncher {
   private readonly shellBridge = inject(ShellBridge);
   private readonly logger = inject(LoggerService);
 
-  /** A failure is only logged: messages work without calls. */
-  async launch(): Promise<void> {
-    if (!this.shellBridge.isInShell) return;
-    try {
-      const parameters = await this.launchParameters();
-      if (this.auth.isLoggedIn) this.shellBridge.bridge.send('open-halyard', parameters);
-    } catch (error) {
+  private launching?: Promise<void>;
+
+  /** Once for the page. A failure is only logged, since messages work without calls; the next request tries again. */
+  launch(): Promise<void> {
+    return (this.launching ??= this.open().catch((error: unknown) => {
+      this.launching = undefined;
       this.logger.error('DataSyncPage: the calls program was not started', error);
-    }
+    }));
+  }
+
+  /** No answer comes back. A request that overtook the program's start would find nobody. */
+  request(call: HalyardCall): void {
+    void this.launch().then(() => this.shellBridge.bridge.send('make-halyard-call', call));
+  }
+
+  private async open(): Promise<void> {
+    if (!this.shellBridge.isInShell) return;
+    const parameters = await this.launchParameters();
+    if (this.auth.isLoggedIn) this.shellBridge.bridge.send('open-halyard', parameters);
   }
 
   private async launchParameters(): Promise<HalyardLaunchParameters> {

@@ -1,6 +1,7 @@
 import { TestBed } from '@angular/core/testing';
 import { Subject } from 'rxjs';
 import { BackendApi } from '@account/auth/backend-api';
+import { CallsLauncher } from '@account/sync/calls-launcher.service';
 import { type CallParticipant, type CallRoomPayload, getUserInformationFromUserObject } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { DataShareService } from '@core/state/data-share.service';
@@ -9,7 +10,7 @@ import { CallContinuity } from './call-continuity';
 import { fitInto, generateVelmoraMeetingUrl, sortByGroupName } from './call-rooms';
 
 const events$ = new Subject<unknown>();
-const send = vi.fn<(channel: string, request: { parameters: string }) => void>();
+const request = vi.fn<(call: { parameters: string }) => void>();
 let requests: { resolve: (answer: { rooms: CallRoomPayload[] }) => void; reject: (error: Error) => void }[];
 let continuity: CallContinuity;
 let state: DataShareService;
@@ -40,7 +41,8 @@ beforeEach(() => {
     providers: [
       { provide: BackendApi, useValue: { get } },
       { provide: PayloadProcessorService, useValue: { callEventsPayload$: events$ } },
-      { provide: ShellBridge, useValue: { isInShell: true, bridge: { send } } },
+      { provide: ShellBridge, useValue: { isInShell: true, bridge: { send: vi.fn() } } },
+      { provide: CallsLauncher, useValue: { request } },
     ],
   });
   state = TestBed.inject(DataShareService);
@@ -94,7 +96,7 @@ it('joins with the others who are connected', () => {
   const participants = [person('me'), person('ben'), person('cleo', { status: 'DECLINED' })];
   events$.next(room('a', { call_type: 'video', web_password: 'code', participants }));
   continuity.join(continuity.calls()[0]);
-  expect(JSON.parse(send.mock.lastCall![1].parameters)).toEqual({
+  expect(JSON.parse(request.mock.lastCall![0].parameters)).toEqual({
     requestType: 2,
     payload: {
       callType: 1,

@@ -1,6 +1,7 @@
 import { computed, inject, Injectable, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { filter, startWith } from 'rxjs';
+import { CallsLauncher } from '@account/sync/calls-launcher.service';
 import { LoggerService } from '@core/logging/logger.service';
 import { type CallRoomPayload, isJson } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
@@ -21,6 +22,7 @@ import { VoipService } from './voip.service';
 @Injectable({ providedIn: 'root' })
 export class CallContinuity {
   private readonly voipService = inject(VoipService);
+  private readonly callsLauncher = inject(CallsLauncher);
   private readonly shellBridge = inject(ShellBridge);
   private readonly dataShareService = inject(DataShareService);
   private readonly loggerService = inject(LoggerService);
@@ -60,7 +62,7 @@ export class CallContinuity {
       participantList: [],
       groupId: '',
     });
-    this.shellBridge.bridge.send('make-halyard-call', meeting);
+    this.callsLauncher.request(meeting);
   }
 
   /** Hands the call to the calls program; outside the shell there is only the browser. */
@@ -76,7 +78,7 @@ export class CallContinuity {
       roomId: call.initial_room_id,
       web_password: call.web_password || undefined,
     });
-    this.shellBridge.bridge.send('make-halyard-call', request);
+    this.callsLauncher.request(request);
   }
 
   openInBrowser(call: CallRoom): void {

@@ -1,4 +1,5 @@
 import { inject, Injectable, type Signal } from '@angular/core';
+import { CallsLauncher } from '@account/sync/calls-launcher.service';
 import type { Conversation } from '@core/conversations/conversation';
 import { environment } from '@core/environment';
 import type { User } from '@core/records';
@@ -14,6 +15,7 @@ const OPEN_MEETING = { callType: 1, huddle_push: true, always_on: true, enableCa
 @Injectable({ providedIn: 'root' })
 export class CallStart {
   private readonly dataShareService = inject(DataShareService);
+  private readonly callsLauncher = inject(CallsLauncher);
   private readonly shellBridge = inject(ShellBridge);
   private readonly picker = inject(ParticipantPicker);
 
@@ -41,6 +43,6 @@ export class CallStart {
   }
 
   private send(request: CallLaunchParameters): void {
-    this.shellBridge.bridge.send('make-halyard-call', AppUtils.constructHalyardParameters(request));
+    this.callsLauncher.request(AppUtils.constructHalyardParameters(request));
   }
 }

@@ -1,8 +1,7 @@
-import { join } from 'node:path';
 import { app, nativeTheme, shell } from 'electron';
-import { SecretFile } from '../../services/storage/secret-file';
 import { appInfo } from '../app-info';
 import { environment } from '../app-settings';
+import { protectedStorage } from '../key-store';
 import { openExternal, setPageListensForLinks, takeSharedUrl } from '../links';
 import { clearLogs, eLogger, printLogInFile } from '../logger';
 import { page } from '../page-link';
@@ -33,8 +32,7 @@ function handleBridge(): void {
   page.handle('bridge:open-path', (path) => shell.openPath(path));
   page.on('showItemInFolder', (path) => shell.showItemInFolder(path));
 
-  // Beside the page's database, which is worth nothing without these keys.
-  const secrets = new SecretFile(join(app.getPath('sessionData'), 'protected-storage'));
+  const secrets = protectedStorage();
   page.onBlocking('bridge:read-secrets', () => secrets.read());
   page.onBlocking('bridge:write-secrets', (items) => {
     secrets.write(items);

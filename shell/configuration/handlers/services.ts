@@ -12,6 +12,7 @@ import { PayloadFiles } from '../../services/storage/payload-files';
 import { SecretFile } from '../../services/storage/secret-file';
 import { environment, extraResources } from '../app-settings';
 import { page } from '../page-link';
+import { endpointsOf } from '../window/content-policy';
 
 export const callsProgram = new CallsProgram(extraResources);
 
@@ -34,7 +35,7 @@ export function handleServices(): void {
     page.on(`request-${family}`, () => files.sendAll());
   }
 
-  const downloads = new Downloads(() => app.getPath('downloads'), page.send);
+  const downloads = new Downloads(() => app.getPath('downloads'), endpointsOf(environment), page.send);
   page.on('download', (request) => downloads.start(request));
   page.on('download-abort', ({ properties }) => downloads.abortDownload(properties.downloadId, properties.clear));
 

@@ -4,9 +4,7 @@ const PLAYER_PATH = '/assets/youtube-embed/';
 
 /** The page's content security policy: its own files, the endpoints of its environment, and secure pictures. */
 export function contentPolicy(environment: Environment): string {
-  const { apiBaseUrl, handlerApiBaseUrl, aiServiceBaseUrl, remoteConfigUrl, otherOrigins, mqtt, appBaseUrl } = environment;
-  const relay = mqtt.host && `${mqtt.protocol}://${mqtt.host}:${mqtt.port}`;
-  const endpoints = originsOf([apiBaseUrl, handlerApiBaseUrl, aiServiceBaseUrl, remoteConfigUrl, relay, ...otherOrigins]);
+  const endpoints = endpointsOf(environment);
   const pictures = ["'self'", 'data:', 'blob:', 'https:', ...endpoints.filter((origin) => origin.startsWith('http:'))];
 
   return Object.entries({
@@ -18,7 +16,7 @@ export function contentPolicy(environment: Environment): string {
     'media-src': pictures,
     'connect-src': ["'self'", ...endpoints],
     'worker-src': ["'self'", 'blob:'],
-    'frame-src': ["'self'", ...originsOf([appBaseUrl]).map((origin) => origin + PLAYER_PATH)],
+    'frame-src': ["'self'", ...originsOf([environment.appBaseUrl]).map((origin) => origin + PLAYER_PATH)],
     'frame-ancestors': ["'self'"],
     'object-src': ["'none'"],
     'base-uri': ["'self'"],
@@ -26,6 +24,13 @@ export function contentPolicy(environment: Environment): string {
   })
     .map(([directive, sources]) => `${directive} ${sources.join(' ')}`)
     .join('; ');
+}
+
+/** The origins that the page may connect to. */
+export function endpointsOf(environment: Environment): string[] {
+  const { apiBaseUrl, handlerApiBaseUrl, aiServiceBaseUrl, remoteConfigUrl, otherOrigins, mqtt } = environment;
+  const relay = mqtt.host && `${mqtt.protocol}://${mqtt.host}:${mqtt.port}`;
+  return originsOf([apiBaseUrl, handlerApiBaseUrl, aiServiceBaseUrl, remoteConfigUrl, relay, ...otherOrigins]);
 }
 
 function originsOf(addresses: string[]): string[] {

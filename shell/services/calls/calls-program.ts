@@ -1,16 +1,18 @@
 import { type ChildProcess, execFile } from 'node:child_process';
 import { rmSync } from 'node:fs';
-import { connect, type Socket } from 'node:net';
 import { join } from 'node:path';
 import type { HalyardCall, HalyardLaunchParameters } from '@core/records';
 import { eLogger } from '../../configuration/logger';
+import { CallsLine } from './calls-line';
 import { writeLaunchFile } from './launch-file';
 
 /** A child that writes more is ended. */
 export const MOST_OUTPUT_BYTES = 50 * 1024 * 1024;
 const RESTART_EXIT_CODE = 113;
-/** The program does not tell when it listens. */
+/** The program does not tell when it is ready. */
 const START_UP_TIME_MS = 5000;
+/** One that does not listen by then never will; and a call that begins later would come as a surprise. */
+const LONGEST_START_MS = 30_000;
 
 const PROGRAMS: Partial<Record<NodeJS.Platform, string>> = {
   linux: 'LinuxHalyard/Velmora Calls/VelmoraCalls',
@@ -21,6 +23,7 @@ const PROGRAMS: Partial<Record<NodeJS.Platform, string>> = {
 interface Run {
   child: ChildProcess;
   launchFile: string;
+  startedAt: number;
   hasExited: boolean;
 }
 
@@ -28,7 +31,7 @@ interface Run {
 export class CallsProgram {
   private halyardProcess?: Run;
   private halyardLaunchParameters?: HalyardLaunchParameters;
-  private halyardClient?: Socket;
+  private readonly line = new CallsLine(() => this.isStarting());
   /** Requests held back while a restarted program gets ready. */
   private waiting?: { calls: HalyardCall[]; timer: NodeJS.Timeout };
 
@@ -56,8 +59,7 @@ export class CallsProgram {
     const run = this.halyardProcess;
     if (!run) return;
     this.halyardProcess = undefined;
-    this.halyardClient?.destroy();
-    this.halyardClient = undefined;
+    this.line.close();
     run.child.kill();
     rmSync(run.launchFile, { force: true }); // now: the shell may end before the child does
     eLogger.info('Halyard process killed');
@@ -78,13 +80,18 @@ export class CallsProgram {
       this.waiting = { calls: [], timer: setTimeout(() => this.releaseWaiting(), START_UP_TIME_MS) };
     }
     if (this.waiting) this.waiting.calls.push(request);
-    else this.makeCall(request);
+    else this.line.makeCall(request);
   }
 
   openSettings(port: string): void {
     const parameters = JSON.stringify({ requestType: 1, payload: {} });
     eLogger.info('halyard settings parameters', parameters);
-    this.makeCall({ parameters, port });
+    this.line.makeCall({ parameters, port });
+  }
+
+  private isStarting(): boolean {
+    const run = this.halyardProcess;
+    return !!run && !run.hasExited && Date.now() - run.startedAt < LONGEST_START_MS;
   }
 
   private programPath(suffix = ''): string {
@@ -98,7 +105,7 @@ export class CallsProgram {
       eLogger.error('error in halyard', error.code ?? error.signal);
       if (output && process.platform !== 'win32') eLogger.error('error in halyard', output);
     });
-    const run: Run = { child, launchFile, hasExited: false };
+    const run: Run = { child, launchFile, startedAt: Date.now(), hasExited: false };
 
     const ended = (code: number | null) => {
       run.hasExited = true;
@@ -115,28 +122,6 @@ export class CallsProgram {
   private releaseWaiting(): void {
     const calls = this.waiting?.calls ?? [];
     this.waiting = undefined;
-    for (const call of calls) this.makeCall(call);
-  }
-
-  private makeCall({ parameters, port }: HalyardCall): void {
-    this.halyardClient ??= this.connect(Number(port));
-    this.halyardClient.write(parameters);
-  }
-
-  private connect(port: number): Socket {
-    const client = connect(port, 'localhost', () => eLogger.info('halyard TCP connection established with the server.'));
-    const forget = () => {
-      if (this.halyardClient === client) this.halyardClient = undefined;
-    };
-    client.on('data', (data) => eLogger.info(`halyard Data received from the server: ${data.toString()}.`));
-    client.on('error', (error) => {
-      eLogger.error(`halyard error received from the server: ${JSON.stringify(error, undefined, 2)}.`);
-      forget();
-    });
-    client.on('end', () => {
-      eLogger.info('halyard Requested an end to the TCP connection');
-      forget();
-    });
-    return client;
+    for (const call of calls) this.line.makeCall(call);
   }
 }

@@ -2,7 +2,7 @@ import type { RequestListener, ServerResponse } from 'node:http';
 import { gzipSync } from 'node:zlib';
 import { serve } from '../../testing/fixtures';
 import { LinkPreviews } from './link-previews';
-import { isPrivateAddress } from './network-guard';
+import { isPrivateAddress } from '../network-guard';
 
 const limits = { requestMs: 30_000, previewMs: 60_000, pageBytes: 10_000, pictureBytes: 10_000, pictures: 10 };
 /** The one loopback address that counts as the outside world here. */

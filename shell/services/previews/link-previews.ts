@@ -3,7 +3,7 @@ import { pipeline, type Readable } from 'node:stream';
 import { createBrotliDecompress, createUnzip } from 'node:zlib';
 import type { UrlMetaData } from '@core/records';
 import { request } from '../http-client';
-import { isPrivateAddress, NetworkGuard } from './network-guard';
+import { isPrivateAddress, NetworkGuard } from '../network-guard';
 import { type PageMetadata, readPageMetadata } from './page-metadata';
 
 const LIMITS = {

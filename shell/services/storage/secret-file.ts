@@ -10,13 +10,25 @@ type Stored = { encrypted: string } | { items: Items };
 export class SecretFile {
   constructor(private readonly path: string) {}
 
-  /** A file that cannot be read counts as empty, and is put aside: a locked key store may open it again. */
+  /** The file is whole, but the system's key store is locked, was refused, or has lost the key. */
+  isLocked(): boolean {
+    let stored: Partial<{ encrypted: string }> | undefined;
+    try {
+      stored = JSON.parse(readFileSync(this.path, 'utf8')) as typeof stored;
+      if (stored?.encrypted) decrypted(stored.encrypted);
+      return false;
+    } catch {
+      return !!stored;
+    }
+  }
+
+  /** A file that cannot be read counts as empty, and is put aside. */
   read(): Items {
     if (!existsSync(this.path)) return {};
     try {
       const stored = JSON.parse(readFileSync(this.path, 'utf8')) as Stored;
       if ('items' in stored) return stored.items;
-      return JSON.parse(safeStorage.decryptString(Buffer.from(stored.encrypted, 'base64'))) as Items;
+      return JSON.parse(decrypted(stored.encrypted)) as Items;
     } catch (error) {
       eLogger.error('Protected storage could not be read:', (error as Error).name); // a parser's message quotes the text
       renameSync(this.path, `${this.path}.unreadable`);
@@ -31,3 +43,5 @@ export class SecretFile {
     writePrivateFile(this.path, JSON.stringify(stored));
   }
 }
+
+const decrypted = (base64: string) => safeStorage.decryptString(Buffer.from(base64, 'base64'));
