@@ -43,8 +43,8 @@ function cleosNoteWithAttachments(conversation: string, noteTitle: string): Prom
   }, 20_000);
 }
 
-async function openBlankNote(column: Column): Promise<void> {
-  await button(column.root, 'Attach file').click();
+async function openBlankNote(column: Locator): Promise<void> {
+  await button(column, 'Attach file').click();
   await choose('Note');
   await description(noteWindow()).waitFor();
 }
@@ -121,7 +121,7 @@ it('writes a task from nothing, and Escape in its pickers never closes the windo
   const { page } = shared;
   const column = await Column.open(page, design);
   await receiveTask({ title: 'Paint the shed', labels: ['garden', 'Autumn'] });
-  await openBlankNote(column);
+  await openBlankNote(column.root);
   const form = noteWindow();
   await page.keyboard.insertText('Rake\nthe leaves');
   await button(form, 'Note').click();
@@ -159,8 +159,11 @@ it('writes a task from nothing, and Escape in its pickers never closes the windo
   await button(form, 'Add assignee').click();
   await page.getByRole('option', { name: /Ben Ode/ }).click();
   await form.getByLabel('Add label').pressSequentially('aut');
+  await expect.poll(() => page.locator('mat-option:visible').allInnerTexts()).toEqual(['Autumn']);
   await press('ArrowDown');
+  await page.locator('.mat-mdc-option-active').waitFor();
   await press('Enter');
+  await button(form, 'Remove Autumn').waitFor();
   await type('outdoors\n');
   const file = (text: string) => ({ name: 'list.txt', mimeType: 'text/plain', buffer: Buffer.from(text) });
   await form.locator('input[type=file]').setInputFiles([file('not this one'), file('rake')]);
@@ -182,6 +185,30 @@ it('writes a task from nothing, and Escape in its pickers never closes the windo
   });
   expect(task.target).toEqual([ana, ben]);
   expect(attachments.map((attachment) => contentOf(attachment).size)).toEqual([4]);
+});
+
+it('attaches a note to a task, where it stays when it is edited', async () => {
+  const { page } = shared;
+  const column = await Column.open(page, design);
+  await receiveTask({ title: 'Mend the fence' });
+  await button(column.root, 'Mend the fence').click();
+  const thread = page.locator('chat-thread:has(app-thread-hero)');
+  await description(hero()).waitFor();
+  await button(thread, 'Add attachment').hover();
+  await choose('Inline composer');
+  await openBlankNote(thread);
+  await title(noteWindow()).fill('Nails');
+  await button(noteWindow(), 'Save').click();
+  const [, [attached]] = await cleosNoteWithAttachments(design, 'Mend the fence');
+
+  await thread.locator('app-rail-tile').click();
+  await expect.poll(() => title(hero()).inputValue()).toBe('Nails');
+  await title(hero()).fill('Long nails');
+  await press('Escape');
+  await expect.poll(() => cleosCopyOf(attached)).toMatchObject({ title: 'Long nails' });
+  await press('Control+w');
+  await column.row('Mend the fence').locator('app-attachment-card', { hasText: 'Long nails' }).waitFor();
+  await thread.waitFor({ state: 'detached' });
 });
 
 it('makes a note of a message in another conversation, and keeps it through a full disk', async () => {
