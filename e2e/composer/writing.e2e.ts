@@ -1,8 +1,12 @@
 import { Column } from '../support/column';
 import { editorOf, send, write } from '../support/composer';
+import { Sidebar } from '../support/sidebar';
 import { seeded, shareSignedIn, startSignedIn } from '../support/signed-in';
 
-const shared = shareSignedIn({ backend: { manner: 'receives' } });
+const shared = shareSignedIn({
+  backend: { manner: 'receives' },
+  program: { deployment: { featureFlags: { messageInfoModal: true } } },
+});
 const { ana, ben, cleo, design, weekend } = seeded;
 
 /** Types the text; what stands in braces is a key. */
@@ -37,6 +41,11 @@ async function openToWrite(conversationId: string): Promise<Column> {
   const column = await Column.open(shared.page, conversationId);
   await editorOf(column.root).and(shared.page.locator(':focus')).waitFor();
   return column;
+}
+
+async function chooseFor(column: Column, text: string, entry: string): Promise<void> {
+  await column.row(text).locator('.vm-text').click({ button: 'right' });
+  await shared.page.getByRole('menuitem', { name: entry }).click();
 }
 
 test('keys, buttons and pastes make the Markdown that the peer gets', async () => {
@@ -102,6 +111,69 @@ test('each conversation keeps its own draft over quick switches, and what was se
   await expectSent(`ask @[${ben}] first!`);
 });
 
+test('an edit waits over a switch with the draft behind it, unless its message is deleted meanwhile', async () => {
+  const column = await openToWrite(design);
+  const shown = () => editorOf(column.root).textContent();
+  const leaveEditing = async (text: string, whileAway?: () => Promise<unknown>) => {
+    await chooseFor(column, text, 'Edit');
+    await press(' now');
+    await openToWrite(cleo);
+    await whileAway?.();
+    await openToWrite(design);
+  };
+  await press('Soon{Enter}A draft');
+  await leaveEditing('Soon');
+  await column.root.getByText('Edit Message').waitFor();
+  await expectSent('Soon now');
+  expect([await shown(), await column.row('Soon').count()]).toEqual(['A draft', 0]);
+
+  const { messageId } = (await lastReceivedBy(ben))!;
+  await leaveEditing('Soon now', async () => {
+    await shared.backend.control.delete({ person: ana, messageId });
+    await new Sidebar(shared.page).row(design).getByText('Soon now').waitFor({ state: 'detached' });
+  });
+  await expect.poll(shown).toBe('A draft');
+  await press('{Control+a}{Backspace}');
+});
+
+test('"Message info" follows the receipts, and a closed menu or dialog gives the keyboard back to the editor', async () => {
+  const { page, backend } = shared;
+  const column = await openToWrite(design);
+  const lines = async () => (await page.locator('app-message-info-modal').locator('h3, .name, p').allTextContents()).join(', ');
+  await press('Who is in?{Enter}');
+  await column.row('Who is in?').locator('.vm-text').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Copy' }).press('Escape');
+  await editorOf(column.root).and(page.locator(':focus')).waitFor();
+
+  await chooseFor(column, 'Who is in?', 'Message info');
+  await backend.control.read({ person: cleo, conversation: design });
+  await expect.poll(lines).toBe('READ BY, Cleo Marsh, 1\u00a0remaining, DELIVERED TO, Ben Ode');
+  await backend.control.read({ person: ben, conversation: design });
+  await expect.poll(lines).toBe('READ BY, Cleo Marsh, Ben Ode');
+  await page.keyboard.press('Escape');
+  await editorOf(column.root).and(page.locator(':focus')).waitFor();
+});
+
+test("a row's menu closes when the chat is muted elsewhere, and a hidden row leaves the keyboard in the list", async () => {
+  const { page, backend } = shared;
+  const sidebar = new Sidebar(page);
+  const entry = page.getByRole('menuitem', { name: 'Hide chat' });
+  await sidebar.row(weekend).click({ button: 'right' });
+  await entry.waitFor();
+  await backend.control.request({
+    person: ana,
+    method: 'POST',
+    path: `/v2/userpref/group/${weekend}`,
+    body: { prefs: { muted: true } },
+  });
+  await entry.waitFor({ state: 'detached' });
+
+  await sidebar.row(weekend).click({ button: 'right' });
+  await entry.click();
+  await sidebar.row(weekend).waitFor({ state: 'detached' });
+  await sidebar.root.locator('app-convo-row:focus').waitFor();
+});
+
 test('formatted and hostile text looks the same on both sides', async () => {
   const bens = await startSignedIn({ backend: shared.backend, person: ben });
   const [ours, theirs] = await Promise.all([openToWrite(ben), Column.open(bens.page, ana)]);
@@ -149,6 +221,10 @@ test('a stranger of whom the phone has nothing older can be blocked', async () =
   await shared.backend.control.write({ from: seeded.dov, to: ana, text: 'Hello, we have not met' });
   const column = await Column.open(shared.page, seeded.dov);
   await column.fetchFromPhone();
-  await column.root.getByRole('button', { name: 'Block', exact: true }).click();
-  await column.root.getByText('Contact blocked').waitFor();
+  const block = column.root.getByRole('button', { name: 'Block', exact: true });
+  await shared.backend.control.switch('status', 500, { match: '/v2/userpref/', times: 1 });
+  await block.click();
+  await shared.page.getByText('Could not block this contact.').waitFor();
+  await block.click();
+  await column.root.locator('app-composer-notices:focus').getByText('Contact blocked').waitFor();
 });

@@ -32,6 +32,9 @@ test('a text and a picture are attached to an own message; what follows, or is c
   const [chooser] = await Promise.all([page.waitForEvent('filechooser'), thread.button('Add attachment').click()]);
   await chooser.setFiles(projectPath('backend/samples/lake.jpg'));
   await thread.root.locator('app-file-tile').waitFor();
+  await thread.button(/^Close thread/).click();
+  await thread.closed();
+  await Thread.openFrom(column.row('The plan for Friday'));
   await thread.button(/^Send$/).click();
   await tileOf(thread, 'Photo').locator('img').waitFor();
 

@@ -70,7 +70,9 @@ export class ColumnKeys {
     if (!selection || selection.isDate) return false;
     const message = this.scroll.isInView(selection.messageId) && this.window.findLoadedMessageById(selection.messageId);
     const bubble = this.scroll.elementOf(selection.messageId)?.querySelector('.vm-bubble');
-    if (message && bubble) this.actions.onRightClick(message, bubble);
+    if (!message || !bubble) return true;
+    this.selectMessage(selection);
+    this.actions.onRightClick(message, bubble);
     return true;
   }
 

@@ -1,9 +1,20 @@
-import { afterNextRender, computed, ElementRef, inject, Injectable, Injector, signal } from '@angular/core';
+import {
+  afterNextRender,
+  afterRenderEffect,
+  computed,
+  ElementRef,
+  inject,
+  Injectable,
+  Injector,
+  signal,
+  untracked,
+} from '@angular/core';
 import { takeUntilDestroyed, toObservable } from '@angular/core/rxjs-interop';
 import { debounceTime, filter, fromEvent, merge, skip } from 'rxjs';
 import { ChatThreadInfoList, ColumnChangeEvent } from '@core/columns';
 import { isInTextEntry, KeyDispatcher, KeyRank } from '@core/keyboard';
 import { ThreadViews } from '@core/state/thread-views';
+import { isFocusLost } from '@ui/lost-focus';
 import { Overlays } from '@ui/overlays';
 import { initKeyboardDebugLog } from './keyboard-debug';
 import { ListOpening } from './list-opening';
@@ -31,6 +42,8 @@ export class ListKeyboard {
   private readonly place = signal<string | undefined>(undefined);
   private readonly isVisible = signal(false);
   private holdsKeyboard = true;
+  /** Something in the list has the focus, or had it when it was moved or taken away. */
+  private hadFocus = false;
 
   private readonly rowKeys = computed(() =>
     this.sections.convoListItems().flatMap(({ type, key }) => (type === 'row' ? key : [])),
@@ -87,6 +100,13 @@ export class ListKeyboard {
         takeUntilDestroyed(),
       )
       .subscribe(() => this.restoreConvoListContextFocus());
+
+    let formerKeys: string[] = [];
+    afterRenderEffect(() => {
+      const keys = this.rowKeys();
+      untracked(() => this.catchLostFocus(formerKeys));
+      formerKeys = keys;
+    });
   }
 
   /** Hands the keyboard to the list, at its former place. */
@@ -146,6 +166,7 @@ export class ListKeyboard {
       return true;
     }
     if (!this.isVisible()) return false;
+    this.hadFocus = false;
     this.isVisible.set(false);
     this.entryElement(this.place())?.blur();
     return true;
@@ -163,16 +184,26 @@ export class ListKeyboard {
     else this.afterDrawing(focus);
   }
 
+  /** A row that moves keeps the keyboard; one that goes leaves it to the row that takes its place. */
+  private catchLostFocus(formerKeys: string[]): void {
+    if (!this.hadFocus || this.overlays.getTop() || !isFocusLost()) return;
+    const [keys, place] = [this.rowKeys(), this.place() ?? ''];
+    const index = Math.min(Math.max(0, formerKeys.indexOf(place)), keys.length - 1);
+    const key = this.sequence().includes(place) ? place : (keys.at(index) ?? this.sequence().at(0));
+    this.place.set(key);
+    this.afterDrawing(() => isFocusLost() && this.entryElement(key)?.focus({ preventScroll: true }));
+  }
+
   private followFocus(focused: HTMLElement): void {
     if (!this.element.contains(focused)) return this.release();
-    this.holdsKeyboard = true;
+    this.holdsKeyboard = this.hadFocus = true;
     const key = focused.dataset['entry'];
     if (key) this.place.set(key);
     else this.isVisible.set(false);
   }
 
   private release(): void {
-    this.holdsKeyboard = false;
+    this.holdsKeyboard = this.hadFocus = false;
     this.isVisible.set(false);
   }
 

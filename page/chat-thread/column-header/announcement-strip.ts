@@ -4,6 +4,7 @@ import { Icon } from '@ui/icon';
 import { InfoTickerComponent } from '@ui/info-ticker/info-ticker.component';
 import { Overlays } from '@ui/overlays';
 import { megaphoneOutline } from 'ionicons/icons';
+import { ColumnActions } from '../core';
 import { ColumnPreferences } from '../navigation';
 import { AnnouncementModalComponent } from './announcement-modal.component';
 import { extractAnnouncementSegments, textMeasureOf } from './announcement-pieces';
@@ -53,6 +54,7 @@ import { HeaderItems } from './header-items';
 export class AnnouncementStrip {
   protected readonly items = inject(HeaderItems);
   protected readonly preferences = inject(ColumnPreferences);
+  private readonly actions = inject(ColumnActions);
   private readonly overlays = inject(Overlays);
 
   private readonly text = viewChild<ElementRef<HTMLElement>>('text');
@@ -68,7 +70,10 @@ export class AnnouncementStrip {
     this.overlays.open(AnnouncementModalComponent, {
       id: 'announcement-modal',
       ariaLabel: 'Announcement',
-      inputs: { text: this.items.announcement() },
+      inputs: {
+        text: this.items.announcement(),
+        onClickAnnouncementMessage: (event: MouseEvent) => this.actions.onClickChatMessage(event),
+      },
     });
   }
 }

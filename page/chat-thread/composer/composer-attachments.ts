@@ -1,4 +1,4 @@
-import { computed, DOCUMENT, effect, inject, Injectable, untracked } from '@angular/core';
+import { computed, DOCUMENT, inject, Injectable } from '@angular/core';
 import { MessageContentType } from '@core/records';
 import { Drafts } from '@core/state/drafts';
 import { kindOfFile } from '@media/index';
@@ -28,12 +28,6 @@ export class ComposerAttachments {
   readonly shouldShowComposerActualSizeToggle = computed(() =>
     this.composer.draftFiles().some((file) => [MessageContentType.image, MessageContentType.video].includes(kindOfFile(file))),
   );
-
-  constructor() {
-    effect(() => {
-      if (this.state.getThreadId() && this.composer.isShutOut()) untracked(() => this.clearComposerAttachments());
-    });
-  }
 
   /** Opens the system's file dialog. Answers whether files were chosen; call it while a press is being handled. */
   async pickFiles(accept = ''): Promise<boolean> {

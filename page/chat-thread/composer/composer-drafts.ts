@@ -1,4 +1,4 @@
-import { DestroyRef, effect, inject, Injectable, untracked } from '@angular/core';
+import { DestroyRef, inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { Drafts } from '@core/state/drafts';
 import { ChatThreadState, Presence } from '../core';
@@ -28,9 +28,6 @@ export class ComposerDrafts {
       clearTimeout(this.pauseTimer);
       this.pauseTimer = setTimeout(() => this.onTypingPause(), TYPING_PAUSE_MS);
     });
-    effect(() => {
-      if (this.state.getThreadId() && this.composer.isShutOut()) untracked(() => this.clear());
-    });
   }
 
   /** Under the key that the column has now: call it before a switch. The text of an edit is no draft. */
@@ -44,7 +41,7 @@ export class ComposerDrafts {
 
   /** Call it in the same turn as the switch, so that no key can fall between the two. */
   restore(): void {
-    this.editor.setComposerMarkdownValue(this.drafts.getMsgDraftFromMap(this.state.getThreadId() ?? '').msg);
+    this.editor.setComposerMarkdownValue(this.composer.draft().msg);
     this.linkPreview.cancelLinkPreview();
     this.linkPreview.detect();
   }

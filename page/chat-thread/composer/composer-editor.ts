@@ -1,15 +1,20 @@
-import { afterRenderEffect, DestroyRef, DOCUMENT, inject, Injectable, signal, untracked } from '@angular/core';
+import { afterRenderEffect, computed, DestroyRef, DOCUMENT, inject, Injectable, signal, untracked } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ChatThreadInfoList } from '@core/columns';
 import { LoggerService } from '@core/logging/logger.service';
 import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
 import type { EditorHost, Mentionable, TextFormat } from '@ui/editor/editor-host';
+import { PlainEditor } from '@ui/editor/plain-editor';
 import type { RichEditor } from '@ui/editor/rich-editor';
+import { isFocusLost } from '@ui/lost-focus';
 import { Overlays } from '@ui/overlays';
 import { Subject } from 'rxjs';
-import { ChatThreadState, ColumnConversation } from '../core';
+import { ChatThreadState, ColumnConversation, MessageHighlights } from '../core';
 import { ComposerState } from './composer-state';
+
+/** Whoever is not among the first is found by typing on. */
+const MOST_SUGGESTIONS = 50;
 
 /** A column's editor: its text as Markdown, its commands, its mentions, and when it has the keyboard. */
 @Injectable()
@@ -17,6 +22,7 @@ export class ComposerEditor {
   private readonly state = inject(ChatThreadState);
   private readonly composer = inject(ComposerState);
   private readonly conversation = inject(ColumnConversation);
+  private readonly highlights = inject(MessageHighlights);
   private readonly columns = inject(ChatThreadInfoList);
   private readonly users = inject(UserState);
   private readonly overlays = inject(Overlays);
@@ -31,17 +37,26 @@ export class ComposerEditor {
   /** The person changed the text. */
   readonly changed$ = new Subject<void>();
 
-  private readonly editor = signal<RichEditor | null>(null);
-  /** The text while there is no editor to hold it: before its code is loaded, and after the column has closed. */
-  private heldText = '';
+  /** Holds the text before the rich editor's code is loaded, and after the column has closed. */
+  private readonly plain = new PlainEditor(this.element, this.host());
+  private readonly rich = signal<RichEditor | null>(null);
+  private readonly editor = computed(() => this.rich() ?? this.plain);
+  private readonly isActive = computed(
+    () => !this.state.isCurrentColumnDisabled() && this.composer.canWrite() && !this.composer.isSuspended(),
+  );
 
   constructor() {
     this.load().catch((error) => this.loggerService.error('ChatThread: the editor could not be loaded', error));
     this.destroyRef.onDestroy(() => this.unload());
     afterRenderEffect(() => {
-      const isActive = !this.state.isCurrentColumnDisabled() && this.composer.canWrite() && !this.composer.isSuspended();
+      const isActive = this.isActive();
       this.state.getThreadId();
-      if (this.editor()) untracked(() => (isActive ? this.focusUnlessBusy() : this.blurTextArea()));
+      untracked(() => (isActive ? this.focusUnlessBusy() : this.blurTextArea()));
+    });
+    afterRenderEffect(() => {
+      this.overlays.stack();
+      this.rich();
+      untracked(() => this.catchLostFocus());
     });
     inject(DataShareService)
       .chatThreadComposerFocusRequest$.pipe(takeUntilDestroyed())
@@ -51,31 +66,30 @@ export class ComposerEditor {
   }
 
   getMarkdownFromHtml(): string {
-    return this.editor()?.getMarkdown() ?? this.heldText;
+    return this.editor().getMarkdown();
   }
 
   /** Replaces the text and the undo history, and leaves the caret at the end. */
   setComposerMarkdownValue(markdown: string): void {
-    this.heldText = markdown;
-    this.editor()?.setMarkdown(markdown);
+    this.editor().setMarkdown(markdown);
   }
 
   insertTextIntoEditorAtCurrentCursorPos(text: string): void {
-    this.editor()?.insertText(text);
+    this.editor().insertText(text);
     this.focusTextArea();
   }
 
   toggleFormat(format: TextFormat): void {
-    this.editor()?.toggle(format);
+    this.rich()?.toggle(format);
   }
 
   /** Only the enabled column takes the keyboard. */
   focusTextArea(): void {
-    if (!this.state.isCurrentColumnDisabled()) this.editor()?.focus();
+    if (!this.state.isCurrentColumnDisabled()) this.editor().focus();
   }
 
   blurTextArea(): void {
-    this.editor()?.blur();
+    this.editor().blur();
   }
 
   /** A dialog over the column keeps the keyboard, and so does text that the person has just selected in this column. */
@@ -87,18 +101,25 @@ export class ComposerEditor {
     if (!isCovered && !isSelecting) this.focusTextArea();
   }
 
+  /** A menu or dialog that the pointer opened has nothing to give the keyboard back to. Arrow keys on a message keep it. */
+  private catchLostFocus(): void {
+    if (this.isActive() && !this.highlights.selection()?.isMarked && isFocusLost()) this.focusUnlessBusy();
+  }
+
   private async load(): Promise<void> {
     const { RichEditor } = await import('@ui/editor/rich-editor');
     if (this.destroyRef.destroyed) return;
     const editor = new RichEditor(this.element, this.host());
-    editor.setMarkdown(this.heldText);
-    this.editor.set(editor);
+    editor.takeOver(this.plain.getMarkdown());
+    if (this.plain.hasFocus) editor.focus();
+    this.plain.destroy();
+    this.rich.set(editor);
   }
 
   private unload(): void {
-    this.heldText = this.getMarkdownFromHtml();
-    this.editor()?.destroy();
-    this.editor.set(null);
+    this.plain.setMarkdown(this.getMarkdownFromHtml());
+    this.editor().destroy();
+    this.rich.set(null);
   }
 
   private host(): EditorHost {
@@ -120,6 +141,7 @@ export class ComposerEditor {
     return this.conversation
       .optionList()
       .map(({ id, linkId, fullName, photo }) => ({ id: linkId ?? id, name: fullName ?? '', photo }))
-      .filter(({ name }) => name.toLowerCase().includes(query.toLowerCase()));
+      .filter(({ name }) => name.toLowerCase().includes(query.toLowerCase()))
+      .slice(0, MOST_SUGGESTIONS);
   }
 }

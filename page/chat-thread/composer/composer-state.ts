@@ -1,7 +1,7 @@
 import { computed, inject, Injectable, linkedSignal, signal } from '@angular/core';
 import { isMedia } from '@core/files/file-kinds';
-import { MessageContentType, type MessageLayout, type RelayJson } from '@core/records';
-import { Drafts, type MessageDraft } from '@core/state/drafts';
+import { MessageContentType, type RelayJson } from '@core/records';
+import { Drafts, type DraftFiles } from '@core/state/drafts';
 import { DragForwardService } from '@message-actions/index';
 import type { MentionSuggestions, TextFormat } from '@ui/editor/editor-host';
 import { ChatThreadState } from '../core';
@@ -26,12 +26,10 @@ export class ComposerState {
 
   // Written by `ComposerSession`.
   readonly replyWindowData = signal<ReplyWindowData | null>(null);
-  /** "Note" while what is written becomes an attachment of the thread. */
-  readonly mediaAttachmentLayout = signal<MessageLayout | undefined>(undefined);
 
   // Written by `ComposerAttachments`, and emptied when an edit begins.
   /** What an edit has in place of its message's own file; null as long as that stays. */
-  readonly editFiles = signal<Pick<MessageDraft, 'files' | 'isActualSize'> | null>(null);
+  readonly editFiles = signal<DraftFiles | null>(null);
 
   // Written by `MessageSender`.
   /** The files that were last sent from here, until they have their bubbles or the column shows something else. */
@@ -42,9 +40,10 @@ export class ComposerState {
   readonly composerAttachmentProcessing = computed(() => !!this.awaitedBatch());
 
   readonly isEditing = computed(() => !!this.replyWindowData()?.isEditing);
-  private readonly attached = computed(() =>
-    this.isEditing() ? this.editFiles() : this.drafts.getMsgDraftFromMap(this.state.getThreadId() ?? ''),
-  );
+  readonly draft = computed(() => this.drafts.getMsgDraftFromMap(this.state.getThreadId() ?? ''));
+  /** "Note" while what is written becomes an attachment of the thread. */
+  readonly mediaAttachmentLayout = computed(() => this.draft().layout);
+  private readonly attached = computed(() => (this.isEditing() ? this.editFiles() : this.draft()));
   readonly draftFiles = computed(() => this.attached()?.files ?? []);
   readonly composerActualSizeAll = computed(() => !!this.attached()?.isActualSize);
   /** The message under edit, as long as it has a file and keeps it. */

@@ -4,7 +4,7 @@ import { Drafts } from '@core/state/drafts';
 import { provideTestDatabase } from '@db/testing/test-database';
 import { OutgoingMessages } from '@relay/outgoing/outgoing-messages';
 import { Toasts } from '@ui/overlays';
-import { ChatThreadState, ChatType, ColumnConversation, MessageWindow, Presence } from '../core';
+import { ChatThreadState, ChatType, ColumnConversation, MessageHighlights, MessageWindow, Presence } from '../core';
 import { ComposerAttachments } from './composer-attachments';
 import { ComposerDrafts } from './composer-drafts';
 import { ComposerEditor } from './composer-editor';
@@ -14,11 +14,11 @@ import { LinkPreview } from './link-preview';
 import { MessageSender } from './message-sender';
 
 /** A composer in the chat with Ana, on a computer that can store nothing. */
-async function openComposer() {
+async function openComposer(whileLoading?: (field: HTMLTextAreaElement) => void) {
   TestBed.configureTestingModule({
     providers: [
       provideTestDatabase(),
-      [ChatThreadState, MessageWindow, ComposerState, ComposerEditor, LinkPreview, ComposerAttachments],
+      [ChatThreadState, MessageWindow, MessageHighlights, ComposerState, ComposerEditor, LinkPreview, ComposerAttachments],
       [ComposerDrafts, ComposerSession, MessageSender],
       { provide: ColumnConversation, useValue: {} },
       { provide: Presence, useValue: {} },
@@ -42,9 +42,16 @@ async function openComposer() {
   };
   state.chatType.set(ChatType.conversation);
   switchTo('ana');
+  whileLoading?.(editor.element.querySelector('textarea')!);
   await vi.dynamicImportSettled();
   return { editor, send, switchTo };
 }
+
+it('keeps what was typed before the rich editor had loaded', async () => {
+  const { editor } = await openComposer((field) => (field.value = '**Good** '));
+  editor.insertTextIntoEditorAtCurrentCursorPos('morning');
+  expect([editor.getMarkdownFromHtml(), editor.element.textContent]).toEqual(['**Good** morning', 'Good morning']);
+});
 
 describe('a text that cannot be stored', () => {
   it('comes back in its order, before what was written since', async () => {

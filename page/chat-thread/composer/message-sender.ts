@@ -48,7 +48,7 @@ export class MessageSender {
     const options = { quoted, threadRoot: this.state.currentThreadRootMessage(), layout: this.composer.mediaAttachmentLayout() };
     const sending = this.handOver(text, options);
     this.attachments.clearComposerAttachments();
-    this.session.reset();
+    this.session.closeReplyUI();
     this.drafts.clear();
     if (await sending) return;
     this.drafts.giveBack(key, text);

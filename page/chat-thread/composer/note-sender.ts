@@ -8,6 +8,7 @@ import { OutgoingMessages, type TextOptions } from '@relay/outgoing/outgoing-mes
 import { Toasts } from '@ui/overlays';
 import { Subject } from 'rxjs';
 import { ChatThreadState } from '../core';
+import { ComposerSession } from './composer-session';
 import { ComposerState } from './composer-state';
 
 const RETRY_OFFER_MS = 15_000;
@@ -17,6 +18,7 @@ const RETRY_OFFER_MS = 15_000;
 export class NoteSender {
   private readonly state = inject(ChatThreadState);
   private readonly composer = inject(ComposerState);
+  private readonly session = inject(ComposerSession);
   private readonly noteWindow = inject(NoteFloatShellService);
   private readonly outgoing = inject(OutgoingMessages);
   private readonly forwardService = inject(MessageForwardService);
@@ -34,7 +36,7 @@ export class NoteSender {
     const written = await this.noteWindow.open(conversation, source);
     if (!written) return;
     const staysHere = !source && written.noteInConversation.id === conversation.id;
-    if (staysHere && isCurrent()) this.composer.mediaAttachmentLayout.set(undefined);
+    if (staysHere && isCurrent()) this.session.resetMediaAttachmentLayout();
     await this.newNoteHandler(written, source, staysHere ? here : {});
   }
 

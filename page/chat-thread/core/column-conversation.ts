@@ -9,10 +9,12 @@ import { DbOperationService } from '@db/db-operation.service';
 import { CentrifugalService } from '@relay/connection/centrifugal.service';
 import { ContactDirectory } from '@relay/directory';
 import { ConversationRows } from '@relay/phone/conversation-rows';
+import { Toasts } from '@ui/overlays';
 import { ChatThreadState } from './chat-thread-state';
 
 /** A peer who is known already is fetched anew only after this time, in which the messages are drawn. */
 const KNOWN_PEER_DELAY_MS = 100;
+const BY_NAME = new Intl.Collator(undefined, { sensitivity: 'base' });
 
 /** The person or group that a column shows: who is in it, and what the column learns about it. */
 @Injectable()
@@ -25,6 +27,7 @@ export class ColumnConversation {
   private readonly chatService = inject(ChatService);
   private readonly contacts = inject(ContactDirectory);
   private readonly centralServerService = inject(CentrifugalService);
+  private readonly toasts = inject(Toasts);
   private readonly loggerService = inject(LoggerService);
 
   /** Who can be mentioned: the other members of a group, by name. */
@@ -36,7 +39,7 @@ export class ColumnConversation {
       .membersLinkIds.filter((linkId) => linkId !== ownLinkId)
       .flatMap((linkId) => this.dataShareService.getUserFromState(linkId) ?? [])
       .filter(({ fullName }) => fullName)
-      .sort((a, b) => (a.fullName ?? '').localeCompare(b.fullName ?? '', undefined, { sensitivity: 'base' }));
+      .sort((a, b) => BY_NAME.compare(a.fullName ?? '', b.fullName ?? ''));
   });
 
   private readonly countsChannel = computed(() =>
@@ -128,10 +131,12 @@ export class ColumnConversation {
     const id = this.state.conversationId();
     try {
       const { success } = await this.chatService.setUserPreferencesV2(id, 'user', { blocked });
+      if (!success) throw new Error('refused');
       const peer = this.dataShareService.getUserFromState(id);
-      if (success && peer && !blocked) this.dataShareService.setOrUpdateUserInState(id, { ...peer, blocked });
+      if (peer && !blocked) this.dataShareService.setOrUpdateUserInState(id, { ...peer, blocked });
     } catch (error) {
       this.loggerService.error(`ChatThread: ${blocked ? 'block' : 'Unblock'} unsuccessful`, error);
+      this.toasts.presentToast(`Could not ${blocked ? 'block' : 'unblock'} this contact.`);
     }
   }
 }

@@ -1,20 +1,23 @@
 import { inject, Injectable, signal } from '@angular/core';
-import type { RelayJson } from '../records';
+import type { MessageLayout, RelayJson } from '../records';
 import { DataShareService } from './data-share.service';
 
-export interface MessageDraft {
-  /** Markdown. */
-  readonly msg: string;
+export interface DraftFiles {
   readonly files: readonly File[];
-  /** Its pictures and films are to be sent as they are. */
+  /** The pictures and films among them are to be sent as they are. */
   readonly isActualSize: boolean;
-  /** The message being edited. */
-  readonly edit: RelayJson | null;
-  /** The message being answered. */
-  readonly replyWindowData: RelayJson | null;
 }
 
-const EMPTY: MessageDraft = { msg: '', files: [], isActualSize: false, edit: null, replyWindowData: null };
+export interface MessageDraft extends DraftFiles {
+  /** Markdown. */
+  readonly msg: string;
+  /** "Note" when text and files are meant as an attachment of the thread. */
+  readonly layout?: MessageLayout;
+  /** An edit that was left unfinished. The draft itself waits behind it. */
+  readonly edit: { message: RelayJson; text: string; replacement: DraftFiles | null } | null;
+}
+
+const EMPTY: MessageDraft = { msg: '', files: [], isActualSize: false, layout: undefined, edit: null };
 
 /** What was written and not sent, by the id of the conversation or thread. Tracked as a signal. */
 @Injectable({ providedIn: 'root' })

@@ -9,11 +9,12 @@ import {
   volumeHighOutline,
   volumeMuteOutline,
 } from 'ionicons/icons';
+import { filter, map, merge, type Observable } from 'rxjs';
 import { ChatService } from '@account/directory/chat.service';
 import { ChatThreadInfoList } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
 import { LoggerService } from '@core/logging/logger.service';
-import type { Preferences } from '@core/records';
+import type { ConversationRecord, Preferences } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { AppUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
@@ -71,7 +72,7 @@ export class ConversationMenu {
       startsGroup: true,
       value: () => this.chatDeleteService.deleteChat(conversation),
     });
-    const chosen = await this.menus.choose(at, actions);
+    const chosen = await this.menus.choose(at, actions, { outdated$: this.preferenceChanges(conversation) });
     await chosen?.();
   }
 
@@ -95,5 +96,15 @@ export class ConversationMenu {
     if (AppUtils.getCurrentActiveConversationId() !== conversationId) return;
     AppUtils.setCurrentActiveConversationId('');
     AppUtils.setCurrentActiveThreadId('');
+  }
+
+  private preferenceChanges(conversation: Conversation): Observable<unknown> {
+    const switchesOf = ({ pinned, muted, archived }: Pick<ConversationRecord, 'pinned' | 'muted' | 'archived'>) =>
+      [pinned, muted, archived].map(Boolean).join();
+    const shown = switchesOf(conversation);
+    return merge(
+      this.dataShareService.convoChange.pipe(map(() => conversation)),
+      this.dbOperationService.conversationTable.onConversationChange(),
+    ).pipe(filter((changed) => changed.id === conversation.id && switchesOf(changed) !== shown));
   }
 }

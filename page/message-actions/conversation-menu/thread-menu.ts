@@ -1,8 +1,10 @@
 import { inject, Injectable } from '@angular/core';
 import { mailOpenOutline, pin, pinOutline, volumeHighOutline, volumeMuteOutline } from 'ionicons/icons';
+import { filter } from 'rxjs';
 import { ChatService } from '@account/directory/chat.service';
 import { LoggerService } from '@core/logging/logger.service';
 import type { Preferences, ThreadRecord } from '@core/records';
+import { DbOperationService } from '@db/db-operation.service';
 import { MessageInfoService } from '@relay/receipts/message-info.service';
 import { MessageThreadService } from '@relay/threads/message-thread.service';
 import { type Anchor, type MenuItem, Menus, Toasts } from '@ui/overlays';
@@ -15,6 +17,7 @@ export class ThreadMenu {
   private readonly chatService = inject(ChatService);
   private readonly threadService = inject(MessageThreadService);
   private readonly messageInfoService = inject(MessageInfoService);
+  private readonly threadTable = inject(DbOperationService).threadTable;
   private readonly loggerService = inject(LoggerService);
 
   async open(at: Anchor, thread: Pick<ThreadRecord, 'id' | 'pinned' | 'muted' | 'unreadCount'>): Promise<void> {
@@ -38,7 +41,9 @@ export class ThreadMenu {
         value: () => this.messageInfoService.markThreadAsRead(id),
       });
     }
-    const chosen = await this.menus.choose(at, actions);
+    const isOutdatedBy = (row: ThreadRecord) => row.id === id && (!row.pinned !== !pinned || !row.muted !== !muted);
+    const outdated$ = this.threadTable.onThreadChange().pipe(filter(isOutdatedBy));
+    const chosen = await this.menus.choose(at, actions, { outdated$ });
     await chosen?.();
   }
 

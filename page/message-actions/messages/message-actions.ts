@@ -46,7 +46,6 @@ export class MessageActions implements ColumnActions {
   }
 
   openMessageInfo(message: RelayJson): void {
-    this.selection.clearDragForwardMultiSelect();
     this.openers.openMessageInfo(message);
   }
 

@@ -56,7 +56,7 @@ export class MessageMenu {
     }));
     if (items.length === 0) return;
 
-    const choice = await this.popovers.about(message, this.menus.choose(at, items, 'vm-menu--message'));
+    const choice = await this.popovers.about(message, this.menus.choose(at, items, { menuClass: 'vm-menu--message' }));
     if (!choice) return;
     if (!KEEP_SELECTION.includes(choice)) this.focusToTextEditor();
     try {

@@ -17,6 +17,7 @@ import { FileDownloadService, MediaViewer, resolvePreviewUrl } from '@media/inde
 import { type Anchor, Menus, Overlays } from '@ui/overlays';
 import { chatbubbleOutline, personOutline } from 'ionicons/icons';
 import { DragOverlay, ForwardDialog, MessageInfoModalComponent } from '../index';
+import { DragSelection } from './drag/drag-selection';
 import { hasFile } from './menu-rules';
 
 /** What a click on a part of a message opens. Links and phone numbers are `MessageText`'s, wherever it stands. */
@@ -27,6 +28,7 @@ export class MessageOpeners {
   private readonly navigation = inject(ThreadNavigation);
   private readonly hydration = inject(MediaHydration);
   private readonly noteSender = inject(NoteSender);
+  private readonly selection = inject(DragSelection);
   private readonly downloads = inject(FileDownloadService);
   private readonly viewer = inject(MediaViewer);
   private readonly userService = inject(UserService);
@@ -59,7 +61,7 @@ export class MessageOpeners {
   async onClickChatMessage({ target }: MouseEvent): Promise<void> {
     const mention = (target as Element).closest<HTMLElement>('[data-mentioneduserid]');
     const userId = mention?.dataset['mentioneduserid'];
-    if (mention && userId) await this.offerUser(userId, mention);
+    if (mention && userId && !this.utilityService.isCurrentUser(userId)) await this.offerUser(userId, mention);
   }
 
   /** Nothing opens for somebody who has left the group. */
@@ -69,6 +71,7 @@ export class MessageOpeners {
 
   openMessageInfo(message: RelayJson): void {
     if (shouldDisableMessageInfo(message, this.state.isOwn(message), this.state.facts())) return;
+    this.selection.clearDragForwardMultiSelect();
     this.overlays.open(MessageInfoModalComponent, { ariaLabel: 'Message info', inputs: { message } });
   }
 
@@ -87,11 +90,9 @@ export class MessageOpeners {
   }
 
   private async offerUser(userId: string, at: Anchor): Promise<void> {
-    if (this.utilityService.isCurrentUser(userId)) return;
-    const action = await this.menus.choose(at, [
-      { label: 'Profile', icon: personOutline, value: 'profile' },
-      { label: 'Send Message', icon: chatbubbleOutline, value: 'chat' },
-    ]);
+    const profile = { label: 'Profile', icon: personOutline, value: 'profile' };
+    const chat = { label: 'Send Message', icon: chatbubbleOutline, value: 'chat' };
+    const action = await this.menus.choose(at, this.utilityService.isCurrentUser(userId) ? [profile] : [profile, chat]);
     const conversation = action && (await this.conversationWith(userId));
     if (!conversation) return;
     if (action === 'profile') this.openUserProfile(conversation);

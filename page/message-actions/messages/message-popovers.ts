@@ -1,10 +1,10 @@
-import { DestroyRef, inject, Injectable } from '@angular/core';
+import { computed, DestroyRef, effect, inject, Injectable, untracked } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
-import { MessageHighlights, MessageWindow } from '@chat-thread/core';
+import { ChatThreadState, MessageHighlights, MessageWindow } from '@chat-thread/core';
 import type { RelayJson } from '@core/records';
 import { Overlays } from '@ui/overlays';
 
-/** Ties a popover to its message: the message stands out while it is open, and it closes when the message goes. */
+/** Ties a popover to its message: the message stands out while it is open, and it closes when the message goes or the user's rights change. */
 @Injectable()
 export class MessagePopovers {
   private readonly highlights = inject(MessageHighlights);
@@ -18,6 +18,12 @@ export class MessagePopovers {
       .subscribe((messageId) => {
         if (messageId === this.subjectId) this.reset();
       });
+    const { facts } = inject(ChatThreadState);
+    const rights = computed(() => [facts().isCutOff, facts().isRestrictedGroup].join());
+    effect(() => {
+      rights();
+      untracked(() => this.reset());
+    });
     inject(DestroyRef).onDestroy(() => this.reset());
   }
 

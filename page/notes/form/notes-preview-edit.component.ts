@@ -102,7 +102,7 @@ export class NotesPreviewEditComponent implements OnDestroy {
 
   protected async choosePriority(at: Element): Promise<void> {
     const items = Object.entries(NotePriorityEnum).map(([key, label]) => ({ label, value: key as NotePriority, icon: flag }));
-    const priority = await this.menus.choose(at, items, 'vm-menu--priority');
+    const priority = await this.menus.choose(at, items, { menuClass: 'vm-menu--priority' });
     if (priority && priority !== this.noteContentJson().priority) this.updateNoteEvent.emit({ priority });
   }
 }

@@ -47,6 +47,11 @@ const GROUPS: FormatButton[][] = [
       overflow: auto hidden;
       scrollbar-width: none;
     }
+    /* A narrow column takes the room from between the buttons. */
+    button {
+      flex: 0 1 24px;
+      min-width: 19px;
+    }
     i {
       flex: none;
       width: 1px;

@@ -95,6 +95,13 @@ export class RichEditor {
     this.reportFormats();
   }
 
+  /** For a text that is still being typed: the blank after its last word stays, which Markdown would drop. */
+  takeOver(markdown: string): void {
+    this.setMarkdown(markdown.trimEnd());
+    const { view, schema, state } = this.editor;
+    if (markdown.endsWith(' ')) view.dispatch(state.tr.replaceSelectionWith(schema.text(' '), false));
+  }
+
   toggle(format: TextFormat): void {
     TOGGLES[format](this.editor.chain()).run();
     this.focus();

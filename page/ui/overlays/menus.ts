@@ -1,5 +1,6 @@
 import { CdkMenu, CdkMenuItem } from '@angular/cdk/menu';
 import { ChangeDetectionStrategy, Component, Injectable, afterNextRender, inject, input, viewChild } from '@angular/core';
+import type { Observable } from 'rxjs';
 import { Icon } from '../icon';
 import { OverlayHandle } from './overlay-handle';
 import { type Anchor, Overlays } from './overlays';
@@ -18,13 +19,26 @@ export interface MenuItem<Value> {
   isPreselected?: boolean;
 }
 
+export interface MenuOptions {
+  menuClass?: string;
+  /** Says that the entries no longer hold: the menu closes without a choice. */
+  outdated$?: Observable<unknown>;
+}
+
 @Injectable({ providedIn: 'root' })
 export class Menus {
   private readonly overlays = inject(Overlays);
 
   /** Opens a menu and answers the value of the chosen entry, or undefined when it was closed without a choice. */
-  async choose<Value>(at: Anchor, items: readonly MenuItem<Value>[], menuClass = ''): Promise<Value | undefined> {
-    const { data } = await this.overlays.open<Value>(Menu, { at, inputs: { items, menuClass } }).didDismiss;
+  async choose<Value>(
+    at: Anchor,
+    items: readonly MenuItem<Value>[],
+    { menuClass = '', outdated$ }: MenuOptions = {},
+  ): Promise<Value | undefined> {
+    const menu = this.overlays.open<Value>(Menu, { at, inputs: { items, menuClass } });
+    const watch = outdated$?.subscribe(() => void menu.dismiss());
+    const { data } = await menu.didDismiss;
+    watch?.unsubscribe();
     return data;
   }
 }

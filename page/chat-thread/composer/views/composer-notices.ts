@@ -1,21 +1,26 @@
-import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
+import { afterRenderEffect, ChangeDetectionStrategy, Component, computed, ElementRef, inject } from '@angular/core';
 import { MatButton } from '@angular/material/button';
 import { AppUtils } from '@core/utils';
 import { Icon } from '@ui/icon';
+import { isFocusLost } from '@ui/lost-focus';
+import { Overlays } from '@ui/overlays';
 import { banOutline, lockOpenOutline } from 'ionicons/icons';
 import { ChatThreadState, ColumnConversation, MessageWindow } from '../../core';
+import { ComposerState } from '../composer-state';
 
 /** Why the user can't write here, and the offer to block a stranger. */
 @Component({
   selector: 'app-composer-notices',
   changeDetection: ChangeDetectionStrategy.OnPush,
   imports: [Icon, MatButton],
+  host: { tabindex: '-1' },
   styles: `
     :host {
       display: grid;
       gap: var(--vm-4);
       max-width: calc(var(--chat-readable-width) - 8px);
       margin: 0 auto;
+      border-radius: var(--vm-r-lg);
     }
     .notice {
       display: flex;
@@ -99,4 +104,14 @@ export class ComposerNotices {
     const whole = AppUtils.isPhoneNumber(phone) ? phone.replace(/^\+?/, '+') : phone;
     return this.state.hasInContact() ? whole : AppUtils.maskPhone(whole);
   });
+
+  constructor() {
+    const [composer, overlays] = [inject(ComposerState), inject(Overlays)];
+    const element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+    // The keyboard comes here when the editor goes. Not to "Unblock": the next blank that is typed would press it.
+    afterRenderEffect(() => {
+      const standsIn = !composer.canWrite() && !this.state.isFetchingUserDetails() && !this.state.isCurrentColumnDisabled();
+      if (standsIn && !overlays.getTop() && isFocusLost()) element.focus({ preventScroll: true });
+    });
+  }
 }

@@ -1,7 +1,7 @@
 import { AsyncPipe } from '@angular/common';
 import { ChangeDetectionStrategy, Component, computed, inject, input, output } from '@angular/core';
 import { coerceToString } from '@core/messages/content-json';
-import { contentOf, MessageContentType } from '@core/records';
+import { MessageContentType, noteContentOf } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { UtilityService } from '@core/utility.service';
 import { AttachmentThumbPipe, hasThumbnail, sameFiles } from '@media/index';
@@ -81,7 +81,7 @@ export class ReplyingComponent {
   });
   protected readonly subject = computed(() => {
     const message = this.message();
-    if (message.contentType === MessageContentType.note) return contentOf(message).noteType === 'Task' ? 'Task' : 'Note';
+    if (message.contentType === MessageContentType.note) return noteContentOf(message).noteType;
     return this.isOwn() ? 'yourself' : this.senderName() || 'message';
   });
 }

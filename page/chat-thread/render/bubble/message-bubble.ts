@@ -3,6 +3,7 @@ import { coerceToString, isSingleEmoji, normalizeContentType } from '@core/messa
 import { MessageText } from '@core/messages/message-text';
 import { MessageContentType, noteContentOf, quoteOf, QuoteType } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
+import { ConversationUtils } from '@core/utils';
 import { NoteDetailsPreviewComponent, NoteKind } from '@notes/index';
 import { Avatar } from '@ui/avatar';
 import { Icon } from '@ui/icon';
@@ -96,9 +97,8 @@ export class MessageBubble {
   private readonly contentType = computed(() => normalizeContentType(this.message().contentType));
   private readonly quote = computed(() => quoteOf(this.message()));
   private readonly isRoot = computed(() => this.state.isCurrentThreadRootMessage(this.message().messageId));
-  private readonly sender = computed(() =>
-    this.dataShareService.getUserFromState(this.message().fromLinkId || this.message().from),
-  );
+  private readonly senderId = computed(() => this.message().fromLinkId || this.message().from);
+  private readonly sender = computed(() => this.dataShareService.getUserFromState(this.senderId()));
 
   protected readonly isSystemMessage = computed(() => this.contentType() === MessageContentType.systemMessage);
   protected readonly isDeleted = computed(() => this.quote().quoteType === QuoteType.deleted);
@@ -138,7 +138,9 @@ export class MessageBubble {
 
   protected readonly hasQuickActions = computed(() => !shouldDisableContextMenu(this.message(), this.state.facts()));
   protected readonly hasInfo = computed(() => !shouldDisableMessageInfo(this.message(), this.isOwn(), this.state.facts()));
-  protected readonly isFromMember = computed(() => this.state.isGroup() && !this.isOwn());
+  protected readonly isFromMember = computed(() =>
+    ConversationUtils.isGroupMember(this.state.currentSelectedConversation(), this.senderId()),
+  );
 
   protected readonly senderName = computed(() => {
     const name = this.sender()?.fullName || coerceToString(this.message().senderName);
@@ -157,7 +159,7 @@ export class MessageBubble {
   }
 
   protected onSenderClick(event: MouseEvent): void {
-    this.actions.openUserDetailsPopover(this.message().fromLinkId || this.message().from, event);
+    this.actions.openUserDetailsPopover(this.senderId(), event);
   }
 
   protected idOf(prefix: string): string {

@@ -1,5 +1,17 @@
 import { AsyncPipe } from '@angular/common';
-import { ChangeDetectionStrategy, Component, computed, inject, input, resource } from '@angular/core';
+import {
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  effect,
+  inject,
+  input,
+  linkedSignal,
+  resource,
+  untracked,
+} from '@angular/core';
+import { UserService } from '@account/directory/user.service';
+import { getContentTypeIcon } from '@core/messages/content-summary';
 import { coerceToString, normalizeContentType } from '@core/messages/content-json';
 import { contentOf, MessageContentType, quoteOf, type RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
@@ -8,14 +20,15 @@ import { AppUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
 import { QuoteThumbPipe, sameFiles } from '@media/index';
 import { Icon } from '@ui/icon';
+import { Tooltip } from '@ui/tooltip';
+import { warning } from 'ionicons/icons';
 import { ColumnActions } from '../../core';
-import { getContentTypeIcon } from '@core/messages/content-summary';
 
 /** The block at the top of a reply that tells what it answers. Pressing it goes there. */
 @Component({
   selector: 'replied',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [AsyncPipe, Icon, QuoteThumbPipe],
+  imports: [AsyncPipe, Icon, QuoteThumbPipe, Tooltip],
   host: {
     class: 'vm-quote',
     role: 'button',
@@ -36,6 +49,10 @@ import { getContentTypeIcon } from '@core/messages/content-summary';
       -webkit-box-orient: vertical;
       -webkit-line-clamp: 3;
     }
+    button {
+      display: flex;
+      --soft: var(--link);
+    }
     .keeps-room {
       margin: var(--vm-4);
     }
@@ -48,10 +65,26 @@ import { getContentTypeIcon } from '@core/messages/content-summary';
       <b class="vm-cut" dir="auto">{{ fullName() }}</b>
       <span class="text" dir="auto">{{ formattedMsg() }}</span>
     </div>
-    @if (hasPicture() && (files() | quoteThumb | async); as picture) {
-      <img alt="" draggable="false" [src]="picture" />
+    @if (hasPicture()) {
+      @let picture = files() | quoteThumb | async;
+      @if (picture) {
+        <img alt="" draggable="false" [src]="picture" />
+      } @else if (picture === '' && canDownload()) {
+        <button
+          type="button"
+          class="keeps-room"
+          aria-label="Could not load. Try again"
+          appTooltip="Could not load. Try again"
+          (click)="retry($event)"
+          (keydown.enter)="$event.stopPropagation()"
+        >
+          <app-icon [icon]="warning" />
+        </button>
+      } @else {
+        <app-icon class="keeps-room" [icon]="icon() ?? warning" />
+      }
     } @else if (icon(); as icon) {
-      <app-icon [icon]="icon" [class.keeps-room]="hasPicture()" />
+      <app-icon [icon]="icon" />
     }
   `,
 })
@@ -66,6 +99,7 @@ export class RepliedComponent {
 
   private readonly quote = computed(() => quoteOf(this.message()));
   private readonly sourceId = computed(() => coerceToString(this.quote().sourceMessageId));
+  private readonly authorId = computed(() => coerceToString(this.quote().sourceUserLinkId || this.quote().sourceUserId));
   private readonly sourceType = computed(() => normalizeContentType(this.quote().sourceContentType));
   /** A note is quoted by the title that it has now. */
   private readonly noteTitle = resource({
@@ -73,17 +107,18 @@ export class RepliedComponent {
     loader: async ({ params: id }) => coerceToString(contentOf((await this.messageTable.getById(id)) ?? {}).title),
   });
 
-  protected readonly files = sameFiles(this.message);
+  protected readonly warning = warning;
+  protected readonly files = linkedSignal(sameFiles(this.message));
+  protected readonly canDownload = computed(() => AppUtils.shouldDownloadQuoteThumb(this.files()));
   protected readonly hasPicture = computed(() =>
     AppUtils.shouldExistThumbInMediaDb(this.sourceType() ?? MessageContentType.text),
   );
   protected readonly icon = computed(() => getContentTypeIcon(this.sourceType()));
 
   protected readonly fullName = computed(() => {
-    const { sourceUserLinkId, sourceUserId, sourceUserName } = this.quote();
-    const id = coerceToString(sourceUserLinkId || sourceUserId);
+    const id = this.authorId();
     if (this.utilityService.isCurrentUser(id)) return 'You';
-    return this.dataShareService.getUserFromState(id)?.fullName || coerceToString(sourceUserName);
+    return this.dataShareService.getUserFromState(id)?.fullName || coerceToString(this.quote().sourceUserName);
   });
 
   protected readonly formattedMsg = computed(() => {
@@ -93,4 +128,18 @@ export class RepliedComponent {
     const fileName = this.sourceType() === MessageContentType.file ? coerceToString(quote.sourceContentName) : '';
     return title || text || fileName || this.sourceType();
   });
+
+  constructor() {
+    const userService = inject(UserService);
+    effect(() => {
+      const id = this.authorId();
+      untracked(() => void userService.getUserDetails(id));
+    });
+  }
+
+  /** The pipe loads anew for every new record. */
+  protected retry(event: Event): void {
+    event.stopPropagation();
+    this.files.update((reply) => ({ ...reply }));
+  }
 }
