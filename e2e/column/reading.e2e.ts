@@ -2,6 +2,7 @@ import { MessagePayloadType } from '@core/records';
 import { Column } from '../support/column';
 import { editorOf, write as type } from '../support/composer';
 import { seeded, shareSignedIn } from '../support/signed-in';
+import { Thread } from '../support/thread';
 
 const shared = shareSignedIn({ backend: { manner: 'receives' } });
 const { ana, ben, cleo, dov, design, weekend, allHands } = seeded;
@@ -17,6 +18,12 @@ async function acknowledged(person: string, type: MessagePayloadType): Promise<s
   const receipts = await shared.backend.control.receipts({ person });
   const fromDesktop = receipts.filter((receipt) => receipt.fromLinkId === ana && receipt.from !== ana && receipt.type === type);
   return [...new Set(fromDesktop.map(({ messageId }) => messageId))].sort();
+}
+
+/** A receipt for a later message proves that none is still on its way for an earlier one. */
+async function receiptsHaveArrived(): Promise<void> {
+  const [probe] = await write(cleo, design, 'Probe');
+  await expect.poll(() => acknowledged(cleo, MessagePayloadType.ackDeliver)).toContain(probe);
 }
 
 test('"read" goes out only for what was on a focused screen', async () => {
@@ -35,10 +42,8 @@ test('"read" goes out only for what was on a focused screen', async () => {
   await expect.poll(() => unreadBadge.textContent()).toBe(String(60 - seenAtOpening.length));
   expect(await column.latestButton.textContent()).toBe('9+ New messages');
 
-  // A receipt for a later message proves that none is still on its way for an earlier one.
   async function expectNothingMoreRead() {
-    const [probe] = await write(cleo, design, 'Probe');
-    await expect.poll(() => acknowledged(cleo, MessagePayloadType.ackDeliver)).toContain(probe);
+    await receiptsHaveArrived();
     expect(await readByAna()).toEqual(seenAtOpening);
   }
 
@@ -59,6 +64,70 @@ test('"read" goes out only for what was on a focused screen', async () => {
   const [live] = await write(cleo, ana, 'While she looks');
   await expect.poll(readByAna).toContain(live);
   expect(await column.idsOnScreen()).toContain(live);
+});
+
+test('nothing counts as read in a conversation that something covers, until it is uncovered', async () => {
+  const { page, backend } = shared;
+  const readByAna = () => acknowledged(dov, MessagePayloadType.ackRead);
+  const [{ messageId }] = await backend.control.write({ from: dov, to: ana, text: 'A lake', attach: 'picture' });
+  const column = await Column.open(page, dov);
+  await expect.poll(readByAna).toContain(messageId);
+  const escape = () => page.keyboard.press('Escape');
+  const covers = {
+    'app-image-modal': () => column.row('A lake').getByRole('button', { name: 'Photo', exact: true }).click(),
+    'thread-view-float-shell app-thread-hero': () => Thread.openFrom(column.row('A lake')),
+    'app-information-cell:not(.app-column--offscreen)': () => column.root.locator('app-column-header .subject').click(),
+  };
+
+  for (const [selector, cover] of Object.entries(covers)) {
+    await cover();
+    await page.locator(selector).waitFor();
+    const [covered] = await write(dov, ana, 'Covered');
+    await column.root.locator(`app-message-list-row[data-message-id="${covered}"]`).waitFor({ state: 'attached' });
+    await column.scrollTo('bottom');
+    await receiptsHaveArrived();
+    expect(await readByAna(), selector).not.toContain(covered);
+    await escape();
+    await expect.poll(readByAna, { message: selector }).toContain(covered);
+  }
+
+  // The thread within the viewer is not covered by it, and reads while it shows.
+  await covers['app-image-modal']();
+  await page.getByRole('button', { name: 'Show chat' }).click();
+  await page.locator('app-preview-thread app-thread-view[aria-busy="false"]').waitFor();
+  await page.getByRole('button', { name: 'Hide chat' }).click();
+  const [reply] = await backend.control.write({ from: dov, to: ana, text: 'Beside it', threadId: messageId });
+  await page.locator('app-preview-thread').getByText('Beside it').waitFor({ state: 'attached' });
+  await receiptsHaveArrived();
+  expect(await readByAna()).not.toContain(reply.messageId);
+  await page.getByRole('button', { name: 'Show chat' }).click();
+  await expect.poll(readByAna).toContain(reply.messageId);
+  await escape();
+  await page.locator('app-image-modal').waitFor({ state: 'detached' });
+});
+
+test('the button for the latest messages stops at the first unread one, and then leads on', async () => {
+  const { page, backend } = shared;
+  const column = await Column.open(page, ben);
+  const ids = await write(ben, ana, 'Old', 40);
+  await expect.poll(column.idsOnScreen).toContain(ids.at(-1));
+  await backend.control.read({ person: ana, conversation: ben });
+  await page.locator(`[id="unread_${ben}"]`).waitFor({ state: 'detached' });
+  const marked = column.root.locator(`app-message-list-row[data-message-id="${ids[5]}"]`);
+  await column.scrollTo('top');
+  await backend.control.markUnread({ person: ana, messageId: ids[20] });
+  await column.latestButton.getByText('1 New message').waitFor();
+
+  await column.latestButton.evaluate((button: HTMLElement) => [button.click(), button.click()]);
+  await column.root.locator(`[data-message-id="${ids[20]}"] .backgroundAnimated`).waitFor();
+  await receiptsHaveArrived();
+  expect(await column.idsOnScreen()).toContain(ids[20]);
+
+  await marked.scrollIntoViewIfNeeded();
+  await backend.control.markUnread({ person: ana, messageId: ids[5] });
+  await column.latestButton.getByText('1 New message').click();
+  await expect.poll(column.idsOnScreen).toContain(ids.at(-1));
+  await backend.control.read({ person: ana, conversation: ben });
 });
 
 test.each([

@@ -53,9 +53,9 @@ import { MediaHydration, MessageResponses } from './render';
 export const COLUMN_FEATURES = [
   ChatThreadState,
   ColumnOutputs,
+  MessageWindow,
   ColumnConversation,
   Presence,
-  MessageWindow,
   MessageHighlights,
   ColumnScroll,
   UnreadDivider,

@@ -1,5 +1,6 @@
 import { ChangeDetectionStrategy, Component, inject, input } from '@angular/core';
 import { ChatThreadComponent } from '@chat-thread/index';
+import { shows } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
 import { ThreadWindows } from '../threads/thread-windows';
 import { ColumnCell } from './column-cell';
@@ -18,6 +19,7 @@ import { SidePanels } from './side-panels';
       [class.disabled-ct]="column().isDisabled"
       [chatType]="'_conversation_' + shown.id"
       [currentSelectedConversation]="shown"
+      [threadColumnIsInVisible]="shows(column(), 'threadListInfo')"
       (updateUiInfoOnSecondColClick)="sidePanels.updateUiInfoOnSecondColClick($event)"
       (updateUiInfoOnMessageRepliesClick)="threadWindows.updateUiInfoOnMessageRepliesClick($event)"
       (updateUiInfoOnMessageThreadsClick)="sidePanels.updateUiInfoOnMessageThreadsClick($event)"
@@ -33,4 +35,5 @@ export class ConversationCellComponent {
   protected readonly column = inject(ColumnCell).column;
   protected readonly sidePanels = inject(SidePanels);
   protected readonly threadWindows = inject(ThreadWindows);
+  protected readonly shows = shows;
 }

@@ -35,13 +35,7 @@ export class PageColumns {
     } else {
       this.columns.add({ conversation });
     }
-    this.focusColumnByIdentifier(id);
-  }
-
-  /** Enables a column; in focus mode it becomes the focused one. */
-  focusColumnByIdentifier(key: string): void {
-    if (this.columns.isFocusModeActive()) this.columns.focusOn(key);
-    else this.columns.addFocusToColumn(key);
+    this.columns.addFocusToColumn(id);
   }
 
   onSelectMobileAppVersion(): void {

@@ -39,7 +39,7 @@ export class SidePanels {
     }
     this.columns.add({ selectedConversationThreadInfo: record });
     this.columns.activate(id, ColumnType.GroupInfo);
-    this.pageColumns.focusColumnByIdentifier(id);
+    this.columns.addFocusToColumn(id);
   }
 
   /** Shows a conversation's thread list, asked for from outside its column. */
@@ -52,13 +52,13 @@ export class SidePanels {
     if (!this.columns.isConvoVisibleInUI(conversation.id)) this.columns.add({ conversation });
     this.columns.add({ openedConversation: conversation });
     this.columns.activate(conversation.id, ColumnType.ThreadList);
-    this.pageColumns.focusColumnByIdentifier(conversation.id);
+    this.columns.addFocusToColumn(conversation.id);
   }
 
   onConvoListOptionsSelect(option: SpecialColumnId): void {
     if (this.columns.getColumn(option)) this.columns.addBorderTransitionClass(option);
     else this.columns.add(option === SpecialColumnId.HIDDEN_CHATS ? { openHiddenChats: true } : { openAllThreadAndNotes: true });
-    this.pageColumns.focusColumnByIdentifier(option);
+    this.columns.addFocusToColumn(option);
   }
 
   /** Returns from a side panel to its conversation, and to its editor. */
@@ -66,7 +66,7 @@ export class SidePanels {
     // A panel that came without a conversation has nothing to return to.
     if (!this.columns.getColumn(conversationId)?.conversationInfo) return this.closeConversation(conversationId);
     this.columns.activate(conversationId, ColumnType.Conversation);
-    this.pageColumns.focusColumnByIdentifier(conversationId);
+    this.columns.addFocusToColumn(conversationId);
     const request = { conversationId, reason: 'third-column-close' };
     afterNextRender(() => this.dataShareService.chatThreadComposerFocusRequest$.next(request), { injector: this.injector });
   }

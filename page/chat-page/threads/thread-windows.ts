@@ -10,7 +10,6 @@ import { MediaViewer } from '@media/index';
 import { MessageDeletionService } from '@relay/incoming/message-deletion.service';
 import { Overlays, Toasts } from '@ui/overlays';
 import { merge } from 'rxjs';
-import { PageColumns } from '../columns/page-columns';
 
 /** Decides where on the page a thread is shown: in its docked column if it has one, else in the floating window. */
 @Injectable()
@@ -18,7 +17,6 @@ export class ThreadWindows {
   private readonly floatShell = inject(ThreadViewFloatShellService);
   private readonly threadViews = inject(ThreadViews);
   private readonly columns = inject(ChatThreadInfoList);
-  private readonly pageColumns = inject(PageColumns);
   private readonly jumps = inject(MessageJumps);
   private readonly dataShareService = inject(DataShareService);
   private readonly overlays = inject(Overlays);
@@ -54,7 +52,7 @@ export class ThreadWindows {
   private showDocked(dockedId: string, { root, jumpTo }: ThreadOpenRequest): void {
     this.floatShell.close();
     this.columns.addBorderTransitionClass(dockedId);
-    this.pageColumns.focusColumnByIdentifier(dockedId);
+    this.columns.addFocusToColumn(dockedId);
     this.jumps.showInThread(root, jumpTo?.messageId);
     this.dataShareService.chatThreadComposerFocusRequest$.next({ conversationId: root.messageId, reason: 'chosen-again' });
   }
@@ -63,7 +61,7 @@ export class ThreadWindows {
   private handleThreadDockRequested(root: RelayJson): void {
     const dockedId = dockedThreadColumnId(root.conversationRefId, root.messageId);
     this.columns.addDockedThread(dockedId, { currentSelectedMessage: root });
-    this.pageColumns.focusColumnByIdentifier(dockedId);
+    this.columns.addFocusToColumn(dockedId);
   }
 
   private closeThreadsOf(conversationId: string): void {

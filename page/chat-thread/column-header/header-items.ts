@@ -1,9 +1,9 @@
 import { computed, inject, Injectable } from '@angular/core';
 import { formatMemberCount } from '@core/conversations/conversation-preview';
-import { getCleanUpMarkdownText } from '@core/messages/plain-text';
 import { contentOf, MessageContentType } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { Today } from '@core/state/today';
+import { UtilityService } from '@core/utility.service';
 import { pageVisibility } from '@ui/page-visibility';
 import { ChatThreadState, Presence } from '../core';
 import { lastSeenLabel } from './header-labels';
@@ -14,6 +14,7 @@ export class HeaderItems {
   private readonly state = inject(ChatThreadState);
   private readonly presence = inject(Presence);
   private readonly dataShareService = inject(DataShareService);
+  private readonly utilityService = inject(UtilityService);
   private readonly today = inject(Today);
 
   readonly infoTickerActive = pageVisibility();
@@ -45,7 +46,7 @@ export class HeaderItems {
     if (!this.state.isConversationColumn() || this.state.hasLeftGroup()) return '';
     return (this.state.peer() ?? this.state.currentSelectedConversation()).announcement ?? '';
   });
-  readonly announcementText = computed(() => getCleanUpMarkdownText(this.announcement()).trim());
+  readonly announcementText = computed(() => this.utilityService.getFilteredChatMsgForNotification(this.announcement()).trim());
 
   private groupInfoItems(): string[] {
     if (this.state.hasLeftGroup()) return [];

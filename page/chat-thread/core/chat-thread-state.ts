@@ -7,6 +7,7 @@ import { DataShareService } from '@core/state/data-share.service';
 import { ThreadViews } from '@core/state/thread-views';
 import { UtilityService } from '@core/utility.service';
 import { AppUtils } from '@core/utils';
+import { Overlays } from '@ui/overlays';
 import type { ColumnFacts } from './actions/action-rules';
 import { ChatType } from './column-ids';
 
@@ -20,6 +21,9 @@ export class ChatThreadState {
   private readonly utilityService = inject(UtilityService);
   private readonly columns = inject(ChatThreadInfoList);
   private readonly threadViews = inject(ThreadViews);
+  private readonly overlays = inject(Overlays);
+  /** The viewer, for a thread that was made within it. */
+  private readonly dialogAtCreation = this.overlays.getTop('modal');
 
   // Written by the front.
   readonly threadShell = signal<ThreadShell | null>(null);
@@ -93,6 +97,11 @@ export class ChatThreadState {
     const column = this.columns.getColumn(this.getColumnFocusId());
     return !!column && (column.isDisabled || (this.isConversationColumn() && !!column.conversationInfo?.isHidden));
   });
+  /** A dialog or the media viewer lies over it. */
+  readonly isCovered = computed(() => {
+    const top = this.overlays.getTop('modal');
+    return !!top && !(this.threadShell() === 'modal' && top === this.dialogAtCreation);
+  });
 
   readonly isGroup = computed(() => this.shownConversation()?.type === 'group');
   /** The conversation with oneself. */
@@ -130,9 +139,9 @@ export class ChatThreadState {
     return () => token === this.switchToken();
   }
 
-  /** The person can be taken to be looking: this is the enabled column of a window that has the focus. */
+  /** The person can be taken to be looking: this is the enabled column, uncovered, in a window that has the focus. */
   isWatched(): boolean {
-    return !this.isCurrentColumnDisabled() && AppUtils.isBrowserWindowInFocus();
+    return !this.isCurrentColumnDisabled() && !this.isCovered() && AppUtils.isBrowserWindowInFocus();
   }
 
   /** Written on any device of the account. */

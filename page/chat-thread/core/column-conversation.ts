@@ -11,6 +11,7 @@ import { ContactDirectory } from '@relay/directory';
 import { ConversationRows } from '@relay/phone/conversation-rows';
 import { Toasts } from '@ui/overlays';
 import { ChatThreadState } from './chat-thread-state';
+import { MessageWindow } from './window/message-window';
 
 /** A peer who is known already is fetched anew only after this time, in which the messages are drawn. */
 const KNOWN_PEER_DELAY_MS = 100;
@@ -62,6 +63,9 @@ export class ColumnConversation {
       .onMessageDbChanges()
       .pipe(takeUntilDestroyed())
       .subscribe((message) => this.noteOwnMessages([message]));
+    inject(MessageWindow)
+      .entered$.pipe(takeUntilDestroyed())
+      .subscribe((messages) => this.noteOwnMessages(messages));
   }
 
   /** Brings what is known of the conversation up to date, beside the loading of its messages. */

@@ -20,6 +20,7 @@ import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { PayloadProcessorService } from '@relay/incoming/payload-processor.service';
 import type { HistoryAnswer } from '@relay/phone/phone-payloads';
 import { MessageInfoService } from '@relay/receipts/message-info.service';
+import { ReceiptStore } from '@relay/receipts/receipt-store';
 import {
   ChatThreadState,
   ChatType,
@@ -73,6 +74,7 @@ async function openColumn(messages: RelayJson[] = []) {
   state.chatType.set(ChatType.conversation);
   state.shownConversation.set(conversation);
   for (const message of messages) await TestBed.inject(DbOperationService).messageTable.save(message);
+  for (const feature of FEATURES) TestBed.inject<unknown>(feature);
   await TestBed.inject(MessagePaging).clearChatsAndLoadNewestMessages();
   TestBed.inject(MessagePaging).completeInitialLoad();
   const upstream = vi.spyOn(TestBed.inject(MqttConnectorService), 'publishToRelayUpstream').mockReturnValue();
@@ -109,6 +111,25 @@ describe('ReadReceipts', () => {
     expect(unreadAfterSeeing(second)).toEqual(['m002']);
     TestBed.inject(ChatThreadInfoList).addFocusToColumn('ana');
     expect(unreadAfterSeeing(second)).toEqual([]);
+  });
+
+  it('leaves a mark from another device alone, however long the store takes to write it down', async () => {
+    const message = fromAna(1);
+    await openColumn([message]);
+    const messageInfo = TestBed.inject(MessageInfoService);
+    vi.spyOn(TestBed.inject(ColumnScroll), 'rowsInView').mockReturnValue([message]);
+    vi.spyOn(TestBed.inject(ReceiptStore), 'write').mockImplementationOnce(() =>
+      Promise.resolve(TestBed.inject(ReadReceipts).publishViewportMessages()),
+    );
+    await messageInfo.markAsUnreadMessage(message.messageId);
+    expect(messageInfo.getUnreadCount('ana')).toBe(1);
+  });
+});
+
+describe('ColumnConversation', () => {
+  it('learns from a stored page that the user has written here', async () => {
+    const { state } = await openColumn([fromAna(1), fromAna(2, { from: 'me', fromLinkId: 'me' })]);
+    expect(state.isExistSelfMsg()).toBe(true);
   });
 });
 

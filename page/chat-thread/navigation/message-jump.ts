@@ -17,16 +17,19 @@ export class MessageJump {
 
   private jumps = 0;
 
-  /** Loads the page around the message when it is not in the window. False when it can't be shown here. */
-  async scrollToMessage(messageId: string, { highlight = true } = {}): Promise<boolean> {
+  /**
+   * Loads the page around the message when it is not in the window. False when it can't be shown here, so that the caller
+   * must land elsewhere; not when a later jump has taken over.
+   */
+  async scrollToMessage(messageId: string): Promise<boolean> {
     const [isSameSwitch, jump] = [this.state.sameSwitch(), ++this.jumps];
     const isCurrent = () => isSameSwitch() && jump === this.jumps;
     await this.paging.idle();
     const target = this.window.findLoadedMessageById(messageId) ?? (await this.messageTable.getById(messageId));
-    if (!target || !isCurrent()) return false;
+    if (!target || !isCurrent()) return !isCurrent();
     const isShown = await (this.standsInHead(target) ? this.showHead(isCurrent) : this.showRow(target, isCurrent));
-    if (isShown && highlight) this.highlights.highlightMessage(messageId, { persist: false });
-    return isShown;
+    if (isShown) this.highlights.highlightMessage(messageId, { persist: false });
+    return isShown || !isCurrent();
   }
 
   private standsInHead(message: RelayJson): boolean {

@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
-import { ChatThreadState, LatestMessages, UnreadDivider } from '../core';
+import { ChatThreadState, ColumnScroll, LatestMessages, UnreadDivider } from '../core';
 import { MessageJump } from './message-jump';
 import { ThreadReplies } from './thread-view/thread-replies';
 
@@ -8,6 +8,7 @@ import { ThreadReplies } from './thread-view/thread-replies';
 @Injectable()
 export class OpeningScroll {
   private readonly state = inject(ChatThreadState);
+  private readonly scroll = inject(ColumnScroll);
   private readonly unread = inject(UnreadDivider);
   private readonly latest = inject(LatestMessages);
   private readonly jump = inject(MessageJump);
@@ -26,7 +27,9 @@ export class OpeningScroll {
   /** To the first message that is still unread, attachments aside, else to the last. */
   scrollToUnreadOrLastChatMessage(): Promise<void> {
     this.unread.updateUnreadMessageDividerId({ ignoreAttachments: true });
-    return this.landOnUnreadOrLast();
+    // One that stays unread on screen, as after "Mark as unread", must not bar the way down.
+    const isThere = this.scroll.isInView(this.state.unreadMessageDividerId() ?? '');
+    return isThere ? this.latest.scrollToLastChatMessage() : this.landOnUnreadOrLast();
   }
 
   /** To the unread divider; without one, or when its message is not stored, to the newest message. */

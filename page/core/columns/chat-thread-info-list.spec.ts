@@ -149,6 +149,14 @@ describe('focus mode', () => {
     expect(sizes()).toEqual([...after].map((key) => (key === opened ? 9.375 : 0)));
   });
 
+  it('moves to a column that is enabled, which would else read its messages out of sight', () => {
+    start(1920, 'AB');
+    manager.focusOn('B');
+    manager.addFocusToColumn('A');
+    manager.addFocusToColumn('');
+    expect(manager.isColumnFocused('A')).toBe(true);
+  });
+
   it('ends with its column', () => {
     start(1920, 'AB');
     manager.focusOn('B');

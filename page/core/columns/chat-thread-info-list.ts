@@ -245,9 +245,11 @@ export class ChatThreadInfoList {
     untracked(() => this.update(key, (column) => ({ ...column, pinned: !column.pinned && this.isEnableToPinned() })));
   }
 
-  /** Enables one column and disables the others; the empty key disables all. */
+  /** Enables one column and disables the others; the empty key disables all. Focus mode moves to it, or it would be out of sight. */
   addFocusToColumn(key: string, { keepOthers = false, suppressEvents = false } = {}): void {
     const before = untracked(this.list);
+    const enabled = before.find((column) => column.key === key);
+    if (enabled && untracked(this.isFocusModeActive)) this.focusedColumnId.set(enabled.id);
     const flipped = before.filter((column) => (column.key === key ? column.isDisabled : !column.isDisabled && !keepOthers));
     if (!flipped.length) return;
     this.list.set(before.map((column) => (flipped.includes(column) ? { ...column, isDisabled: !column.isDisabled } : column)));

@@ -276,8 +276,10 @@ export class MessageInfoService {
       return this.loggerService.info('MessageInfoService:: markAsUnreadMessage message does not exist in DB', messageId);
     }
     this.dataShareService.markAsUnreadPerConversationMap.set(place.conversationRefId, messageId);
-    await this.intake.markUnread(place, !!message && this.utilityService.isMe(message));
-    this.markAsUnReadChanges$.next(messageId);
+    // Told any later, a column that shows the message would have read it again.
+    await this.intake.markUnread(place, !!message && this.utilityService.isMe(message), () =>
+      this.markAsUnReadChanges$.next(messageId),
+    );
   }
 
   // Resets

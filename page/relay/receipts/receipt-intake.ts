@@ -112,11 +112,12 @@ export class ReceiptIntake {
     });
   }
 
-  /** The user stays among the readers: no count falls. */
-  markUnread(place: MessagePlace, isOwnMessage: boolean): Promise<void> {
+  /** The user stays among the readers: no count falls. `whenUnread` is called at once, before the mark is written down. */
+  markUnread(place: MessagePlace, isOwnMessage: boolean, whenUnread: () => void): Promise<void> {
     return this.store.update(place.messageId, async (receipts) => {
       receipts.isReadByMe = false;
       this.unread.add(place);
+      whenUnread();
       await this.store.write([statusRow(place, this.me.linkId, MessageStatus.delivered, isOwnMessage ? 0 : 1)]);
     });
   }

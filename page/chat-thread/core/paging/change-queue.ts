@@ -27,6 +27,8 @@ export class ChangeQueue {
   private messageQueue: RelayJson[] = [];
   private isHeld = true;
   private isWorking = false;
+  private openedAt = 0;
+  private readonly sentIds = new Set<string>();
 
   constructor() {
     inject(DbOperationService)
@@ -48,6 +50,8 @@ export class ChangeQueue {
   hold(): void {
     this.isHeld = true;
     this.messageQueue = [];
+    this.openedAt = Date.now();
+    this.sentIds.clear();
   }
 
   start(): void {
@@ -75,32 +79,42 @@ export class ChangeQueue {
   }
 
   private processMessagePayloadFromQueue(message: RelayJson): void {
-    if (this.window.standsAside(message)) return this.takeAside(message);
+    const isOwnSend = this.takeAsOwnSend(message);
+    const isLoaded = !!this.window.findLoadedMessageById(message.messageId);
+    const isFollowing = !isLoaded && this.follows(isOwnSend);
+    if (this.window.standsAside(message)) return this.takeAside(message, isFollowing);
     const place = this.window.placeOf(message);
-    if (this.window.findLoadedMessageById(message.messageId)) {
+    if (isLoaded) {
       if (place === 'inside') this.window.checkStateAndPushMessagesIntoChats(message);
       else this.window.drop(message.messageId);
       return;
     }
-    const isOwnSend = this.state.isOwn(message) && !isRevision(message);
-    if (place === 'after' && isOwnSend) void this.latest.scrollToLastChatMessage();
-    if (place !== 'inside') return;
-
-    const isFollowing = isOwnSend || (this.state.isWatched() && this.scroll.detectBottom());
-    const newest = this.window.newest();
-    if (newest && sortKeyOf(message) < sortKeyOf(newest)) this.window.checkStateAndPushMessagesIntoChats(message);
-    else this.paging.append(message, { isFollowing });
-    if (isOwnSend) void this.latest.scrollToLastChatMessage();
-    else if (isFollowing && this.state.newestMessageLoaded()) void this.scroll.scrollToBottom();
+    if (place === 'inside') {
+      const newest = this.window.newest();
+      if (newest && sortKeyOf(message) < sortKeyOf(newest)) this.window.checkStateAndPushMessagesIntoChats(message);
+      else this.paging.append(message, { isFollowing });
+    }
+    if (isFollowing && place !== 'before') void this.latest.scrollToLastChatMessage();
   }
 
   /** A new attachment that shows among the replies is followed like one of them. */
-  private takeAside(message: RelayJson): void {
-    const isNew = !this.window.findLoadedMessageById(message.messageId) && !isRevision(message);
-    const isFollowing = this.state.isWatched() && this.state.newestMessageLoaded() && this.scroll.detectBottom();
+  private takeAside(message: RelayJson, isFollowing: boolean): void {
     this.window.takeAside([message]);
-    if (!isNew || !this.state.showThreadAttachmentsInReplies()) return;
-    if (isFollowing || this.state.isOwn(message)) void this.latest.scrollToLastChatMessage();
+    if (isFollowing && !isRevision(message) && this.state.showThreadAttachmentsInReplies())
+      void this.latest.scrollToLastChatMessage();
+  }
+
+  /** True once for each message that the user sends. Its later changes, such as the end of its upload, must not move the reader. */
+  private takeAsOwnSend(message: RelayJson): boolean {
+    const isSend = this.state.isOwn(message) && message.createAt >= this.openedAt && !this.sentIds.has(message.messageId);
+    if (isSend) this.sentIds.add(message.messageId);
+    return isSend && !isRevision(message);
+  }
+
+  /** Whether the column goes down to a new message. One that is disabled keeps a place further up, even for an own message. */
+  private follows(isOwnSend: boolean): boolean {
+    if (isOwnSend && !this.state.isCurrentColumnDisabled()) return true;
+    return (isOwnSend || this.state.isWatched()) && this.state.newestMessageLoaded() && this.scroll.detectBottom();
   }
 }
 

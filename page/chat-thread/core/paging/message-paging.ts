@@ -41,6 +41,8 @@ export class MessagePaging {
   private running: Promise<unknown> = Promise.resolve();
   /** Good only for the first load of an opening, and until a message is deleted. */
   private pageAhead?: Promise<Page>;
+  /** The page under way may have been read before these were deleted. */
+  private readonly deletedIds = new Set<string>();
 
   readonly loading = signal<Load | null>(null);
   /** The messages of the last older page that are near enough to be seen arriving; their rows fade in. */
@@ -48,7 +50,10 @@ export class MessagePaging {
 
   constructor() {
     this.scroll.viewChanged$.pipe(takeUntilDestroyed()).subscribe(() => this.maybeTriggerVisiblePaginationSentinels());
-    this.window.removed$.pipe(takeUntilDestroyed()).subscribe(() => (this.pageAhead = undefined));
+    this.window.removed$.pipe(takeUntilDestroyed()).subscribe((messageId) => {
+      this.pageAhead = undefined;
+      this.deletedIds.add(messageId);
+    });
   }
 
   reset(): void {
@@ -82,7 +87,7 @@ export class MessagePaging {
   clearChatsAndLoadNewestMessages(): Promise<boolean> {
     const page = this.pageAhead ?? this.read('older', undefined, PAGE_SIZE);
     return this.load('window', 'loadMessageFromDb', page, ({ messages, isLast }) => {
-      this.window.replace(messages);
+      this.window.replace(this.withoutDeleted(messages));
       this.setEnds({ oldest: isLast, newest: true });
       void this.scroll.scrollToBottom();
       // This page has landed as soon as it is drawn, so what waits for the landing needs no second drawing.
@@ -94,7 +99,7 @@ export class MessagePaging {
   loadMessageWithPageFromDB(target: RelayJson): Promise<boolean> {
     const pages = Promise.all([this.read('older', target, ROWS_AROUND_TARGET), this.read('newer', target, ROWS_AROUND_TARGET)]);
     return this.load('window', 'loadMessageWithPageFromDB', pages, async ([older, newer]) => {
-      this.window.replace([...older.messages, target, ...newer.messages]);
+      this.window.replace(this.withoutDeleted([...older.messages, target, ...newer.messages]));
       this.setEnds({ oldest: older.isLast, newest: newer.isLast });
       await this.scroll.rendered();
       const row = this.scroll.elementOf(target.messageId);
@@ -175,6 +180,7 @@ export class MessagePaging {
     show: (rows: Rows, isCurrent: () => boolean) => unknown,
   ): Promise<boolean> {
     this.pageAhead = undefined;
+    this.deletedIds.clear();
     const load = ++this.loads;
     const isCurrent = () => load === this.loads;
     const stop = this.instrumentation.beginMeasurement(name, { conversationId: this.state.conversationId() });
@@ -209,7 +215,8 @@ export class MessagePaging {
     const waiting = [...page.messages];
     do {
       // A full window drops a whole page to make room, which is work enough for one frame.
-      show(waiting.splice(0, this.window.isFull() ? 1 : ROWS_AT_ONCE), page.isLast && waiting.length === 0);
+      const slice = waiting.splice(0, this.window.isFull() ? 1 : ROWS_AT_ONCE);
+      show(this.withoutDeleted(slice), page.isLast && waiting.length === 0);
       await this.scroll.rendered();
       await new Promise((resolve) => setTimeout(resolve, PAUSE_AFTER_ROWS_MS));
     } while (waiting.length > 0 && isCurrent());
@@ -228,6 +235,10 @@ export class MessagePaging {
       cursor = rows[count]?.sortingId;
     } while (cursor && found.length <= count && key === this.state.getThreadId());
     return { messages: found.slice(0, count), isLast: found.length <= count };
+  }
+
+  private withoutDeleted(messages: RelayJson[]): RelayJson[] {
+    return messages.filter(({ messageId }) => !this.deletedIds.has(messageId));
   }
 
   private setEnds({ oldest, newest }: { oldest: boolean; newest: boolean }): void {

@@ -18,6 +18,8 @@ import { MessagePaging } from './message-paging';
 
 const range = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, index) => from + index);
 
+const sentNow = () => ({ fromLinkId: 'me', createAt: Date.now() });
+
 /** A column's window over a store that holds the messages 1 to `count`. */
 async function columnOver(count: number) {
   TestBed.configureTestingModule({
@@ -142,8 +144,29 @@ describe('the window of a column', () => {
     await Promise.all([save(3, edit), save(51, edit), save(99, edit), save(101)]);
     expect([shown(), textOf(51)]).toEqual([range(36, 64), 'Changed']);
 
-    await save(102, { fromLinkId: 'me' });
+    await save(102, sentNow());
     await vi.waitFor(() => expect(shown()).toEqual(range(78, 102)));
+  });
+
+  it('stays with the reader when an own message that was sent before changes, as by the end of its upload', async () => {
+    const { paging, open, save, shown } = await columnOver(100);
+    await open();
+    const sent = sentNow();
+    await save(101, { ...sent, uploadStatus: 'pending' });
+    await paging.loadMessageWithPageFromDB(toStoredMessage(testMessage(50)));
+    await save(101, { ...sent, uploadStatus: 'completed' });
+    await save(99, { fromLinkId: 'me', isThumbExists: true });
+    await paging.idle();
+    expect(shown()).toEqual(range(36, 64));
+  });
+
+  it('brings no message back that was deleted while its page was under way', async () => {
+    const { paging, open, shown } = await columnOver(50);
+    await open();
+    const loading = paging.paginatePrevMessageFromDb();
+    TestBed.inject(UtilityService).singleMessageDelete$.next('m003');
+    await loading;
+    expect(shown()).toEqual(range(1, 50).filter((number) => number !== 3));
   });
 
   it.each([

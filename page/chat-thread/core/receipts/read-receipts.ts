@@ -1,5 +1,6 @@
 import { effect, inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { environment } from '@core/environment';
 import { LoggerService } from '@core/logging/logger.service';
 import { type MarkAsUnreadPayload, MessageContentType, QueryType, type RelayJson, RelayMessageType } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
@@ -15,7 +16,7 @@ import { UnreadDivider } from './unread-divider';
 /** One look at the screen for all that happens within this time. */
 const LOOK_INTERVAL_MS = 30;
 
-/** A message counts as read once it has been on screen in the enabled column of a window that has the focus. */
+/** A message counts as read once it has been on screen in a column that the person can be taken to be looking at. */
 @Injectable()
 export class ReadReceipts {
   private readonly state = inject(ChatThreadState);
@@ -33,7 +34,7 @@ export class ReadReceipts {
   constructor() {
     const mayRead$ = new Subject<void>();
     effect(() => {
-      if (!this.state.isCurrentColumnDisabled() && !this.state.isBlocked()) mayRead$.next();
+      if (!this.state.isCurrentColumnDisabled() && !this.state.isCovered() && !this.state.isBlocked()) mayRead$.next();
     });
     const { unreadCountChanges$, markAsUnReadChanges$ } = this.messageInfoService;
     merge(this.scroll.viewChanged$, unreadCountChanges$, this.dataShareService.isAppForegroundFromBackground, mayRead$)
@@ -59,8 +60,10 @@ export class ReadReceipts {
   }
 
   shouldPublishReadStatusFromChatThread(message: RelayJson): boolean {
+    const isUnread = this.messageInfoService.isSelfUnreadMessageExist(message.messageId, getMessageThreadId(message));
+    if (!isUnread && environment.logConfig.enableUnreadDebug) this.logSkipped(message);
     return (
-      this.messageInfoService.isSelfUnreadMessageExist(message.messageId, getMessageThreadId(message)) &&
+      isUnread &&
       !this.manualUnreadGuardMessageIds.has(message.messageId) &&
       message.contentType !== MessageContentType.systemMessage &&
       !this.state.isBlocked() &&
@@ -109,5 +112,10 @@ export class ReadReceipts {
       [],
       conversationId,
     );
+  }
+
+  private logSkipped({ messageId, conversationRefId: convoId, threadId }: RelayJson): void {
+    const reason = this.messageInfoService.isReadByMe(convoId, messageId) ? 'read set' : 'unread set';
+    this.loggerService.log(`[UnreadDebug] ChatThread: skip read publish (${reason})`, { messageId, convoId, threadId });
   }
 }
