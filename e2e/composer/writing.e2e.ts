@@ -146,6 +146,7 @@ test('"Message info" follows the receipts, and a closed menu or dialog gives the
   await editorOf(column.root).and(page.locator(':focus')).waitFor();
 
   await chooseFor(column, 'Who is in?', 'Message info');
+  await expect.poll(() => page.locator('app-person-row').count()).toBe(2);
   await backend.control.read({ person: cleo, conversation: design });
   await expect.poll(lines).toBe('READ BY, Cleo Marsh, 1\u00a0remaining, DELIVERED TO, Ben Ode');
   await backend.control.read({ person: ben, conversation: design });
@@ -154,7 +155,7 @@ test('"Message info" follows the receipts, and a closed menu or dialog gives the
   await editorOf(column.root).and(page.locator(':focus')).waitFor();
 });
 
-test("a row's menu closes when the chat is muted elsewhere, and a hidden row leaves the keyboard in the list", async () => {
+test("a row's menu closes when the chat is muted elsewhere", async () => {
   const { page, backend } = shared;
   const sidebar = new Sidebar(page);
   const entry = page.getByRole('menuitem', { name: 'Hide chat' });
@@ -167,11 +168,6 @@ test("a row's menu closes when the chat is muted elsewhere, and a hidden row lea
     body: { prefs: { muted: true } },
   });
   await entry.waitFor({ state: 'detached' });
-
-  await sidebar.row(weekend).click({ button: 'right' });
-  await entry.click();
-  await sidebar.row(weekend).waitFor({ state: 'detached' });
-  await sidebar.root.locator('app-convo-row:focus').waitFor();
 });
 
 test('formatted and hostile text looks the same on both sides', async () => {

@@ -86,7 +86,10 @@ test('by keys alone a chat is hidden, found among the hidden ones, and brought b
   };
   await sidebar.row(weekend).focus();
   await chooseThirdInMenu();
-  await press('ArrowDown', 'ArrowUp', 'ArrowUp', 'Enter');
+  await sidebar.root.locator('app-convo-row').and(focused()).waitFor();
+  const hiddenChats = sidebar.root.getByRole('button', { name: 'Hidden Chats' }).and(focused());
+  await expect.poll(() => press('ArrowUp').then(() => hiddenChats.count()), { interval: 10 }).toBe(1);
+  await press('Enter');
   await sidebar.root.getByRole('heading', { name: 'Hidden Chats' }).waitFor();
   await sidebar.row(weekend).and(focused()).waitFor();
   await chooseThirdInMenu();

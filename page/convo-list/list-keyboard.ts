@@ -190,6 +190,7 @@ export class ListKeyboard {
     const [keys, place] = [this.rowKeys(), this.place() ?? ''];
     const index = Math.min(Math.max(0, formerKeys.indexOf(place)), keys.length - 1);
     const key = this.sequence().includes(place) ? place : (keys.at(index) ?? this.sequence().at(0));
+    if (!key) return;
     this.place.set(key);
     this.afterDrawing(() => isFocusLost() && this.entryElement(key)?.focus({ preventScroll: true }));
   }
