@@ -133,7 +133,7 @@ export class ListOpening {
     if (!thread) return this.awaitedId.set(conversation.id);
     if (!this.threadViews.floatingRoot() && !this.columns.isVisibleInUI(conversation.id))
       this.onConversationSelectEmit(conversation);
-    this.onThreadSelectEmit(thread as RelayJson, targetMessage ?? undefined);
+    this.onThreadSelectEmit(thread, targetMessage ?? undefined);
   }
 
   private takeIdFromAddress(): string | undefined {

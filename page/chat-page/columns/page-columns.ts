@@ -17,7 +17,6 @@ export class PageColumns {
   readonly showMobileAppVersion = this.isNoticeShown.asReadonly();
 
   constructor() {
-    this.dataShareService.openConversation$.pipe(takeUntilDestroyed()).subscribe((id) => this.openConversation(id));
     this.dataShareService.sendMessageRequested$
       .pipe(takeUntilDestroyed())
       .subscribe(({ conversation, currentConversationId }) => this.onSendMessage(conversation, currentConversationId));
@@ -49,10 +48,5 @@ export class PageColumns {
     if (this.columns.isConvoVisibleInUI(currentId) && !this.columns.isPinnedById(currentId))
       this.columns.replace(currentId, { conversation });
     this.dataShareService.selectConvoFromShareFileModal$.next(conversation);
-  }
-
-  private openConversation(id: string): void {
-    const conversation = this.dataShareService.getConvoState(id);
-    if (conversation) this.onConversationSelect(conversation);
   }
 }

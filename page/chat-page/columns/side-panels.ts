@@ -77,7 +77,7 @@ export class SidePanels {
   }
 
   /** When no conversation is left on screen, the columns that only stood beside one give way to the landing view. */
-  ensureConversationOrLandingFallback(): void {
+  private ensureConversationOrLandingFallback(): void {
     const all = this.columns.columns();
     if (all.some((column) => shows(column, 'conversationInfo'))) return;
     for (const { key, conversationInfo } of all) if (!conversationInfo) this.columns.remove(key);
@@ -87,7 +87,7 @@ export class SidePanels {
     if (this.columns.getColumn(id)) this.closeConversation(id);
   }
 
-  /** A floating window lies above the panel, so that the key is meant for it. */
+  /** While a filter menu lies above the panel, the key is meant for that. */
   private closeThirdColumnIfVisible(): boolean {
     const open = this.columns.columns().filter(showsClosablePanel);
     const column = open.find(({ isDisabled }) => !isDisabled) ?? open.at(-1);

@@ -25,16 +25,11 @@ export class ThreadWindows {
   constructor() {
     inject(MediaViewer).offerThreads(inject(ThreadViewFacadeService));
     const { onMessageReplies$, dockRequested$ } = this.floatShell;
-    const { openConversation$, sendMessageRequested$, userProfileRequested$, deletedConversationIds$ } = this.dataShareService;
     onMessageReplies$.pipe(takeUntilDestroyed()).subscribe((request) => this.updateUiInfoOnMessageRepliesClick(request));
     dockRequested$.pipe(takeUntilDestroyed()).subscribe((root) => this.handleThreadDockRequested(root));
-    merge(deletedConversationIds$, inject(MessageDeletionService).historyDeleted$)
+    merge(this.dataShareService.deletedConversationIds$, inject(MessageDeletionService).historyDeleted$)
       .pipe(takeUntilDestroyed())
       .subscribe((id) => this.closeThreadsOf(id));
-    // What these bring up would lie under the window.
-    merge(openConversation$, sendMessageRequested$, userProfileRequested$)
-      .pipe(takeUntilDestroyed())
-      .subscribe(() => this.floatShell.close());
     inject(DestroyRef).onDestroy(() => this.floatShell.close());
   }
 

@@ -1,15 +1,11 @@
 import type { Conversation } from '../conversations/conversation';
 import type { RelayJson } from '../records';
 
+/** What a conversation's column can show. */
 export enum ColumnType {
   Conversation,
   GroupInfo,
-  Thread,
   ThreadList,
-  HiddenChats,
-  AllThreadsAndNotes,
-  /** Any column that is not a conversation's: all threads, hidden chats, a docked thread. */
-  OtherColumnType,
 }
 
 export enum SpecialColumnId {
@@ -19,8 +15,6 @@ export enum SpecialColumnId {
 
 export interface ConversationRequest {
   conversation: Conversation;
-  /** Opens the conversation's thread list with it. */
-  openedConversation?: Conversation;
 }
 
 export interface GroupInfoRequest {
@@ -41,7 +35,6 @@ export interface ThreadListRequest {
 export type ColumnOpenRequest =
   | ConversationRequest
   | GroupInfoRequest
-  | ThreadRequest
   | ThreadListRequest
   | { openHiddenChats: true }
   | { openAllThreadAndNotes: true };
@@ -71,16 +64,15 @@ export interface ChatColumn extends ColumnContents {
   readonly isDisabled: boolean;
 }
 
-export const SIDE_PANELS = ['groupInfo', 'threadInfo', 'threadListInfo'] as const;
-export const CONTENT_NAMES = ['conversationInfo', ...SIDE_PANELS, 'hiddenChats', 'allThreadAndNotes'] as const;
+export const SIDE_PANELS = ['groupInfo', 'threadListInfo'] as const;
+const CONTENT_NAMES = ['conversationInfo', ...SIDE_PANELS, 'threadInfo', 'hiddenChats', 'allThreadAndNotes'] as const;
 
-const CONTENT_OF_TYPE: Partial<Record<ColumnType, ContentName>> = {
+const CONTENT_OF_TYPE: Record<ColumnType, ContentName> = {
   [ColumnType.Conversation]: 'conversationInfo',
   [ColumnType.GroupInfo]: 'groupInfo',
-  [ColumnType.Thread]: 'threadInfo',
   [ColumnType.ThreadList]: 'threadListInfo',
 };
-const NO_SIDE_PANELS = { groupInfo: undefined, threadInfo: undefined, threadListInfo: undefined };
+const NO_SIDE_PANELS = { groupInfo: undefined, threadListInfo: undefined };
 const SHOWN = { isHidden: false };
 
 export function dockedThreadColumnId(conversationId: string, rootMessageId: string): string {
@@ -105,15 +97,11 @@ export function isColumnVisible(column: ChatColumn): boolean {
 }
 
 /** The key of the column that a request goes to. */
-export function targetOf(request: ColumnOpenRequest): string | undefined {
+export function targetOf(request: ColumnOpenRequest): string {
   if ('conversation' in request) return request.conversation.id;
   if ('selectedConversationThreadInfo' in request) {
     const { conversationRefId, id } = request.selectedConversationThreadInfo;
     return conversationRefId || id;
-  }
-  if ('currentSelectedMessage' in request) {
-    const { conversationRefId, groupId } = request.currentSelectedMessage;
-    return conversationRefId || groupId || undefined;
   }
   if ('openedConversation' in request) return request.openedConversation.id;
   return 'openHiddenChats' in request ? SpecialColumnId.HIDDEN_CHATS : SpecialColumnId.ALL_THREADS;
@@ -122,16 +110,9 @@ export function targetOf(request: ColumnOpenRequest): string | undefined {
 /** The column with the requested content in it. A conversation that is opened again drops its side panels. */
 export function filled(column: ChatColumn, request: ColumnOpenRequest): ChatColumn {
   if ('conversation' in request) {
-    const { conversation, openedConversation } = request;
-    return {
-      ...column,
-      ...(column.conversationInfo && NO_SIDE_PANELS),
-      ...(openedConversation && { threadListInfo: { openedConversation, ...SHOWN } }),
-      conversationInfo: { conversation, ...SHOWN },
-    };
+    return { ...column, ...(column.conversationInfo && NO_SIDE_PANELS), conversationInfo: { ...request, ...SHOWN } };
   }
   if ('selectedConversationThreadInfo' in request) return { ...column, groupInfo: { ...request, ...SHOWN } };
-  if ('currentSelectedMessage' in request) return { ...column, threadInfo: { ...SHOWN, ...column.threadInfo, ...request } };
   if ('openedConversation' in request) return { ...column, threadListInfo: { ...request, ...SHOWN } };
   return { ...column, nonConversationColumn: true, ['openHiddenChats' in request ? 'hiddenChats' : 'allThreadAndNotes']: SHOWN };
 }

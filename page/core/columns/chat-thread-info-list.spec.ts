@@ -36,8 +36,8 @@ beforeEach(() => {
   vi.useFakeTimers();
   events = [];
   manager = TestBed.inject(ChatThreadInfoList);
-  manager.onChatThreadListChange.subscribe(({ type, data }) => {
-    if (typeof data === 'string') events.push(`${ColumnChangeEvent[type]} ${data}`);
+  manager.onChatThreadListChange.subscribe(({ type, key }) => {
+    if (key) events.push(`${ColumnChangeEvent[type]} ${key}`);
   });
 });
 
@@ -108,28 +108,25 @@ describe('split view', () => {
     manager.add({ selectedConversationThreadInfo: { id: 'A' } });
     manager.activate('A', ColumnType.GroupInfo);
     expect([manager.isConvoVisibleInUI('A'), manager.shouldShowNotification('A')]).toEqual([true, false]);
-    manager.remove('A', ColumnType.GroupInfo);
+    manager.activate('A', ColumnType.Conversation);
     expect([keys(), manager.shouldShowNotification('A')]).toEqual(['A', true]);
   });
 
-  it('docks a thread once, and closes it without reporting a conversation', () => {
+  it('docks a thread once, and reports its closing, so that the list can take the keyboard', () => {
     start(1500, 'AB');
     const request = { currentSelectedMessage: { messageId: 'root', conversationRefId: 'A' } as RelayJson };
     manager.addDockedThread('T', request);
     manager.addDockedThread('T', request);
     expect([keys(), manager.shouldShowNotification('root'), manager.getSelectedIds()]).toEqual(['TAB', true, ['A', 'B']]);
-    manager.remove('T', ColumnType.OtherColumnType);
-    expect([keys(), events]).toEqual(['AB', []]);
+    manager.remove('T');
+    expect([keys(), events]).toEqual(['AB', ['Pop T']]);
   });
 
-  it('reports only the columns whose enabled state changes', () => {
+  it('reports only the columns that were enabled until now', () => {
     start(1920, 'ABC');
     manager.addFocusToColumn('B');
-    manager.addFocusToColumn('A', { keepOthers: true, suppressEvents: true });
     manager.addFocusToColumn('C');
-    expect(events.map((event) => event.replace('Column', '')).join()).toBe(
-      'Disabled A,Disabled C,Disabled A,Disabled B,Enabled C',
-    );
+    expect(events).toEqual(['ColumnDisabled A', 'ColumnDisabled C', 'ColumnDisabled B']);
     manager.addFocusToColumn('');
     expect(manager.enabledColumn()).toBeUndefined();
   });

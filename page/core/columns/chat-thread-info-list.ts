@@ -1,4 +1,4 @@
-import { Injectable, computed, inject, linkedSignal, signal, untracked } from '@angular/core';
+import { Injectable, computed, inject, signal, untracked } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { Subject, debounceTime, fromEvent } from 'rxjs';
 import { DataShareService } from '../state/data-share.service';
@@ -53,12 +53,12 @@ export class ChatThreadInfoList {
   readonly isEmpty = computed(() => !this.list().length);
   /** True in the split view, false in the default layout. */
   readonly isActivateMultipleThread = this.isSplitView.asReadonly();
-  readonly windowWidth = this.width.asReadonly();
   /** False on a page that was opened for one conversation alone. */
   readonly isConversationListVisible = signal(true);
 
-  private readonly sidebarSize = linkedSignal(() => sidebarSizeAt(this.width(), this.maxColumns(), !this.isEmpty()));
-  readonly conversationListColumnSize = computed(() => (this.isConversationListVisible() ? this.sidebarSize() : 0));
+  readonly conversationListColumnSize = computed(() =>
+    this.isConversationListVisible() ? sidebarSizeAt(this.width(), this.maxColumns(), !this.isEmpty()) : 0,
+  );
   readonly isNotActiveConversationList = computed(() => this.conversationListColumnSize() === 0);
   readonly totalThreadColumnSize = computed(() => TOTAL_COLUMN_SIZE - this.conversationListColumnSize());
   /** How many columns the split view has room for now. */
@@ -76,10 +76,15 @@ export class ChatThreadInfoList {
   constructor() {
     fromEvent(window, 'resize')
       .pipe(debounceTime(0), takeUntilDestroyed())
-      .subscribe(() => this.followWindow());
+      .subscribe(() => {
+        if (window.innerWidth !== this.width()) this.resize(() => this.width.set(window.innerWidth));
+      });
     inject(DataShareService)
       .signedOut$.pipe(takeUntilDestroyed())
-      .subscribe(() => this.destroy());
+      .subscribe(() => {
+        this.setSplitView(false);
+        this.clear();
+      });
   }
 
   // Questions
@@ -96,7 +101,7 @@ export class ChatThreadInfoList {
   isConvoVisibleInUI(key: string): boolean {
     const column = this.getColumn(key);
     if (!column?.conversationInfo && !column?.nonConversationColumn) return false;
-    return shows(column, 'conversationInfo', 'allThreadAndNotes', ...SIDE_PANELS);
+    return shows(column, 'conversationInfo', 'threadInfo', 'allThreadAndNotes', ...SIDE_PANELS);
   }
 
   /** A column holds the conversation, or the thread with this root, shown or not. */
@@ -145,7 +150,6 @@ export class ChatThreadInfoList {
   add(request: ColumnOpenRequest): void {
     this.change(() => {
       const key = targetOf(request);
-      if (!key) return;
       const wasInFocusMode = this.isFocusModeActive();
       this.retargetFocusedColumn(key, request);
       const closed = 'conversation' in request || 'openAllThreadAndNotes' in request ? this.makeRoom() : undefined;
@@ -186,16 +190,12 @@ export class ChatThreadInfoList {
   activate(key: string, type: ColumnType): void {
     this.change(() => {
       if (!this.getColumn(key)) return;
-      this.hideConversationWhenSingleThread = type !== ColumnType.Conversation && type !== ColumnType.OtherColumnType;
+      this.hideConversationWhenSingleThread = type !== ColumnType.Conversation;
       this.update(key, (column) => showingOnly(column, type));
     });
   }
 
-  /** Closes a column; for the type of a side panel, shows the conversation again. */
-  remove(key: string, type = ColumnType.Conversation): void {
-    if (type === ColumnType.HiddenChats || type === ColumnType.AllThreadsAndNotes) return;
-    if (type !== ColumnType.Conversation && type !== ColumnType.OtherColumnType)
-      return this.activate(key, ColumnType.Conversation);
+  remove(key: string): void {
     this.change(() => {
       this.close(this.getColumn(key));
       this.fitToWidth();
@@ -206,16 +206,6 @@ export class ChatThreadInfoList {
     this.change(() => this.list().forEach((column) => this.close(column)));
   }
 
-  destroy(): void {
-    this.setSplitView(false);
-    this.clear();
-    this.publish(ColumnChangeEvent.Destroy);
-  }
-
-  publish(type: ColumnChangeEvent, data?: ColumnChange['data']): void {
-    untracked(() => this.changes$.next({ type, data }));
-  }
-
   // Layout
 
   /** A switch of layout closes every column. */
@@ -223,19 +213,13 @@ export class ChatThreadInfoList {
     if (isOn === untracked(this.isSplitView)) return;
     this.isSplitView.set(isOn);
     this.clear();
-    this.publish(ColumnChangeEvent.Mode, isOn);
+    this.publish(ColumnChangeEvent.Mode);
   }
 
   /** The person's limit, from 2 to 6; none leaves it to the window's width. */
   setMaxNumberOfColumn(limit: number | null): void {
     const wanted = Math.floor(limit ?? ABSOLUTE_MAX_CONVERSATION_LIMIT);
     this.resize(() => this.maxColumns.set(Math.min(Math.max(wanted, 2), ABSOLUTE_MAX_CONVERSATION_LIMIT)));
-  }
-
-  /** Sets the sidebar's width until the window's changes; twelve units bring it back over the whole page. */
-  updateConversationColumnSize(units: number): void {
-    this.resize(() => this.sidebarSize.set(units));
-    this.publish(ColumnChangeEvent.WindowResize);
   }
 
   // Pinned, enabled and focused columns
@@ -246,17 +230,14 @@ export class ChatThreadInfoList {
   }
 
   /** Enables one column and disables the others; the empty key disables all. Focus mode moves to it, or it would be out of sight. */
-  addFocusToColumn(key: string, { keepOthers = false, suppressEvents = false } = {}): void {
+  addFocusToColumn(key: string): void {
     const before = untracked(this.list);
     const enabled = before.find((column) => column.key === key);
     if (enabled && untracked(this.isFocusModeActive)) this.focusedColumnId.set(enabled.id);
-    const flipped = before.filter((column) => (column.key === key ? column.isDisabled : !column.isDisabled && !keepOthers));
+    const flipped = before.filter((column) => column.isDisabled === (column.key === key));
     if (!flipped.length) return;
     this.list.set(before.map((column) => (flipped.includes(column) ? { ...column, isDisabled: !column.isDisabled } : column)));
-    if (suppressEvents) return;
-    for (const column of flipped) {
-      this.publish(column.isDisabled ? ColumnChangeEvent.ColumnEnabled : ColumnChangeEvent.ColumnDisabled, column.key);
-    }
+    for (const column of flipped) if (!column.isDisabled) this.publish(ColumnChangeEvent.ColumnDisabled, column.key);
   }
 
   /** Lights the border of a column for a moment, in the split view. */
@@ -285,13 +266,11 @@ export class ChatThreadInfoList {
     untracked(() => {
       work();
       this.placeSidePanel();
-      this.publish(ColumnChangeEvent.Update);
     });
   }
 
-  private followWindow(): void {
-    if (window.innerWidth !== this.width()) this.resize(() => this.width.set(window.innerWidth));
-    this.publish(ColumnChangeEvent.WindowResize);
+  private publish(type: ColumnChangeEvent, key?: string): void {
+    untracked(() => this.changes$.next({ type, key }));
   }
 
   /** Pins were granted for one limit, so another limit releases them all. */
@@ -342,7 +321,7 @@ export class ChatThreadInfoList {
   private close(column: ChatColumn | undefined): void {
     if (!column) return;
     this.list.update((list) => list.filter(({ id }) => id !== column.id));
-    if (column.conversationInfo) this.publish(ColumnChangeEvent.Pop, column.conversationInfo.conversation.id);
+    this.publish(ColumnChangeEvent.Pop, column.conversationInfo?.conversation.id ?? column.key);
   }
 
   /** Hands the focused column over to another key. It keeps its conversation, and so its pin, until it is filled. */

@@ -1,6 +1,5 @@
 export {
   type ChatColumn,
-  type ColumnOpenRequest,
   ColumnType,
   type ContentName,
   type GroupInfoRequest,
@@ -10,5 +9,5 @@ export {
 } from './chat-column';
 export { ChatLayout } from './chat-layout';
 export { ChatThreadInfoList } from './chat-thread-info-list';
-export { type ColumnChange, ColumnChangeEvent } from './column-events';
+export { ColumnChangeEvent } from './column-events';
 export { TOTAL_COLUMN_SIZE } from './column-geometry';

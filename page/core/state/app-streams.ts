@@ -36,8 +36,6 @@ export abstract class AppStreams {
   readonly convoChange = new Subject<string>();
   readonly deletedConversationIds$ = new Subject<string>();
   readonly leftConversationIds$ = new Subject<string>();
-  /** Asks the page to show the conversation with this id. */
-  readonly openConversation$ = new Subject<string>();
   readonly chatThreadComposerFocusRequest$ = new Subject<{ conversationId: string; reason: string }>();
   /** Asks the open column of the conversation with this id to show its newest message. */
   readonly forceScrollToBottom = new Subject<string>();

@@ -14,7 +14,8 @@ export interface PendingFetchAndScrollRequest {
 /** Requests to show a message. Each waits until a column that can serve it takes it. */
 @Injectable({ providedIn: 'root' })
 export class MessageJumps {
-  readonly fetchAndScrollToMessageInConvo$ = new Subject<PendingFetchAndScrollRequest>();
+  /** One more request is waiting. */
+  readonly fetchAndScrollToMessageInConvo$ = new Subject<void>();
 
   private waiting: PendingFetchAndScrollRequest[] = [];
 
@@ -24,13 +25,14 @@ export class MessageJumps {
 
   /** A reply is shown by a view of its thread, which this does not open. */
   fetchAndScrollToMessage(message: JumpTarget, isForViewer = false): void {
-    const request = { message, isForViewer };
-    this.waiting.push(request);
-    this.fetchAndScrollToMessageInConvo$.next(request);
+    this.waiting.push({ message, isForViewer });
+    this.fetchAndScrollToMessageInConvo$.next();
   }
 
   /** For the view of a thread. Without a message, or for the root, which it shows anyway, nothing is asked. */
   showInThread({ messageId: threadId, conversationRefId }: JumpTarget, messageId = threadId, isForViewer = false): void {
+    // What a view left waiting when it closed or turned to another thread would surprise the next one.
+    this.consumeFetchAndScrollRequests(({ message }) => message.threadId === threadId && message.messageId !== threadId);
     if (messageId !== threadId) this.fetchAndScrollToMessage({ messageId, conversationRefId, threadId }, isForViewer);
   }
 

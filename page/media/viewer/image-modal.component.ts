@@ -93,9 +93,9 @@ export class ImageModalComponent {
       .messageTable.onMessageDbChanges()
       .pipe(takeUntilDestroyed())
       .subscribe((message) => this.follow(message));
-    const { openConversation$, selectConvoFromShareFileModal$, sendMessageRequested$, userProfileRequested$ } = inject(DataShareService);
+    const { selectConvoFromShareFileModal$, sendMessageRequested$, userProfileRequested$ } = inject(DataShareService);
     const deleted$ = inject(UtilityService).singleMessageDelete$.pipe(filter((id) => id === this.shown().msg?.messageId));
-    merge(deleted$, openConversation$, selectConvoFromShareFileModal$, sendMessageRequested$, userProfileRequested$)
+    merge(deleted$, selectConvoFromShareFileModal$, sendMessageRequested$, userProfileRequested$)
       .pipe(takeUntilDestroyed())
       .subscribe(() => void this.handle.dismiss());
   }

@@ -13,6 +13,7 @@ import { DbOperationService } from '@db/db-operation.service';
 import { mergeAll, mergeMap, Subject, Subscription } from 'rxjs';
 import { Directory } from '../directory';
 import { MessageInfoService } from '../receipts/message-info.service';
+import { rootOfThread } from '../threads/thread-rows';
 import { limitBursts } from './limit-bursts';
 import { deservesNotification } from './notification-rules';
 import { type EventNotice, NotificationSources } from './notification-sources';
@@ -22,11 +23,9 @@ import { OpenNotifications } from './open-notifications';
 export interface NotificationClickEvent {
   conversation: Conversation;
   /** The root of the message's thread; only its id, title and picture while it is not stored here. */
-  thread: (Partial<RelayJson> & { messageId: string }) | null;
+  thread: RelayJson | null;
   /** Null for the notice of an event. */
   targetMessage: RelayJson | null;
-  /** A column shows the conversation already. */
-  isVisibleInUI: boolean;
 }
 
 const NOTIFICATION_DURATION_MS = 5000;
@@ -136,20 +135,14 @@ export class NotificationService {
     this.shellBridge.bridge.send('notification-click', { clicked: true });
     const conversation = this.dataShareService.getConvoState(conversationId);
     if (conversation) {
-      const isVisibleInUI = this.columns.shouldShowNotification(conversationId);
       const thread = targetMessage && isThreadReply(targetMessage) ? await this.rootOf(targetMessage) : null;
-      this.notificationObserver.next({ conversation, thread, targetMessage, isVisibleInUI });
+      this.notificationObserver.next({ conversation, thread, targetMessage });
     }
     this.dataShareService.forceScrollToBottom.next(conversationId);
   }
 
-  private async rootOf({
-    threadId,
-    threadTitle,
-    threadAvatar,
-    conversationRefId,
-  }: RelayJson): Promise<NotificationClickEvent['thread']> {
+  private async rootOf({ threadId, threadTitle, threadAvatar, conversationRefId }: RelayJson): Promise<RelayJson> {
     const thread = await this.db.threadTable.getThreadByID(threadId!);
-    return thread?.threadInfo ?? { messageId: threadId!, threadTitle, threadAvatar, conversationRefId };
+    return rootOfThread({ id: threadId!, threadTitle, threadAvatar, conversationRefId, ...thread });
   }
 }

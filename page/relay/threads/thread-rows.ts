@@ -1,6 +1,6 @@
 /** How a thread's row is made from its messages. */
 import { resolveMessageTimestamp } from '@core/conversations/conversation';
-import { MessageContentType, MessageLayout, type RelayJson, type ThreadRecord } from '@core/records';
+import { DELETION_HEADER, MessageContentType, MessageLayout, type RelayJson, type ThreadRecord } from '@core/records';
 
 /** The preview of a message: as a thread's name without its sender, as its last reply with. */
 export type Preview = (message: RelayJson, isName: boolean) => string;
@@ -63,11 +63,15 @@ export function constructThreadFromRootMessage(root: RelayJson, ownerId: string,
   return { ...newRow(root.messageId, root, ownerId), avatar: root.senderAvatar, name: preview(root, true), threadInfo: root };
 }
 
-/** A root that is not stored here has no sender, and is no more than its id and what its replies said of it. */
+/**
+ * A root that is not stored here has no sender, and is no more than its id and what its replies said of it.
+ * They still quote one that was deleted, which must not show.
+ */
 export function rootOfThread(
-  thread: Pick<ThreadRecord, 'id' | 'conversationRefId' | 'threadInfo' | 'threadTitle' | 'threadAvatar'>,
+  thread: Pick<ThreadRecord, 'id' | 'conversationRefId' | 'name' | 'threadInfo' | 'threadTitle' | 'threadAvatar'>,
 ): RelayJson {
-  const { id: messageId, conversationRefId, threadInfo, threadTitle, threadAvatar } = thread;
+  const { id: messageId, conversationRefId, name, threadInfo, threadAvatar } = thread;
+  const threadTitle = name === DELETION_HEADER.headerText ? name : thread.threadTitle;
   return threadInfo ?? ({ messageId, conversationRefId, threadTitle, threadAvatar } as RelayJson);
 }
 

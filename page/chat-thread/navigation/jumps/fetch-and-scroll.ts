@@ -1,4 +1,4 @@
-import { DestroyRef, inject, Injectable } from '@angular/core';
+import { inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ChatThreadInfoList, ColumnType } from '@core/columns';
 import { LoggerService } from '@core/logging/logger.service';
@@ -24,10 +24,6 @@ export class FetchAndScroll {
     // A column that is still opening asks for the waiting requests itself.
     this.jumps.fetchAndScrollToMessageInConvo$.pipe(takeUntilDestroyed()).subscribe(() => {
       if (this.state.initialMsgLoadCompleted()) void this.serveWaiting();
-    });
-    // Left waiting, a jump would surprise whoever opens the thread next.
-    inject(DestroyRef).onDestroy(() => {
-      if (this.state.threadShell() === 'float') this.jumps.consumeFetchAndScrollRequests((waiting) => this.canHandle(waiting));
     });
   }
 

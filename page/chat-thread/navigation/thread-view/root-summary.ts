@@ -23,12 +23,11 @@ const KIND_NAMES: Partial<Record<Type, string>> = {
 
 /** `toPlainText` turns Markdown and mentions into the words that a reader sees. */
 export function summarizeRoot(root: RelayJson, conversationName: string, toPlainText: (markdown: string) => string): RootSummary {
-  if (!root.from)
-    return {
-      title: firstText(root.threadTitle, 'Thread'),
-      text: 'The original message is not on this device',
-      hasPlayMark: false,
-    };
+  if (!root.from) {
+    const isDeleted = root.threadTitle === DELETION_HEADER.headerText;
+    const text = isDeleted ? DELETION_HEADER.headerText : 'The original message is not on this device';
+    return { title: firstText(isDeleted ? '' : root.threadTitle, 'Thread'), text, hasPlayMark: false };
+  }
   const type = normalizeContentType(root.contentType);
   const content: Record<string, unknown> = { ...contentOf(root) };
   const { title, name, fileName, details, note, noteType, url, onlyUrl, baseUrl } = content;

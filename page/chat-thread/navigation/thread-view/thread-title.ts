@@ -1,5 +1,5 @@
 import { DatePipe } from '@angular/common';
-import { ChangeDetectionStrategy, Component, computed, DestroyRef, inject, input, signal } from '@angular/core';
+import { ChangeDetectionStrategy, Component, computed, DestroyRef, inject, input, linkedSignal } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
 import { coerceToString } from '@core/messages/content-json';
 import { isTombstone, type RelayJson } from '@core/records';
@@ -86,14 +86,14 @@ export class ThreadTitle {
   private readonly conversation = this.state.currentSelectedConversation();
   private titleUnderWay: string | null = null;
 
-  /** What the person has written and the store doesn't hold yet. */
-  protected readonly typed = signal<string | null>(null);
   protected readonly title = computed(() => coerceToString(this.root().rootThreadTitle).trim());
   protected readonly createdAt = computed(() => new Date(this.root().createAt).getTime());
   protected readonly isEditable = computed(() => {
     const root = this.root();
     return this.state.isOwn(root) && !isTombstone(root) && !isUploadUnfinished(root) && !this.state.facts().isCutOff;
   });
+  /** What the person has written and the store doesn't hold yet. It goes with the right to write it. */
+  protected readonly typed = linkedSignal<boolean, string | null>({ source: this.isEditable, computation: () => null });
 
   constructor() {
     // A field that goes with its window is never told that it was left.

@@ -3,7 +3,6 @@ import {
   ChangeDetectionStrategy,
   Component,
   computed,
-  DestroyRef,
   type ElementRef,
   inject,
   Injector,
@@ -105,9 +104,7 @@ export class ThreadFilterMenu {
   });
 
   constructor() {
-    const extraOverlays = inject(ExtraOverlayRegistry);
-    const token = extraOverlays.register('thread-filter-menu');
-    inject(DestroyRef).onDestroy(() => extraOverlays.unregister(token));
+    inject(ExtraOverlayRegistry).register();
     inject(KeyDispatcher).register(KeyRank.Overlay, ({ key }) => {
       if (key !== 'Escape' || this.overlays.getTop()) return false;
       this.closed.emit();
