@@ -3,7 +3,7 @@ import { chatDeletion, quoting } from '../../backend/device/drafts';
 import { acknowledged, clickLastNotification, notifications, watchNotifications } from '../incoming/screen';
 import { shownColumns } from '../support/chat-page';
 import { Column } from '../support/column';
-import { editorOf, write } from '../support/composer';
+import { editorOf, send, write } from '../support/composer';
 import { Sidebar } from '../support/sidebar';
 import { seeded, shareSignedIn } from '../support/signed-in';
 import { Thread } from '../support/thread';
@@ -99,8 +99,14 @@ test('quotes, search hits and notifications lead into threads, and the way back 
   await clickLastNotification(desktop);
   await isPointedAt(float.row('Harbour'));
 
+  // Its replies still quote a root that is deleted.
   await backend.control.delete({ person: ben, messageId: threadId });
   await float.closed();
+  await sidebar.box.press('Escape');
+  await sidebar.row(threadId).filter({ hasText: 'Message was deleted' }).first().click();
+  await float.isAbout('Message was deleted');
+  expect(await float.root.innerText()).not.toContain('Route planning');
+  await page.keyboard.press('Escape');
 });
 
 test('a docked thread keeps its place and its text, is dimmed like any column, and takes the requests for it', async () => {
@@ -130,7 +136,7 @@ test('a docked thread keeps its place and its text, is dimmed like any column, a
   await isPointedAt(chat.row('Packing list, short'));
   await hasKeyboard(editorOf(chat.root));
 
-  const card = page.locator('app-thread-card');
+  const card = page.locator('app-docked-thread-card');
   await backend.control.edit({ person: ben, messageId: threadId, text: 'Packing list for Friday' });
   await benWrites('Matches', { threadId });
   await card.getByRole('img', { name: 'Unread replies' }).waitFor();
@@ -144,6 +150,7 @@ test('a docked thread keeps its place and its text, is dimmed like any column, a
   await page.keyboard.press('Control+w');
   await docked.closed();
   expect(await shownColumns(page)).toEqual([ben]);
+  await page.locator('convo-list:focus-within').waitFor();
   await page.locator('app-conversation-cell').click();
   await chat
     .row('Packing list for Friday')
@@ -151,10 +158,17 @@ test('a docked thread keeps its place and its text, is dimmed like any column, a
     .click();
   await expect.poll(() => editorOf(float.root).innerText()).toBe('Rope and tape');
 
-  // A chat that is deleted takes its threads off the screen.
-  const last = await benWrites('Never mind');
-  await benWrites('', { fields: chatDeletion(last) });
+  await page.keyboard.press('Escape');
+
+  // A chat that is deleted takes its threads off the screen, and a half-written title brings nothing of it back.
+  await send(chat.root, 'My own list');
+  await Thread.openFrom(chat.row('My own list'));
+  await float.root.getByRole('textbox', { name: 'Thread title' }).fill('Shopping');
+  await benWrites('', { fields: chatDeletion(await benWrites('Never mind')) });
   await float.closed();
+  await Column.open(page, ben);
+  await send(chat.root, 'A new beginning');
+  await expect.poll(chat.texts).toEqual(['A new beginning']);
 });
 
 async function benWrites(text: string, more: Partial<Parameters<typeof shared.backend.control.write>[0]> = {}) {

@@ -3,20 +3,20 @@ import { ThreadDockOutletDirective } from '@chat-thread/hosts';
 import { ChatThreadInfoList } from '@core/columns';
 import type { RelayJson } from '@core/records';
 import { ColumnCell } from '../columns/column-cell';
-import { ThreadCardComponent } from './thread-card.component';
+import { DockedThreadCardComponent } from './docked-thread-card.component';
 
 /** A thread that was docked among the columns. While its column is disabled it lies under a veil with a card. */
 @Component({
   selector: 'app-docked-thread-cell',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [ThreadCardComponent, ThreadDockOutletDirective],
+  imports: [DockedThreadCardComponent, ThreadDockOutletDirective],
   hostDirectives: [{ directive: ColumnCell, inputs: ['column', 'appColumnCell'] }],
   template: `
     <div [class.disabled-ct]="column().isDisabled">
       <ng-container threadDockOutlet [dockThreadId]="root().messageId" (dockFailed)="columns.remove(column().key)" />
     </div>
     @if (column().isDisabled) {
-      <app-thread-card [rootId]="root().messageId" [conversationId]="root().conversationRefId" />
+      <app-docked-thread-card [rootId]="root().messageId" [conversationId]="root().conversationRefId" />
     }
   `,
 })

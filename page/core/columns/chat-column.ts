@@ -33,11 +33,7 @@ export interface ThreadListRequest {
 
 /** What to open. The first of these keys that is present decides. */
 export type ColumnOpenRequest =
-  | ConversationRequest
-  | GroupInfoRequest
-  | ThreadListRequest
-  | { openHiddenChats: true }
-  | { openAllThreadAndNotes: true };
+  ConversationRequest | GroupInfoRequest | ThreadListRequest | { openHiddenChats: true } | { openAllThreadAndNotes: true };
 
 /** A hidden content keeps its view, and with it scroll place, draft and selection. */
 type Content<Fields = unknown> = Readonly<Fields & { isHidden: boolean }>;

@@ -122,8 +122,9 @@ export class OutgoingMessages {
   /** Names the thread of an own message. The title travels as an edit of that message. */
   editThreadTitle(conversation: Addressee, root: RelayJson, rootThreadTitle: string): Promise<RelayJson> {
     return this.queues.run(conversation.id, async () => {
-      const stored = await this.latest(root);
-      if (isTombstone(stored)) return stored;
+      const stored = await this.db.messageTable.getById(root.messageId);
+      // The edit would bring a message back that was deleted, alone or with its chat.
+      if (!stored || isTombstone(stored)) return root;
       const record = editRecord(this.origin(conversation), { ...stored, rootThreadTitle }, stored.msg, Date.now());
       return this.storeAndPublish(this.utilityService.setMentionUsersTargetAndSenderInfo(record), conversation);
     });

@@ -49,6 +49,16 @@ describe('a thread', () => {
     await desk.receive(desk.change(root, { quoteType: QuoteType.deleted }));
     expect(JSON.stringify(await thread())).not.toContain('Plan');
   });
+
+  it('follows the edit and the deletion of a root that is itself a reply', async () => {
+    const outer = root;
+    root = reply({ msg: 'Aside' });
+    await desk.receive(outer, root, reply());
+    await desk.receive(desk.change(root, { quoteType: QuoteType.edited }, { msg: 'Aside, mended' }));
+    expect(await thread()).toMatchObject({ name: 'Aside, mended', threadInfo: { msg: 'Aside, mended' } });
+    await desk.receive(desk.change(root, { quoteType: QuoteType.deleted }));
+    expect(JSON.stringify(await thread())).not.toContain('Aside');
+  });
 });
 
 describe('a note', () => {

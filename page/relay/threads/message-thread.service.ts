@@ -73,13 +73,16 @@ export class MessageThreadService {
     this.attachments.clear();
   }
 
-  /** Creates or updates the rows that a stored message touches, as a reply or as a root. */
-  saveMessageToThreadDB(message: RelayJson): Promise<void> {
+  /** Creates or updates the rows that a stored message touches, as a reply, as a root, or as both. */
+  async saveMessageToThreadDB(message: RelayJson): Promise<void> {
     if (!isThreadReply(message)) return this.queue.run(message.messageId, () => this.saveRoot(message));
     const threadId = message.threadId!;
     if (this.threadsByMessageId.has(threadId)) this.attachments.put(message);
     this.indexReply(threadId, message.messageId, isCountedReply(message));
-    return this.queue.run(threadId, () => this.saveReply(threadId, message));
+    await Promise.all([
+      this.queue.run(threadId, () => this.saveReply(threadId, message)),
+      this.queue.run(message.messageId, () => this.renewNestedRoot(message)),
+    ]);
   }
 
   /** Resolves once the thread's row holds every change announced so far. */
@@ -88,15 +91,13 @@ export class MessageThreadService {
   }
 
   /** Follows a message that has left the store. The name of a thread that outlives its root was the root's text. */
-  removeMessage(message: RelayJson): Promise<void> {
-    if (!isThreadReply(message)) {
-      return this.queue.run(message.messageId, async () => {
-        await this.db.threadTable.save({ id: message.messageId, name: DELETION_HEADER.headerText }, 'update');
-      });
-    }
+  async removeMessage(message: RelayJson): Promise<void> {
+    const renamed = { id: message.messageId, name: DELETION_HEADER.headerText };
+    await this.queue.run(message.messageId, () => this.db.threadTable.save(renamed, 'update'));
+    if (!isThreadReply(message)) return;
     this.attachments.remove(message);
     this.indexReply(message.threadId!, message.messageId, false);
-    return this.constructThreadLastMessageForThreadId(message.threadId!);
+    await this.constructThreadLastMessageForThreadId(message.threadId!);
   }
 
   /** Works out the last reply anew, after replies went away. */
@@ -257,6 +258,14 @@ export class MessageThreadService {
       await threadTable.save(constructThreadFromRootMessage(root, this.users.getCurrentUserLinkId(), this.preview), 'put');
     }
     await threadTable.updateRootMessage(root, this.getThreadName(root));
+  }
+
+  /** A reply can have replies of its own. */
+  private async renewNestedRoot(reply: RelayJson): Promise<void> {
+    if (reply.contentType === MessageContentType.reaction) return;
+    const thread = await this.db.threadTable.getThreadByID(reply.messageId);
+    if (thread?.conversationRefId === reply.conversationRefId)
+      await this.db.threadTable.updateRootMessage(reply, this.getThreadName(reply));
   }
 
   private async savePreferences(threadId: string, preferences: Preferences): Promise<ThreadRecord | undefined> {

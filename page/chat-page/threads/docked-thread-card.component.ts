@@ -11,7 +11,7 @@ import { filter, merge, switchMap } from 'rxjs';
 
 /** Names the thread of a disabled column, on its veil. */
 @Component({
-  selector: 'app-thread-card',
+  selector: 'app-docked-thread-card',
   changeDetection: ChangeDetectionStrategy.OnPush,
   imports: [ThreadPicture],
   host: { class: 'active-indicator' },
@@ -33,7 +33,7 @@ import { filter, merge, switchMap } from 'rxjs';
     }
   `,
 })
-export class ThreadCardComponent {
+export class DockedThreadCardComponent {
   readonly rootId = input.required<string>();
   readonly conversationId = input.required<string>();
 
