@@ -119,7 +119,7 @@ test('the button for the latest messages stops at the first unread one, and then
   await column.latestButton.getByText('1 New message').waitFor();
 
   await column.latestButton.evaluate((button: HTMLElement) => [button.click(), button.click()]);
-  await column.root.locator(`[data-message-id="${ids[20]}"] .backgroundAnimated`).waitFor();
+  await expect.poll(column.idsOnScreen).toContain(ids[20]);
   await receiptsHaveArrived();
   expect(await column.idsOnScreen()).toContain(ids[20]);
 
