@@ -1,14 +1,18 @@
-import type { Page } from 'playwright-core';
-import { cellOf, chooseInListMenu, resizeWindow, shownColumns } from '../support/chat-page';
+import type { Locator, Page } from 'playwright-core';
+import { acknowledged } from '../incoming/screen';
+import { cellOf, chooseInListMenu, resizeWindow, shownCells, shownColumns } from '../support/chat-page';
 import { Column } from '../support/column';
 import { editorOf, write } from '../support/composer';
 import { seeded, shareSignedIn } from '../support/signed-in';
+import { Thread } from '../support/thread';
 
-const { ana, ben, cleo, design, weekend } = seeded;
+const { ana, ben, cleo, design, launch, weekend } = seeded;
 const shared = shareSignedIn({ backend: { manner: 'receives' } });
 let page: Page;
 
 const expectColumns = (...ids: string[]) => expect.poll(() => shownColumns(page)).toEqual(ids);
+const expectCells = (...kinds: string[]) => expect.poll(() => shownCells(page)).toEqual(kinds);
+const hasKeyboard = (selector: string) => page.locator(`${selector}:focus-within`).waitFor();
 const press = (id: string, button: string) => cellOf(page, id).getByRole('button', { name: button }).click();
 const isDimmed = (id: string) => cellOf(page, id).locator('.active-indicator').isVisible();
 
@@ -20,7 +24,7 @@ async function open(...ids: string[]): Promise<void> {
 async function expectRowToFit(width: number): Promise<void> {
   const rightEdge = () =>
     page
-      .locator('app-conversation-cell')
+      .locator('#app-grid > .app-column:visible')
       .last()
       .evaluate((cell) => cell.getBoundingClientRect().right);
   await expect.poll(rightEdge).toBeCloseTo(width - 4, 0);
@@ -125,4 +129,105 @@ test('the keyboard alone leads to the list, into a column, through a message, ba
   await page.keyboard.press('Control+w');
   await expectColumns();
   await focused(`#convo_${id}`).waitFor();
+});
+
+describe('side cells', () => {
+  const openInformation = (column: Column) => column.root.locator('app-column-header .subject').click();
+
+  async function openProfile(row: Locator, name: string): Promise<void> {
+    await row.getByText(name).click();
+    await page.getByRole('menuitem', { name: 'Profile' }).click();
+    await hasKeyboard('app-contact-info');
+  }
+
+  test('a conversation behind its panel keeps its place and its draft, and reads nothing', async () => {
+    const { backend } = shared;
+    await backend.control.write({ from: ana, to: launch, text: 'Step', count: 25 });
+    const column = await Column.open(page, launch);
+    await column.row('Step 25').waitFor();
+    await write(column.root, 'Half a thought');
+    await column.list.evaluate((list) => list.scrollBy(0, -200));
+    await column.latestButton.waitFor();
+    const place = await column.idsOnScreen();
+    await openInformation(column);
+    await hasKeyboard('thread-info');
+    await expectCells('information');
+    await page.keyboard.press('Escape');
+    await hasKeyboard('app-conversation-cell');
+    expect([await column.idsOnScreen(), await editorOf(column.root).innerText()]).toEqual([place, 'Half a thought']);
+
+    await column.latestButton.click();
+    await column.latestButton.waitFor({ state: 'hidden' });
+    await openInformation(column);
+    await hasKeyboard('thread-info');
+    const [{ messageId }] = await backend.control.write({ from: ben, to: launch, text: 'Behind the panel' });
+    await column.row('Behind the panel').waitFor({ state: 'attached' });
+    await open(cleo);
+    await expectCells('conversation', 'information (dimmed)');
+    await expect.poll(() => page.locator(`[id="unread_indicator_${launch}"]`).innerText()).toBe('1');
+    await page.locator('app-information-cell').click();
+    await hasKeyboard('thread-info');
+    expect(await acknowledged(backend, 'read')).not.toContain(messageId);
+    await page.keyboard.press('Escape');
+    await expect.poll(() => acknowledged(backend, 'read')).toContain(messageId);
+  });
+
+  test('they make room, follow focus mode and the keyboard, and give way to the landing with the last chat', async () => {
+    const { backend } = shared;
+    const [{ messageId: threadId }] = await backend.control.write({ from: ben, to: weekend, text: 'Which boat?' });
+    await backend.control.write({ from: cleo, to: weekend, threadId, text: 'The red one' });
+    await open(ben, weekend);
+    await press(weekend, 'Thread List');
+    await page.getByRole('article').getByRole('button', { name: 'Reply' }).click();
+    await page.getByRole('button', { name: 'Dock thread to conversation columns' }).click();
+    await expectCells('docked-thread', 'thread-list (dimmed)', 'conversation (dimmed)');
+
+    const docked = new Thread(page, 'column');
+    await docked.button('Focus Column').click();
+    await openProfile(docked.row('The red one'), 'Cleo Marsh');
+    await expectCells('information');
+    await page.keyboard.press('Escape');
+    await expectCells('docked-thread (dimmed)', 'information', 'conversation (dimmed)');
+    await page.keyboard.press('Escape');
+
+    await page.locator('#all_threads_entry').press('Enter');
+    await hasKeyboard('app-thread-list');
+    await expectCells('thread-list', 'docked-thread (dimmed)', 'conversation (dimmed)');
+    await expectColumns(weekend, weekend);
+    await expectRowToFit(1920);
+    await page.keyboard.press('Escape');
+    await hasKeyboard('app-convo-row');
+    await page.locator('#all_threads_entry').press('Enter');
+    await hasKeyboard('app-thread-list');
+    await page.keyboard.press('Control+w');
+    await hasKeyboard('app-convo-row');
+    await expectCells('docked-thread (dimmed)', 'conversation (dimmed)');
+
+    await page.locator('#all_threads_entry').click();
+    await expectCells('thread-list', 'docked-thread (dimmed)', 'conversation (dimmed)');
+    await backend.control.deleteGroup({ group: weekend });
+    await page.locator('app-landing-multi-velm').waitFor();
+  });
+
+  test('in the default layout a panel stands beside its conversation in a wide window, and goes with its subject', async () => {
+    await page.getByRole('button', { name: 'Switch to default layout' }).click();
+    await shared.backend.control.write({ from: cleo, to: design, text: 'It is me' });
+    const column = await Column.open(page, design);
+    await openProfile(column.row('It is me'), 'Cleo Marsh');
+    await expectCells('information');
+    await resizeWindow(page, 1400);
+    await expectCells('conversation', 'information');
+    await expectRowToFit(1400);
+    await resizeWindow(page, 900);
+    await expectCells('information');
+    await expectRowToFit(900);
+    await hasKeyboard('thread-info');
+
+    await shared.backend.control.deleteConversation({ person: ana, conversation: cleo });
+    await expectCells('conversation');
+    await page.locator('#all_threads_entry').click();
+    await expectCells('thread-list');
+    await page.locator('app-thread-list').getByRole('button', { name: 'Close All Threads column' }).click();
+    await page.getByRole('button', { name: 'Switch to split view' }).click();
+  });
 });

@@ -11,6 +11,17 @@ export function shownColumns(page: Page): Promise<(string | undefined)[]> {
   return page.locator('chat-thread:visible').evaluateAll((columns) => columns.map((column) => column.dataset['conversationId']));
 }
 
+/** The kinds of the cells on screen, from left to right: "conversation", "information (dimmed)" … */
+export function shownCells(page: Page): Promise<string[]> {
+  return page
+    .locator('#app-grid > .border-permanent:visible')
+    .evaluateAll((cells) =>
+      cells.map(
+        (cell) => cell.localName.replace(/^app-|-cell$/g, '') + (cell.querySelector('.active-indicator') ? ' (dimmed)' : ''),
+      ),
+    );
+}
+
 export async function chooseInListMenu(page: Page, label: string): Promise<void> {
   await page.locator('#convo_list_menu_button').click();
   await page.getByRole('menuitem', { name: label }).click();

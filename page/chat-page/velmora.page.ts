@@ -46,7 +46,7 @@ import { ThreadWindows } from './threads/thread-windows';
           @if (column.conversationInfo; as content) {
             <app-conversation-cell [column]="column" [conversation]="content.conversation" />
           }
-          @if (column.groupInfo?.isHidden === false) {
+          @if (shows(column, 'groupInfo')) {
             <app-information-cell appColumnCell="groupInfo" [column]="column" />
           }
           @if (column.threadInfo; as content) {

@@ -10,8 +10,8 @@ import {
   untracked,
 } from '@angular/core';
 import { takeUntilDestroyed, toObservable } from '@angular/core/rxjs-interop';
-import { debounceTime, filter, fromEvent, merge, skip } from 'rxjs';
-import { ChatThreadInfoList, ColumnChangeEvent } from '@core/columns';
+import { debounceTime, filter, fromEvent, skip } from 'rxjs';
+import { ChatThreadInfoList } from '@core/columns';
 import { isInTextEntry, KeyDispatcher, KeyRank } from '@core/keyboard';
 import { ThreadViews } from '@core/state/thread-views';
 import { isFocusLost } from '@ui/lost-focus';
@@ -89,14 +89,12 @@ export class ListKeyboard {
     });
 
     const { floatingRoot } = inject(ThreadViews);
-    const columnLeft$ = this.columns.onChatThreadListChange.pipe(
-      filter(({ type }) => type === ColumnChangeEvent.ColumnDisabled || type === ColumnChangeEvent.Pop),
-    );
-    // The pause lets a column that takes over from another in the same turn keep the keyboard.
-    merge(columnLeft$, toObservable(floatingRoot).pipe(skip(1)))
+    // The pause lets the dialog or window that closes with it hand the focus back first.
+    toObservable(computed(() => !this.columns.enabledColumn() && !floatingRoot()))
       .pipe(
+        skip(1),
         debounceTime(0),
-        filter(() => !this.columns.enabledColumn() && !this.overlays.getTop() && !floatingRoot()),
+        filter((isKeyboardFree) => isKeyboardFree && !this.overlays.getTop()),
         takeUntilDestroyed(),
       )
       .subscribe(() => this.restoreConvoListContextFocus());
@@ -127,7 +125,7 @@ export class ListKeyboard {
   private handleKeyDown(event: KeyboardEvent): boolean {
     // With the focus nowhere and no column enabled, the keys can only be meant for the list.
     const isUnclaimed = event.target === document.body && !this.columns.enabledColumn();
-    if (!(this.holdsKeyboard || isUnclaimed) || !this.element.checkVisibility()) return false;
+    if (!(this.holdsKeyboard || isUnclaimed) || this.element.inert || !this.element.checkVisibility()) return false;
     if (this.searchKeyboard.handleSearchResultNavigation(event)) return true;
     if (this.search.showSearchResult() || isInTextEntry(event)) return false;
     switch (event.key) {

@@ -1,5 +1,7 @@
-import { Directive, computed, inject, input } from '@angular/core';
-import { type ChatColumn, ChatThreadInfoList, type ContentName, TOTAL_COLUMN_SIZE } from '@core/columns';
+import { Directive, ElementRef, afterRenderEffect, computed, inject, input, untracked } from '@angular/core';
+import { type ChatColumn, ChatThreadInfoList, type ContentName, TOTAL_COLUMN_SIZE, shows } from '@core/columns';
+import { ThreadViews } from '@core/state/thread-views';
+import { Overlays } from '@ui/overlays';
 
 /** The place of one content of a column in the page's row. A click or Tab into it makes the column the enabled one. */
 @Directive({
@@ -8,6 +10,7 @@ import { type ChatColumn, ChatThreadInfoList, type ContentName, TOTAL_COLUMN_SIZ
     class: 'app-column border-permanent',
     '[class.app-column--focus]': 'isFocused()',
     '[class.app-column--offscreen]': 'isOffscreen()',
+    '[class.app-column--covered]': 'isCovered()',
     '[class.border-transition]': 'columns.isHighlighted(column())',
     '[style.width.%]': 'widthPercent()',
     '(click)': 'addFocus()',
@@ -20,11 +23,14 @@ export class ColumnCell {
   readonly content = input<ContentName>('conversationInfo', { alias: 'appColumnCell' });
 
   protected readonly columns = inject(ChatThreadInfoList);
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  private readonly overlays = inject(Overlays);
+  private readonly threadViews = inject(ThreadViews);
 
   protected readonly isFocused = computed(() => this.columns.isColumnFocused(this.column().key));
-  protected readonly isOffscreen = computed(
-    () => this.column()[this.content()]?.isHidden || (this.columns.isFocusModeActive() && !this.isFocused()),
-  );
+  /** A side panel stands in its place. */
+  protected readonly isCovered = computed(() => !shows(this.column(), this.content()));
+  protected readonly isOffscreen = computed(() => this.isCovered() || (this.columns.isFocusModeActive() && !this.isFocused()));
 
   /** Off screen a cell keeps its share: at no width its messages would wrap anew and the scroll place be lost. */
   protected readonly widthPercent = computed(() => {
@@ -32,8 +38,24 @@ export class ColumnCell {
     return (100 * (this.columns.sizeOf(this.column(), this.content()) || share)) / TOTAL_COLUMN_SIZE;
   });
 
+  /** The column's key, while it is enabled and shows this cell but no editor, which would take the keyboard by itself. */
+  private readonly keyboardClaim = computed(() => {
+    const column = this.column();
+    return column.isDisabled || this.isCovered() || shows(column, 'conversationInfo', 'threadInfo') ? undefined : column.key;
+  });
+
+  constructor() {
+    afterRenderEffect(() => this.keyboardClaim() && untracked(() => this.takeKeyboard()));
+  }
+
   /** Goes by the column as it was drawn: the same click may have closed it, or enabled another. */
   protected addFocus(): void {
     if (this.column().isDisabled) this.columns.addFocusToColumn(this.column().key);
+  }
+
+  /** A panel's body is its first element that takes the focus without being a tab stop. */
+  private takeKeyboard(): void {
+    if (this.element.matches(':focus-within') || this.overlays.getTop() || this.threadViews.floatingRoot()) return;
+    this.element.querySelector<HTMLElement>('[tabindex="-1"]')?.focus({ preventScroll: true });
   }
 }

@@ -24,7 +24,7 @@ import { SidePanels } from './side-panels';
       (updateUiInfoOnMessageRepliesClick)="threadWindows.updateUiInfoOnMessageRepliesClick($event)"
       (updateUiInfoOnMessageThreadsClick)="sidePanels.updateUiInfoOnMessageThreadsClick($event)"
     />
-    @if (column().isDisabled) {
+    @if (column().isDisabled && shows(column(), 'conversationInfo')) {
       <app-conversation-card [conversation]="shown" />
     }
   `,

@@ -10,7 +10,6 @@ import { SidePanels } from './side-panels';
   selector: 'app-information-cell',
   changeDetection: ChangeDetectionStrategy.OnPush,
   imports: [ConversationCardComponent, ThreadInfoComponent],
-  hostDirectives: [{ directive: ColumnCell, inputs: ['column', 'appColumnCell'] }],
   template: `
     @if (subject(); as shown) {
       @defer (on immediate) {

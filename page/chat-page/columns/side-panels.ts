@@ -1,8 +1,18 @@
 import { Injectable, Injector, afterNextRender, inject } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
-import { type ChatColumn, ChatThreadInfoList, ColumnType, type GroupInfoRequest, SpecialColumnId, shows } from '@core/columns';
+import { isCloseShortcut } from '@chat-thread/index';
+import {
+  type ChatColumn,
+  ChatThreadInfoList,
+  type ColumnOpenRequest,
+  ColumnType,
+  type GroupInfoRequest,
+  SpecialColumnId,
+  shows,
+} from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
 import { KeyDispatcher, KeyRank } from '@core/keyboard';
+import { ShellBridge } from '@core/shell/shell-bridge';
 import { DataShareService } from '@core/state/data-share.service';
 import { ExtraOverlayRegistry } from '@core/state/extra-overlay-registry';
 import { ThreadViews } from '@core/state/thread-views';
@@ -21,7 +31,9 @@ export class SidePanels {
   private readonly injector = inject(Injector);
 
   constructor() {
-    inject(KeyDispatcher).register(KeyRank.SidePanel, (event) => event.key === 'Escape' && this.closeThirdColumnIfVisible());
+    const [keys, { isInShell }] = [inject(KeyDispatcher), inject(ShellBridge)];
+    keys.register(KeyRank.SidePanel, (event) => event.key === 'Escape' && this.closeThirdColumnIfVisible());
+    keys.register(KeyRank.Page, (event) => isCloseShortcut(event, isInShell) && !event.repeat && this.closeEnabledColumn());
     this.dataShareService.deletedConversationIds$.pipe(takeUntilDestroyed()).subscribe((id) => this.onConversationDelete(id));
     this.dataShareService.userProfileRequested$.pipe(takeUntilDestroyed()).subscribe((record) => {
       // It would lie over the panel.
@@ -37,9 +49,7 @@ export class SidePanels {
       const conversation = this.dataShareService.getConvoState(id) ?? (await this.storedConversation(id));
       if (conversation) this.pageColumns.onConversationSelect(conversation);
     }
-    this.columns.add({ selectedConversationThreadInfo: record });
-    this.columns.activate(id, ColumnType.GroupInfo);
-    this.columns.addFocusToColumn(id);
+    this.showPanel(id, ColumnType.GroupInfo, { selectedConversationThreadInfo: record });
   }
 
   /** Shows a conversation's thread list, asked for from outside its column. */
@@ -50,9 +60,7 @@ export class SidePanels {
 
   updateUiInfoOnMessageThreadsClick(conversation: Conversation): void {
     if (!this.columns.isConvoVisibleInUI(conversation.id)) this.columns.add({ conversation });
-    this.columns.add({ openedConversation: conversation });
-    this.columns.activate(conversation.id, ColumnType.ThreadList);
-    this.columns.addFocusToColumn(conversation.id);
+    this.showPanel(conversation.id, ColumnType.ThreadList, { openedConversation: conversation });
   }
 
   onConvoListOptionsSelect(option: SpecialColumnId): void {
@@ -83,8 +91,27 @@ export class SidePanels {
     for (const { key, conversationInfo } of all) if (!conversationInfo) this.columns.remove(key);
   }
 
+  /** The column is enabled first: in focus mode the panel would else take the place of the focused one, and its own be closed. */
+  private showPanel(key: string, type: ColumnType, request: ColumnOpenRequest): void {
+    this.columns.addFocusToColumn(key);
+    this.columns.add(request);
+    this.columns.activate(key, type);
+  }
+
+  /** The profile of its person goes too, from whichever column shows it. */
   private onConversationDelete(id: string): void {
+    for (const column of this.columns.columns()) {
+      const isAboutIt = shows(column, 'groupInfo') && column.groupInfo?.selectedConversationThreadInfo.id === id;
+      if (isAboutIt) this.columns.activate(column.key, ColumnType.Conversation);
+    }
     if (this.columns.getColumn(id)) this.closeConversation(id);
+  }
+
+  /** Only a column that shows a panel or a list comes here: a conversation or a thread takes the key itself. */
+  private closeEnabledColumn(): boolean {
+    const column = this.columns.enabledColumn();
+    if (column) this.columns.remove(column.key);
+    return !!column;
   }
 
   /** While a filter menu lies above the panel, the key is meant for that. */

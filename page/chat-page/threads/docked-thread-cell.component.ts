@@ -10,7 +10,6 @@ import { DockedThreadCardComponent } from './docked-thread-card.component';
   selector: 'app-docked-thread-cell',
   changeDetection: ChangeDetectionStrategy.OnPush,
   imports: [DockedThreadCardComponent, ThreadDockOutletDirective],
-  hostDirectives: [{ directive: ColumnCell, inputs: ['column', 'appColumnCell'] }],
   template: `
     <div [class.disabled-ct]="column().isDisabled">
       <ng-container threadDockOutlet [dockThreadId]="root().messageId" (dockFailed)="columns.remove(column().key)" />

@@ -19,18 +19,21 @@ import { ConvoRow } from './convo-row';
     }
     .vm-panel__body {
       padding-top: var(--vm-4);
+      box-shadow: none;
     }
   `,
   template: `
     <app-switch-strip [switches]="switches" />
     <header class="second-col-header"><div class="chat-thread-header-label__name">Hidden Chats</div></header>
-    <div class="vm-panel__body vm-scroll">
+    <div class="vm-panel__body vm-scroll" tabindex="-1">
+      <!-- A row's click stays there, or this column would be enabled in place of the chosen one. -->
       @for (conversation of rows(); track conversation.id) {
         <app-convo-row
           tabindex="0"
           [entry]="conversation"
           [withReplies]="true"
           (chosen)="onConversationSelectEmit(conversation)"
+          (click)="$event.stopPropagation()"
           (keydown.enter)="pressRow($event)"
           (threadsChosen)="updateUiInfoOnMessageThreadsClick.emit(conversation)"
         >

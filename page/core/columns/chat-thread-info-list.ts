@@ -152,7 +152,8 @@ export class ChatThreadInfoList {
       const key = targetOf(request);
       const wasInFocusMode = this.isFocusModeActive();
       this.retargetFocusedColumn(key, request);
-      const closed = 'conversation' in request || 'openAllThreadAndNotes' in request ? this.makeRoom() : undefined;
+      const isWholeColumn = 'conversation' in request || 'openAllThreadAndNotes' in request || 'openHiddenChats' in request;
+      const closed = isWholeColumn ? this.makeRoom() : undefined;
       if (closed && !this.isSplitView()) this.takeOver(closed, key);
       this.fill(key, (column) => filled(column, request), wasInFocusMode);
       if ('conversation' in request) {

@@ -1,5 +1,6 @@
 export {
   type ChatColumn,
+  type ColumnOpenRequest,
   ColumnType,
   type ContentName,
   type GroupInfoRequest,

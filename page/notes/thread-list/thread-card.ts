@@ -38,7 +38,7 @@ import { NoteService } from '../note.service';
     '(click)': 'chosen.emit()',
     '(contextmenu)': 'openMenu($event)',
   },
-  templateUrl: './thread-card.html',
+  templateUrl: './thread-card.component.html',
   styleUrl: './thread-card.css',
 })
 export class ThreadCard {

@@ -54,7 +54,7 @@ const PEOPLE_ROWS: { title: string; field: PeopleField; types: string[] }[] = [
   changeDetection: ChangeDetectionStrategy.OnPush,
   imports: [Avatar, FilterChip, FocusOnShow, Icon, Tooltip],
   host: { '(click)': '$event.target === $event.currentTarget ? closed.emit() : undefined' },
-  templateUrl: './thread-filter-menu.html',
+  templateUrl: './thread-filter-menu.component.html',
   styleUrl: './thread-filter-menu.css',
 })
 export class ThreadFilterMenu {
