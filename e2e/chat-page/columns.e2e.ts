@@ -131,6 +131,22 @@ test('the keyboard alone leads to the list, into a column, through a message, ba
   await focused(`#convo_${id}`).waitFor();
 });
 
+test('"Send Message" takes the column that it came from, unless that is frozen', async () => {
+  for (const from of [cleo, ben]) await shared.backend.control.write({ from, to: design, text: `Written by ${from}` });
+  const column = await Column.open(page, design);
+  const sendMessageTo = async (id: string, name: string) => {
+    await column.row(`Written by ${id}`).getByText(name).click();
+    await page.getByRole('menuitem', { name: 'Send Message' }).click();
+  };
+  await press(design, 'Freeze column');
+  await sendMessageTo(ben, 'Ben Ode');
+  await expectColumns(ben, design);
+  await open(design);
+  await press(design, 'Frozen column');
+  await sendMessageTo(cleo, 'Cleo Marsh');
+  await expectColumns(ben, cleo);
+});
+
 describe('side cells', () => {
   const openInformation = (column: Column) => column.root.locator('app-column-header .subject').click();
 

@@ -1,6 +1,6 @@
 import { Injectable, inject, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
-import { ChatThreadInfoList, ColumnChangeEvent, ColumnType } from '@core/columns';
+import { ChatThreadInfoList, ColumnType } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
 import { DataShareService } from '@core/state/data-share.service';
 import { ThreadViews } from '@core/state/thread-views';
@@ -20,9 +20,7 @@ export class PageColumns {
     this.dataShareService.sendMessageRequested$
       .pipe(takeUntilDestroyed())
       .subscribe(({ conversation, currentConversationId }) => this.onSendMessage(conversation, currentConversationId));
-    this.columns.onChatThreadListChange.pipe(takeUntilDestroyed()).subscribe(({ type }) => {
-      if (type === ColumnChangeEvent.Mode || type === ColumnChangeEvent.Push) this.isNoticeShown.set(false);
-    });
+    this.columns.onChatThreadListChange.pipe(takeUntilDestroyed()).subscribe(() => this.isNoticeShown.set(false));
   }
 
   /** Gives the conversation a column, or points to the one that it has, and makes that column the enabled one. */

@@ -122,11 +122,11 @@ describe('split view', () => {
     expect([keys(), events]).toEqual(['AB', ['Pop T']]);
   });
 
-  it('reports only the columns that were enabled until now', () => {
+  it('enables one column at a time, or none', () => {
     start(1920, 'ABC');
     manager.addFocusToColumn('B');
     manager.addFocusToColumn('C');
-    expect(events).toEqual(['ColumnDisabled A', 'ColumnDisabled C', 'ColumnDisabled B']);
+    expect(manager.columns().map(({ isDisabled }) => isDisabled)).toEqual([true, true, false]);
     manager.addFocusToColumn('');
     expect(manager.enabledColumn()).toBeUndefined();
   });

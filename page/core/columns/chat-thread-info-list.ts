@@ -238,7 +238,6 @@ export class ChatThreadInfoList {
     const flipped = before.filter((column) => column.isDisabled === (column.key === key));
     if (!flipped.length) return;
     this.list.set(before.map((column) => (flipped.includes(column) ? { ...column, isDisabled: !column.isDisabled } : column)));
-    for (const column of flipped) if (!column.isDisabled) this.publish(ColumnChangeEvent.ColumnDisabled, column.key);
   }
 
   /** Lights the border of a column for a moment, in the split view. */

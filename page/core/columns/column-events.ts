@@ -5,7 +5,6 @@ export enum ColumnChangeEvent {
   Push,
   /** A column was closed or taken over. */
   Pop,
-  ColumnDisabled,
 }
 
 export interface ColumnChange {
