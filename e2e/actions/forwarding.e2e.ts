@@ -113,6 +113,42 @@ test('a forward that cannot be stored says so, and the dialog serves another try
   await expect.poll(() => shownColumns(page)).toEqual([weekend]);
 });
 
+test('the dialog sends nothing into a group that was restricted, nor a message that was deleted, since it opened', async () => {
+  const { control } = shared.backend;
+  const restrict = (access_preset: string) =>
+    control.request({ person: cleo, method: 'PUT', path: `/v2/group/${allHands}`, body: { access_preset } });
+  await Column.open(page, ben);
+  const message = await write(ben, ana, 'Regretted');
+  await choose(rowOf(page, message), 'Forward');
+  await restrict('');
+  await dialog().getByRole('button', { name: 'All hands', disabled: false }).waitFor();
+  await dialog().getByRole('searchbox').fill('all hands');
+  await restrict('restricted');
+  await dialog().getByRole('button', { name: 'All hands', disabled: true }).waitFor();
+
+  await control.delete({ person: ben, messageId: message.messageId });
+  await rowOf(page, message).getByText('Regretted').waitFor({ state: 'detached' });
+  await dialog().getByRole('searchbox').fill('cleo');
+  await dialog().getByRole('button', { name: 'Cleo Marsh' }).click();
+  await toast('Message is no longer available').waitFor();
+  await dialog().waitFor({ state: 'detached' });
+  await copiesAt(cleo, [message], 0);
+});
+
+test('a picture that is forwarded without a connection shows at once, and arrives later', async () => {
+  const { control } = shared.backend;
+  const column = await Column.open(page, ben);
+  const picture = await write(ben, ana, 'For later', { attach: 'picture' });
+  await bubble(rowOf(page, picture)).locator('img').waitFor();
+  await control.switch('offline', 'all');
+  await choose(rowOf(page, picture), 'Forward');
+  await dialog().getByRole('button', { name: 'Weekend' }).click();
+  await column.root.waitFor({ state: 'hidden' });
+  await bubble(new Column(page, weekend).row('For later')).locator('img').waitFor();
+  await control.reset();
+  await copiesAt(cleo, [picture]);
+});
+
 test('ticked messages are dragged to a row of the list in their order, and a row that takes none says so', async () => {
   const column = await Column.open(page, ben);
   const lines = await shared.backend.control.write({ from: ben, to: ana, text: 'Line', count: 5 });
@@ -140,7 +176,8 @@ test('ticked messages are dragged to a row of the list in their order, and a row
 test('every kind of file arrives with all that it takes to open it', async () => {
   const column = await Column.open(page, weekend);
   const files: RelayJson[] = [];
-  for (const attach of ['video', 'gif', 'voice', 'audio', 'file', 'contact']) files.push(await write(dov, weekend, '', { attach }));
+  for (const attach of ['video', 'gif', 'voice', 'audio', 'file', 'contact'])
+    files.push(await write(dov, weekend, '', { attach }));
   const last = rowOf(column.root, files.at(-1)!);
   await last.waitFor();
   await tick(rowOf(column.root, files[0]));

@@ -110,6 +110,8 @@ test('a small group is made by keys, a large one in a team; they open at once an
   await createInTeam();
   const notices = await createdGroup(page, 'Notices');
   expect(await recordOf(notices.id)).toMatchObject({ category: 'large', team_id: seeded.team, member_count: 1 });
+  // Only by then does the second desktop listen to the group.
+  await second.row(notices.id).getByText('You created the group').waitFor();
   await send(notices.column.root, 'First notice');
   await second.row(notices.id).getByText('First notice').waitFor();
 });
@@ -178,7 +180,9 @@ test('a refusing server leaves everything as it was, and says so', async () => {
 
   await edit(panel, 'group name', 'Refused');
   await toast(page, 'Could not change the group.');
-  expect(await panel.getByRole('textbox').inputValue()).toBe('Refused');
+  await panel.locator('input:focus').waitFor();
+  await page.keyboard.type('!');
+  expect(await panel.getByRole('textbox').inputValue()).toBe('Refused!');
   await panel.getByRole('textbox').press('Escape');
   await act(panel, 'Ben Ode', 'Remove');
   await toast(page, 'Removing the member from the group failed');
@@ -196,6 +200,64 @@ test('a refusing server leaves everything as it was, and says so', async () => {
   expect(await panel.getByRole('switch', { checked: true }).count()).toBe(0);
   expect(await peopleIn(panel)()).toEqual(['You Owner', 'Ben Ode']);
   expect(await panel.locator('.name').innerText()).toMatch(/^Launch\s+Studio$/);
+  await button(panel, 'Close').click();
+});
+
+test('a late answer undoes neither a newer change nor what is being typed', async () => {
+  const { page, backend } = shared;
+  const panel = await openInformation(page, launch);
+  const waiting: (() => void)[] = [];
+  await page.route(`**/v2/group/${launch}`, async (route) => {
+    if (route.request().method() !== 'PUT') return route.continue();
+    const response = await route.fetch();
+    await new Promise<void>((letGo) => waiting.push(letGo));
+    await route.fulfill({ response });
+  });
+  onTestFinished(() => page.unrouteAll());
+  const answerAll = async (count: number) => {
+    await expect.poll(() => waiting.length).toBe(count);
+    for (const letGo of waiting.splice(0)) letGo();
+  };
+
+  await edit(panel, 'group name', 'Earlier');
+  await panel.getByText('Earlier').waitFor();
+  await backend.control.request({ person: ana, method: 'PUT', path: `/v2/group/${launch}`, body: { group_name: 'Later' } });
+  await panel.getByText('Later').waitFor();
+  await answerAll(1);
+
+  await backend.control.switch('status', 500, { match: `/group/${launch}` });
+  await edit(panel, 'announcement', 'Refused');
+  await edit(panel, 'group description', 'Refused too');
+  await button(panel, 'Edit announcement').click();
+  await panel.locator('textarea:focus').pressSequentially('Second');
+  await answerAll(2);
+  await panel.getByRole('textbox', { name: 'Group Description' }).waitFor();
+  await page.keyboard.type(' thought');
+  expect(await panel.getByRole('textbox', { name: 'Announcement' }).inputValue()).toBe('Second thought');
+  expect(await panel.locator('.name b').innerText()).toBe('Later');
+  await button(panel, 'Close').click();
+});
+
+test('what an admin has open closes with the role', async () => {
+  const { page, backend } = shared;
+  const panel = await openInformation(page, weekend);
+  const setRole = (change_role: string) => {
+    const body = { group_id: weekend, change_role, target_user_id: ana };
+    return backend.control.request({ person: ben, method: 'POST', path: '/v2/group/change-role', body });
+  };
+  const cases: [opener: Locator, opened: Locator][] = [
+    [button(panel, 'Edit announcement'), panel.getByRole('textbox')],
+    [button(panel, 'Add Participants'), dialog(page)],
+    [panel.getByRole('option', { name: 'Dov Lindqvist' }), page.getByRole('menuitem', { name: 'Remove' })],
+  ];
+  for (const [opener, opened] of cases) {
+    await opener.click();
+    await opened.waitFor();
+    await setRole('member');
+    await opened.waitFor({ state: 'detached' });
+    await setRole('admin');
+    await button(panel, 'Edit announcement').waitFor();
+  }
   await button(panel, 'Close').click();
 });
 

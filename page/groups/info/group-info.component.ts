@@ -129,7 +129,7 @@ export class GroupInfoComponent {
 
   /** A text that is refused comes back into its field. */
   protected async save(name: keyof typeof GROUP_TEXT_LIMITS, text: string, field: EditableText): Promise<void> {
-    if (!(await this.settings.change(this.threadInfo(), name, text))) field.edit(text);
+    if (!(await this.settings.change(this.threadInfo(), name, text))) field.giveBack(text);
   }
 
   protected async onCopyClick(link: string): Promise<void> {

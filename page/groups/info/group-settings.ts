@@ -28,9 +28,12 @@ export class GroupSettings {
     value: GroupUpdate[Field],
     successText?: string,
   ): Promise<boolean> {
+    const before = group[RECORD_FIELDS[field]];
     const request = firstValueFrom(this.chatService.updateGroup({ [field]: value }, group.id));
     const saved = await this.requests.attempt(request, 'Could not change the group.', successText);
     if (!saved) return false;
+    // An event has overtaken the answer, and may tell of somebody's later change.
+    if (group[RECORD_FIELDS[field]] !== before) return true;
     await this.conversationRows.save(group.initOrUpdate({ id: group.id, [RECORD_FIELDS[field]]: saved[field] ?? value }));
     this.dataShareService.convoChange.next(group.id);
     return true;

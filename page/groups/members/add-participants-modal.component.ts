@@ -4,7 +4,8 @@ import { AccountDialogs } from '@account/dialogs/account-dialogs.service';
 import { AlertType } from '@account/dialogs/alert-type';
 import { UserService } from '@account/directory/user.service';
 import type { Conversation } from '@core/conversations/conversation';
-import { SMALL_GROUP_CAPACITY, type User } from '@core/records';
+import { canManageGroup, SMALL_GROUP_CAPACITY, type User } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
 import { AppUtils } from '@core/utils';
 import { Icon } from '@ui/icon';
 import { OverlayHandle } from '@ui/overlays';
@@ -31,6 +32,7 @@ export class AddParticipantsModalComponent extends PeopleDialog implements OnIni
   protected readonly overlay = inject<OverlayHandle<readonly User[]>>(OverlayHandle);
   private readonly userService = inject(UserService);
   private readonly dialogs = inject(AccountDialogs);
+  private readonly dataShareService = inject(DataShareService);
 
   protected readonly icons = { closeOutline, peopleOutline };
 
@@ -55,7 +57,9 @@ export class AddParticipantsModalComponent extends PeopleDialog implements OnIni
   constructor() {
     super();
     effect(() => {
-      if (this.threadInfo()?.hasLeftGroup) untracked(() => void this.overlay.dismiss());
+      const group = this.threadInfo();
+      const mayAdd = !group || (!group.hasLeftGroup && canManageGroup(group, this.dataShareService.getCurrentUserLinkId()));
+      if (!mayAdd) untracked(() => void this.overlay.dismiss());
     });
   }
 

@@ -1,11 +1,11 @@
 import { DestroyRef, effect, inject, Injectable, Injector, untracked } from '@angular/core';
-import { Subject } from 'rxjs';
+import { merge, Subject } from 'rxjs';
 import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import type { User } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { ConversationUtils } from '@core/utils';
-import { Menus, type OverlayHandle, Overlays } from '@ui/overlays';
+import { Menus } from '@ui/overlays';
 import type { PersonPress } from '../people/people-list';
 import { GroupMembers } from './group-members';
 import { type MemberOption, memberOptions } from './member-options';
@@ -14,35 +14,35 @@ import { type MemberOption, memberOptions } from './member-options';
 @Injectable()
 export class MemberMenu {
   private readonly menus = inject(Menus);
-  private readonly overlays = inject(Overlays);
   private readonly members = inject(GroupMembers);
   private readonly conversations = inject(ConversationListModel);
   private readonly dataShareService = inject(DataShareService);
   private readonly injector = inject(Injector);
-  private popover?: OverlayHandle;
+  private readonly destroyed$ = new Subject<void>();
 
   /** "Send Message" was chosen. */
   readonly leavingForChat$ = new Subject<void>();
 
   constructor() {
-    inject(DestroyRef).onDestroy(() => void this.popover?.dismiss());
+    inject(DestroyRef).onDestroy(() => this.destroyed$.next());
   }
 
   async onParticipantClick(group: Conversation, { person, at }: PersonPress, isBanned: boolean): Promise<void> {
     const [actor, target] = [this.dataShareService.getCurrentUserLinkId(), person.linkId];
     if (target === actor) return;
-    const choice = this.menus.choose(at, memberOptions(group, actor, target, isBanned));
-    const popover = (this.popover = this.overlays.getTop());
+    const offered = memberOptions(group, actor, target, isBanned);
+    const outdated$ = new Subject<void>();
     const watch = effect(
       () => {
         const isListed = (isBanned ? group.banned : group.membersLinkIds)?.includes(target);
-        if (group.hasLeftGroup || !isListed) untracked(() => void popover?.dismiss());
+        const allowed = memberOptions(group, actor, target, isBanned);
+        const holds = !group.hasLeftGroup && isListed && offered.every((option) => allowed.includes(option));
+        if (!holds) untracked(() => outdated$.next());
       },
       { injector: this.injector },
     );
-    const option = await choice;
+    const option = await this.menus.choose(at, offered, { outdated$: merge(outdated$, this.destroyed$) });
     watch.destroy();
-    this.popover = undefined;
 
     const actions: Record<MemberOption, () => unknown> = {
       message: () => this.sendMessage(group, person),

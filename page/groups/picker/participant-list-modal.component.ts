@@ -2,7 +2,7 @@ import { ChangeDetectionStrategy, Component, computed, effect, inject, input, ty
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { closeOutline, peopleOutline, videocamOutline } from 'ionicons/icons';
 import type { Conversation } from '@core/conversations/conversation';
-import type { User } from '@core/records';
+import { canManageGroup, type User } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { Icon } from '@ui/icon';
 import { OverlayHandle } from '@ui/overlays';
@@ -73,7 +73,9 @@ export class ParticipantListModalComponent extends PeopleDialog implements OnIni
     super();
     this.memberMenu.leavingForChat$.pipe(takeUntilDestroyed()).subscribe(() => void this.overlay.dismiss());
     effect(() => {
-      if (this.threadInfo()?.hasLeftGroup) untracked(() => void this.overlay.dismiss());
+      const group = this.threadInfo();
+      const isBarred = this.mode() === 'banned' && !canManageGroup(group, this.dataShareService.getCurrentUserLinkId());
+      if (group?.hasLeftGroup || isBarred) untracked(() => void this.overlay.dismiss());
     });
   }
 

@@ -68,7 +68,7 @@ it.each([
   [GroupCategory.small, 100, false],
   [GroupCategory.large, 100, true],
 ])('lets one more into a %s group of %i: %s', async (groupCategory, memberCount, fits) => {
-  void picker.pickNewMembers(group({ groupCategory, memberCount }));
+  void picker.pickNewMembers(group({ groupCategory, memberCount, groupOwner: 'me' }));
   await click('[role=option]', 'stranger');
   await click('button', 'Add (1)');
   const openDialogs = () =>

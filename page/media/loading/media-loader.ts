@@ -83,7 +83,9 @@ export class MediaLoader {
   private async fetchThumbnail(message: RelayJson): Promise<Blob> {
     const isNeeded = SHOWN_FROM_THUMB.includes(message.contentType);
     try {
-      const picture = await this.lanes.run(() => this.processor.downloadAndDecryptThumb(message, MediaType.thumb));
+      const picture =
+        (await this.thumbnailOfOriginal(message)) ??
+        (await this.lanes.run(() => this.processor.downloadAndDecryptThumb(message, MediaType.thumb)));
       if (await this.isCurrent(message, MediaType.thumb)) {
         await this.db.mediaTable.save(message, picture, MediaType.thumb);
         await this.note(message, { ...THUMB_STORED, ...(isNeeded && { errorOccured: false }) });
@@ -93,6 +95,16 @@ export class MediaLoader {
       if (isNeeded && (await this.isCurrent(message, MediaType.thumb))) await this.note(message, { errorOccured: true });
       throw error;
     }
+  }
+
+  /** A forwarded copy names the same file as its original, so it shows also without a connection. */
+  private async thumbnailOfOriginal(copy: RelayJson): Promise<Blob | null> {
+    const originalId = coerceToString(quoteOf(copy).forwardedSourceMessageId);
+    const original = originalId ? await this.db.messageTable.getById(originalId) : null;
+    if (!original || !hasStoredThumb(original)) return null;
+    return addressOf(original, MediaType.thumb) === addressOf(copy, MediaType.thumb)
+      ? this.read(originalId, MediaType.thumb)
+      : null;
   }
 
   /** One load for all who ask. What came to nothing is tried again by the next. */

@@ -37,7 +37,8 @@ let beforeSend: (copy: RelayJson) => unknown;
 
 const store = (...messages: RelayJson[]) =>
   Promise.all(messages.map((message) => TestBed.inject(DbOperationService).messageTable.save(message)));
-const drop = (messages: RelayJson[], target: ForwardTarget | MessageTarget) => TestBed.inject(DropActions).copy(messages, target, AT);
+const drop = (messages: RelayJson[], target: ForwardTarget | MessageTarget) =>
+  TestBed.inject(DropActions).copy(messages, target, AT);
 const setGroup = (fields: object) => TestBed.inject(DataShareService).setConvoState({ id: 'group', type: 'group', ...fields });
 const attachmentOf = (threadId: string) => ({ threadId, layout: MessageLayout.note });
 
@@ -70,11 +71,16 @@ beforeEach(() => {
   setGroup({ members: ['me', 'ben'], groupOwner: 'ben' });
 });
 
-test('a copy keeps its quote and names its own source, but nothing of the thread or the followers that it had', async () => {
+test('a copy keeps its quote and names its own source, but no thread, no followers and no order to delete', async () => {
   const quoteJson = { quoteType: QuoteType.forwarded, forwardedSourceMessageId: 'first', sourceMessageId: 'asked' };
   const contentJson: Partial<NoteContentJson> = { title: 'Plan', followers: ['ben'] };
   const messages = await store(
-    testMessage(1, { quoteJson, ...attachmentOf('root'), threadTitle: 'A secret', isContentExists: true }),
+    testMessage(1, {
+      quoteJson: { ...quoteJson, deleteChat: true },
+      ...attachmentOf('root'),
+      threadTitle: 'A secret',
+      isContentExists: true,
+    }),
     testMessage(2, { contentType: MessageContentType.note, contentJson }),
   );
   await drop(messages, TO_GROUP);
@@ -85,23 +91,24 @@ test('a copy keeps its quote and names its own source, but nothing of the thread
   expect(contentOf(sent[1])).toEqual({ title: 'Plan', followers: [] });
 });
 
-test('a message attached to its own attachment takes each attachment along once, and none that is gone', async () => {
+test('a message attached to its own attachment takes each attachment along once, and none that is gone or a call', async () => {
   const [root] = await store(
     testMessage(1),
     testMessage(2, attachmentOf('m001')),
     testMessage(3, attachmentOf('m002')),
     testMessage(4, { ...attachmentOf('m001'), quoteJson: { quoteType: QuoteType.deleted } }),
     testMessage(5, { ...attachmentOf('m001'), uploadStatus: 'failed' }),
-    testMessage(6, attachmentOf('m001')),
+    testMessage(6, { ...attachmentOf('m001'), contentType: MessageContentType.call }),
+    testMessage(7, attachmentOf('m001')),
   );
   await drop([root], onto('attach', 'm002'));
 
-  await vi.waitFor(() => expect(sent.at(-1)?.msg).toBe('Text 6'));
+  await vi.waitFor(() => expect(sent.at(-1)?.msg).toBe('Text 7'));
   expect(sent.map(({ msg, threadTitle }) => `${msg} under ${threadTitle}`)).toEqual([
     'Text 1 under Text 2',
     'Text 2 under Text 1',
     'Text 3 under Text 2',
-    'Text 6 under Text 1',
+    'Text 7 under Text 1',
   ]);
 });
 

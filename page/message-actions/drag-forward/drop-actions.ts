@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { banOutline, closeCircleOutline, removeCircleOutline, timeOutline } from 'ionicons/icons';
 import type { Conversation } from '@core/conversations/conversation';
-import { canPostInGroup, isTombstone, isUploadUnfinished, MessageLayout, type RelayJson } from '@core/records';
+import { isTombstone, isUploadUnfinished, MessageLayout, type RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { DbOperationService } from '@db/db-operation.service';
 import { Toasts } from '@ui/overlays';
@@ -68,12 +68,6 @@ export class DropActions {
     return true;
   }
 
-  /** Whether the user may write there. In a restricted group, threads stay open to all. Tracked. */
-  isAllowed(conversation: Conversation, threadId: string | null): boolean {
-    const mayPost = !!threadId || canPostInGroup(conversation, this.dataShareService.getCurrentUserLinkId());
-    return mayPost && this.messageForwardService.isAllowForwadingMessage(conversation);
-  }
-
   async haveAttachments(messages: readonly RelayJson[]): Promise<boolean> {
     const lists = await Promise.all(messages.map((message) => this.messageForwardService.attachmentsOf(message)));
     return lists.some(({ length }) => length > 0);
@@ -91,7 +85,7 @@ export class DropActions {
     }
     const conversation = this.dataShareService.getConvoState(conversationId);
     if (!conversation) return this.refuse({ text: 'Conversation unavailable', icon: removeCircleOutline }, at);
-    return this.isAllowed(conversation, threadId)
+    return this.messageForwardService.isAllowForwadingMessage(conversation, threadId)
       ? conversation
       : this.refuse({ text: TEXTS[mode].refused }, at, TEXTS[mode].why);
   }

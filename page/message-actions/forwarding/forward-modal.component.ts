@@ -10,7 +10,7 @@ import { OverlayHandle, Toasts } from '@ui/overlays';
 import { SearchField } from '@ui/search-field';
 import type { ForwardModalResult, ForwardOperation } from './forward-dialog';
 import { type ForwardTarget, ForwardTargets } from './forward-targets';
-import { MessageForwardService } from './message-forward.service';
+import { MessageDeletedError, MessageForwardService } from './message-forward.service';
 
 /** Lets the user pick where a message or its file goes, or just a conversation. It stays open when a pick comes to nothing. */
 @Component({
@@ -70,14 +70,17 @@ export class ForwardModalComponent {
     try {
       await this.messageForwardService.publishAndInsertForwardedMessage(message, this.conversations.getOrBegin(conversation));
       return { conversation };
-    } catch {
-      this.toasts.presentToast('Forward failed');
+    } catch (error) {
+      if (!(error instanceof MessageDeletedError)) return this.toasts.presentToast('Forward failed');
+      this.toasts.presentToast('Message is no longer available');
+      await this.overlay.dismiss();
     }
   }
 
   private async share(message: RelayJson, conversation: ConversationRecord): Promise<ForwardModalResult | void> {
     const content = await this.loader.content(message);
     if (!content) return this.toasts.presentToast('Could not load the file');
-    return { conversation, file: new File([content], coerceToString(contentOf(message).name), { type: content.type }) };
+    const { name, type } = contentOf(message);
+    return { conversation, file: new File([content], coerceToString(name), { type: coerceToString(type) || content.type }) };
   }
 }

@@ -39,11 +39,23 @@ export class ForwardTargets {
 
   readonly searchText = signal('');
 
-  /** The results of a search stay as they are, whatever arrives meanwhile. */
-  readonly rows = computed(() => {
+  /** The results of a search keep their places, whatever arrives meanwhile. Undefined without a search. */
+  private readonly foundIds = computed(() => {
     const query = this.searchText().trim().toLowerCase();
-    if (!query) return [...this.personRows('Note to Self', this.self()), ...this.finalMergedList()];
-    return untracked(this.finalMergedList).filter(({ entry }) => entry.conversation.name?.toLowerCase().includes(query));
+    if (!query) return undefined;
+    const found = untracked(this.finalMergedList).filter(({ entry }) => entry.conversation.name?.toLowerCase().includes(query));
+    return new Set(found.map(idOf));
+  });
+
+  readonly rows = computed(() => {
+    const foundIds = this.foundIds();
+    if (!foundIds) return [...this.personRows('Note to Self', this.self()), ...this.finalMergedList()];
+    const current = new Map(
+      this.finalMergedList()
+        .toReversed()
+        .map((row) => [idOf(row), row]),
+    );
+    return [...foundIds].flatMap((id) => current.get(id) ?? []);
   });
 
   private isBlocked(chat: Conversation): boolean {
@@ -72,4 +84,8 @@ export class ForwardTargets {
     const detail = isRestricted ? 'Only Owner/Admins can send messages' : members;
     return { section: 'Recents', entry: { ...this.entries.ofGroup(group), detail }, isRestricted };
   }
+}
+
+function idOf({ entry }: ForwardTarget): string {
+  return entry.conversation.id;
 }

@@ -6,6 +6,9 @@ import type { Origin } from '@relay/outgoing/outgoing-records';
  * tells of the thread that the source stood in. Mentions and the sender's name are added by the caller.
  */
 export function forwardedCopyOf(source: RelayJson, origin: Origin, sequenceId: number, now: number): RelayJson {
+  const quoteJson = { ...quoteOf(source), quoteType: QuoteType.forwarded, forwardedSourceMessageId: source.messageId };
+  // A row from the phone's history may bear it, and the copy would be the user's order to empty the chat that it goes to.
+  delete quoteJson.deleteChat;
   const copy: RelayJson = {
     ...toRelayJson(source),
     messageId: crypto.randomUUID(),
@@ -13,7 +16,7 @@ export function forwardedCopyOf(source: RelayJson, origin: Origin, sequenceId: n
     sequenceId,
     createAt: now,
     modifyAt: now,
-    quoteJson: { ...quoteOf(source), quoteType: QuoteType.forwarded, forwardedSourceMessageId: source.messageId },
+    quoteJson,
     threadId: null,
     messageThreadId: null,
     ...(source.rootThreadTitle && { rootThreadTitle: source.rootThreadTitle }),

@@ -1,10 +1,13 @@
 import { inject, Injectable } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
+import { normalizeContentType } from '@core/messages/content-json';
 import {
+  canPostInGroup,
   type ConversationRecord,
   isThreadAttachmentMessage,
   isUploadUnfinished,
   isTombstone,
+  MessageContentType,
   MessageLayout,
   type RelayJson,
 } from '@core/records';
@@ -26,6 +29,12 @@ export interface ForwardPublishOptions {
   /** False leaves the source's own attachments behind. */
   readonly includeAttachments?: boolean;
 }
+
+/** The message was deleted after the user had picked it. */
+export class MessageDeletedError extends Error {}
+
+/** No menu forwards these, but a peer can attach them to a message. */
+const NEVER_COPIED: (MessageContentType | null)[] = [MessageContentType.call, MessageContentType.systemMessage];
 
 interface Attachment {
   readonly message: RelayJson;
@@ -53,6 +62,8 @@ export class MessageForwardService {
     { threadId, layout, includeAttachments = true }: ForwardPublishOptions = {},
   ): Promise<string> {
     try {
+      const stored = await this.db.messageTable.getById(message.messageId);
+      if (!stored || isTombstone(stored)) throw new MessageDeletedError();
       // Collected first, since the copy may itself become an attachment of one of them.
       const attachments = includeAttachments ? await this.collectAttachments(message, new Set([message.messageId])) : [];
       const copy = await this.sendCopy(message, conversation, { ...(await this.threadFields(threadId)), layout });
@@ -64,10 +75,13 @@ export class MessageForwardService {
     }
   }
 
-  /** Whether the user can write there at all. Who may post in a restricted group is the caller's question. Tracked. */
-  isAllowForwadingMessage({ id, type }: Pick<ConversationRecord, 'id' | 'type'>): boolean {
+  /** Whether the user may write there. In a restricted group, threads stay open to all. Tracked. */
+  isAllowForwadingMessage({ id, type }: Pick<ConversationRecord, 'id' | 'type'>, threadId?: string | null): boolean {
     const conversation = this.dataShareService.getConvoState(id);
-    if (type !== 'oneToOne') return !!conversation && !conversation.hasLeftGroup;
+    if (type !== 'oneToOne') {
+      const mayPost = !!threadId || canPostInGroup(conversation, this.dataShareService.getCurrentUserLinkId());
+      return mayPost && !!conversation && !conversation.hasLeftGroup;
+    }
     const peer = this.dataShareService.getUserFromState(id);
     return !!peer && !peer.blocked && !conversation?.isUserDeleted;
   }
@@ -77,7 +91,8 @@ export class MessageForwardService {
     const replies = await this.db.threadTable.getMessageThreadBySrcMsgIds([messageId]);
     return replies
       .filter((reply) => reply.threadId === messageId && isThreadAttachmentMessage(reply))
-      .filter((reply) => !isTombstone(reply) && !isUploadUnfinished(reply));
+      .filter((reply) => !isTombstone(reply) && !isUploadUnfinished(reply))
+      .filter((reply) => !NEVER_COPIED.includes(normalizeContentType(reply.contentType)));
   }
 
   /** `seen` ends the circles that a peer can make of its records. */

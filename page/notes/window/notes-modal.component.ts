@@ -13,7 +13,7 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { formatBytes } from '@core/messages/content-json';
-import { canPostInGroup, newNoteContent, type NoteContentJson, type RelayJson, withNoteChange } from '@core/records';
+import { newNoteContent, type NoteContentJson, type RelayJson, withNoteChange } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { ThemeService } from '@core/theme/theme.service';
 import { UtilityService } from '@core/utility.service';
@@ -65,13 +65,7 @@ export class NotesModalComponent {
   protected readonly currentSelectedConversation = linkedSignal(() => this.conversation());
   protected readonly shownSource = linkedSignal(() => this.srcMessage());
   protected readonly attachmentCount = computed(() => this.attachmentFiles().length + (this.shownSource() ? 1 : 0));
-  protected readonly canPost = computed(() => {
-    const conversation = this.currentSelectedConversation();
-    return (
-      this.forwardService.isAllowForwadingMessage(conversation) &&
-      (conversation.isOneToOne() || canPostInGroup(conversation, this.ownLinkId))
-    );
-  });
+  protected readonly canPost = computed(() => this.forwardService.isAllowForwadingMessage(this.currentSelectedConversation()));
 
   constructor() {
     inject(UtilityService)

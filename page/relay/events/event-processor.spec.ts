@@ -30,7 +30,7 @@ describe('an event of a group', () => {
       lastMessageId: 'e1',
     });
     expect(desk.connector.subscribeGroupTopicsOnAddedToGroup).toHaveBeenCalledWith('weekend');
-    expect(await desk.texts('weekend')).toEqual(['You were added']);
+    expect(await desk.texts('weekend')).toEqual([updated_by === 'ana' ? 'You created the group' : 'You were added']);
     expect(notices.map(({ notificationMessage }) => notificationMessage)).toEqual(expected);
   });
 

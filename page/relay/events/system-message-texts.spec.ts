@@ -21,6 +21,8 @@ describe('groupEventText', () => {
       'You and Dov were added',
     ],
     [Type.groupUpdated, { action_type: Action.created }, ''],
+    [Type.groupUpdated, { ...added('ana'), action_type: Action.created, updated_by: 'ana' }, 'You created the group'],
+    [Type.groupUpdated, { ...added('ana', 'ben'), action_type: Action.created, updated_by: 'ana' }, 'Ben was added'],
     [Type.groupMemberRemoved, { target_user_id_list: ['ben', 'cleo'] }, 'Ben and Cleo were removed'],
     [Type.groupMemberRemoved, { target_user_id_list: ['ben'], action_type: Action.memberBanned }, 'Ben was banned'],
     [Type.groupMemberRemoved, { target_user_id_list: ['ben', 'ana'] }, ''],

@@ -23,6 +23,7 @@ export function groupEventText(event: EventPayload, group: Group, people: People
   if (events.isGroupDescriptionUpdatedEvent(event)) return `Group description ${group.description ? 'changed' : 'removed'}`;
   if (events.isGroupAckEnabledUpdatedEvent(event))
     return `Optimized view counts turned ${group.ackEnabled === false ? 'on' : 'off'}`;
+  if (events.isGroupCreatedEvent(event) && data.updated_by === people.ownLinkId) return creationText(data, people);
   if (events.isGroupCreatedEvent(event) || events.isAddedToANewGroupEvent(event)) {
     return membersText(data, 'were added', people);
   }
@@ -36,6 +37,12 @@ export function groupEventText(event: EventPayload, group: Group, people: People
 
 export function blockText(name: string | null | undefined, isBlocked: boolean): string {
   return `You ${isBlocked ? 'blocked' : 'unblocked'} ${name || 'this contact'}`;
+}
+
+/** Nobody has added the maker of a group. */
+function creationText(data: EventData, people: People): string {
+  const others = data.target_user_id_list?.filter((linkId) => linkId !== people.ownLinkId);
+  return membersText({ ...data, target_user_id_list: others }, 'were added', people) || 'You created the group';
 }
 
 function membersText(data: EventData, whatHappened: string, people: People): string {

@@ -1,17 +1,17 @@
 import {
   ChangeDetectionStrategy,
   Component,
-  type ElementRef,
+  ElementRef,
   Injector,
   afterNextRender,
   computed,
   inject,
   input,
+  linkedSignal,
   output,
   signal,
   viewChild,
 } from '@angular/core';
-import { FocusOnShow } from '../focus-on-show';
 import { Icon } from '../icon';
 import { Tooltip } from '../tooltip';
 import { checkmarkOutline, pencilOutline } from 'ionicons/icons';
@@ -20,7 +20,7 @@ import { checkmarkOutline, pencilOutline } from 'ionicons/icons';
 @Component({
   selector: 'app-editable-text',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [FocusOnShow, Icon, Tooltip],
+  imports: [Icon, Tooltip],
   host: { class: 'vm-info', '(keydown.escape)': 'cancel($event)' },
   templateUrl: './editable-text.html',
   styles: `
@@ -59,23 +59,31 @@ export class EditableText {
   readonly changed = output<string>();
 
   protected readonly icons = { edit: pencilOutline, confirm: checkmarkOutline };
-  protected readonly isEditing = signal(false);
+  /** An edit ends with the right to it. */
+  protected readonly isEditing = linkedSignal({ source: this.isEditable, computation: () => false });
   protected readonly draft = signal('');
   protected readonly isMissing = computed(() => !this.isFreeText() && !this.accepts() && !this.draft());
   private readonly editButton = viewChild<ElementRef<HTMLElement>>('editButton');
-  private readonly line = viewChild<ElementRef<HTMLElement>>('line');
+  private readonly field = viewChild<ElementRef<HTMLElement>>('field');
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly injector = inject(Injector);
 
-  edit(text = this.value()): void {
+  /** Opens the field again with a text that could not be saved. Whatever the person has begun meanwhile goes on undisturbed. */
+  giveBack(text: string): void {
+    if (!this.isEditing()) this.edit(text, this.element.contains(document.activeElement));
+  }
+
+  protected edit(text = this.value(), takesFocus = true): void {
     this.draft.set(text);
-    this.isEditing.set(true);
+    this.isEditing.set(this.isEditable());
+    if (takesFocus) afterNextRender(() => this.field()?.nativeElement.focus(), { injector: this.injector });
   }
 
   protected confirm(event: Event): void {
     event.preventDefault();
     if (this.isMissing()) return;
     const text = this.draft().trim();
-    if (this.accepts()?.(text) === false) return this.line()?.nativeElement.focus();
+    if (this.accepts()?.(text) === false) return this.field()?.nativeElement.focus();
     if (text !== this.value() && (text || this.isFreeText())) this.changed.emit(text);
     this.endEditing();
   }

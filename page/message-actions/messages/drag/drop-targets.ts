@@ -3,14 +3,14 @@ import { ChatThreadState, MessageWindow } from '@chat-thread/core';
 import { coerceToString, normalizeContentType } from '@core/messages/content-json';
 import { isTombstone, isUploadUnfinished, MessageContentType as Type, type RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
-import { type DragForwardHoverTarget, DragForwardService, type DragForwardSession, DropActions } from '../../index';
+import { type DragForwardHoverTarget, DragForwardService, type DragForwardSession, MessageForwardService } from '../../index';
 
 /** What a column offers to dragged messages: its own messages, and the zone at its foot. */
 @Injectable()
 export class DropTargets {
   private readonly state = inject(ChatThreadState);
   private readonly window = inject(MessageWindow);
-  private readonly actions = inject(DropActions);
+  private readonly forwardService = inject(MessageForwardService);
   private readonly service = inject(DragForwardService);
   private readonly dataShareService = inject(DataShareService);
   private readonly element = inject<ElementRef<Element>>(ElementRef).nativeElement;
@@ -31,7 +31,8 @@ export class DropTargets {
     if (this.ownsDragForwardSession()) return session.canDelete ? 'delete' : null;
     const { state } = this;
     const isPending = this.service.pendingPlace() === this.element && session.sourceColumnId !== state.getColumnFocusId();
-    return isPending && this.actions.isAllowed(state.currentSelectedConversation(), state.getCurrentThreadRootId())
+    return isPending &&
+      this.forwardService.isAllowForwadingMessage(state.currentSelectedConversation(), state.getCurrentThreadRootId())
       ? 'forward'
       : null;
   });
