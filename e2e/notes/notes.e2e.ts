@@ -20,12 +20,12 @@ const heldBy = (person: string, conversation: string) => shared.backend.control.
 
 afterEach(async () => expect(await shared.desktop.pageErrors()).toEqual([]));
 
-async function receiveTask(content: MessageContent & { title: string }): Promise<RelayJson> {
+async function receiveTask(content: MessageContent & { title: string }, more: Partial<RelayJson> = {}): Promise<RelayJson> {
   const fields = note(
     { details: 'For four, from **six**.', noteType: 'Task', ...content },
     { linkId: ana, fullName: 'Ana Ruiz' },
   );
-  const [task] = await shared.backend.control.write({ from: ben, to: design, text: '', fields });
+  const [task] = await shared.backend.control.write({ from: ben, to: design, text: '', fields: { ...fields, ...more } });
   return task;
 }
 
@@ -41,6 +41,11 @@ function cleosNoteWithAttachments(conversation: string, noteTitle: string): Prom
     expect(attachments).not.toEqual([]);
     return [root, attachments];
   }, 20_000);
+}
+
+async function openTask(taskTitle: string): Promise<void> {
+  await button((await Column.open(shared.page, design)).root, taskTitle).click();
+  await description(hero()).waitFor();
 }
 
 async function openBlankNote(column: Locator): Promise<void> {
@@ -245,4 +250,42 @@ it('makes a note of a message in another conversation, and keeps it through a fu
   expect(contentOf(saved).followers).toEqual([ana]);
   expect(attachments.map(({ msg }) => msg)).toEqual(['The gate code is on the board']);
   expect((await heldBy(cleo, design)).map((message) => contentOf(message).details)).not.toContain('Never mind');
+});
+
+it('draws only the first of thousands of labels, and edits such a task whole, in its own wire form', async () => {
+  const many = Array.from({ length: 3000 }, (_, index) => `n${index}`);
+  const task = await receiveTask(
+    { title: 'Count the stars', labels: many, followers: many, allDay: '20260305' },
+    { nopush: true },
+  );
+  await openTask('Count the stars');
+  expect(await shared.page.locator('.vm-chip').count()).toBeLessThan(200);
+  await button(hero(), 'Remove n0').click();
+
+  await expect.poll(async () => (await cleosCopyOf(task)).labels).toEqual(many.slice(1));
+  const edit = (await shared.backend.control.received({ person: cleo })).findLast(
+    ({ messageId }) => messageId === task.messageId,
+  )!;
+  expect(edit.contentJson).toMatchObject({ allDay: 20260305, followers: many, title: 'Count the stars' });
+  expect(edit).not.toHaveProperty('nopush');
+  await press('Control+w');
+  await hero().waitFor({ state: 'detached' });
+});
+
+it('keeps text that a full disk refused, and text that is being typed when the program quits', async () => {
+  const task = await receiveTask({ title: 'Oil the gate' });
+  await openTask('Oil the gate');
+  const freeSpace = await fillDisk(shared.page, 'messages');
+  await title(hero()).fill('Oil both gates');
+  await description(hero()).click();
+  await shared.page.getByText('Could not save the note').waitFor();
+  await freeSpace();
+  await press('Control+End');
+  await type(' Today.');
+  expect(await title(hero()).inputValue()).toBe('Oil both gates');
+
+  shared.page = await shared.desktop.restart();
+  await expect
+    .poll(() => cleosCopyOf(task), { timeout: 30_000 })
+    .toMatchObject({ title: 'Oil both gates', details: 'For four, from **six**. Today.' });
 });

@@ -1,12 +1,14 @@
 import { inject, Injectable } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
 import { type NoteContentJson, type RelayJson, toggledStatus } from '@core/records';
+import { ClosingWork } from '@core/state/closing-work';
 import { DataShareService } from '@core/state/data-share.service';
 import { OutgoingMessages } from '@relay/outgoing/outgoing-messages';
 import { Toasts } from '@ui/overlays';
 
 type NoteRef = Pick<RelayJson, 'messageId' | 'conversationRefId'>;
 
+const NOT_SAVED = 'Could not save the note';
 const RETRY_OFFER_MS = 10_000;
 
 /** Changes notes and tasks for every member. Their label and search rows follow the store by themselves. */
@@ -14,10 +16,14 @@ const RETRY_OFFER_MS = 10_000;
 export class NoteService {
   private readonly outgoing = inject(OutgoingMessages);
   private readonly dataShareService = inject(DataShareService);
+  private readonly closingWork = inject(ClosingWork);
   private readonly toasts = inject(Toasts);
   private readonly loggerService = inject(LoggerService);
 
-  /** Sets these fields of the stored note and publishes it as an edit. Gives the new row; null once the person was told why not. */
+  /**
+   * Sets these fields of the stored note and publishes it as an edit. Gives the new row; null when the note is gone, or
+   * once the person was told that it could not be saved.
+   */
   updateNoteMessageHandler(note: NoteRef, change: Partial<NoteContentJson>): Promise<RelayJson | null> {
     return this.edit(note, () => change);
   }
@@ -27,15 +33,20 @@ export class NoteService {
     return this.edit(task, toggledStatus);
   }
 
+  /** For an edit that takes the place of a failed one, whose "Try again" would bring older text back. */
+  withdrawRetryOffer(): void {
+    this.toasts.dismiss(NOT_SAVED);
+  }
+
   private async edit(note: NoteRef, changeOf: (content: NoteContentJson) => Partial<NoteContentJson>): Promise<RelayJson | null> {
     const conversation = this.dataShareService.getConvoState(note.conversationRefId);
     if (!conversation) return null;
     try {
-      return await this.outgoing.editNote(conversation, note.messageId, changeOf);
+      return await this.closingWork.hold(this.outgoing.editNote(conversation, note.messageId, changeOf));
     } catch (error) {
       this.loggerService.error('ChatThread: error in saving message in message db', error);
       const retry = { label: 'Try again', run: () => void this.edit(note, changeOf) };
-      this.toasts.presentToast('Could not save the note', RETRY_OFFER_MS, retry);
+      this.toasts.presentToast(NOT_SAVED, RETRY_OFFER_MS, retry);
       return null;
     }
   }

@@ -4,6 +4,7 @@ import { LoggerService } from '@core/logging/logger.service';
 import { NOTIFICATION_RECEIVED, NOTIFICATION_SERVICE_STARTED, START_NOTIFICATION_SERVICE, TOKEN_UPDATED } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { AppUtils } from '@core/utils';
+import { ClosingWork } from '@core/state/closing-work';
 import { DataShareService } from '@core/state/data-share.service';
 import { WindowEvents } from './window-events.service';
 
@@ -11,6 +12,7 @@ import { WindowEvents } from './window-events.service';
 @Injectable({ providedIn: 'root' })
 export class ShellEvents {
   private readonly bridge = inject(ShellBridge).bridge;
+  private readonly closingWork = inject(ClosingWork);
   private readonly windowEvents = inject(WindowEvents);
   private readonly dataShare = inject(DataShareService);
   private readonly logger = inject(LoggerService);
@@ -24,7 +26,7 @@ export class ShellEvents {
     void this.bridge.invoke('get-browser-theme').then((isDark) => this.windowEvents.setSystemTheme(!!isDark));
     this.bridge.on('app-closing', (reply) => {
       this.windowEvents.noteClosing();
-      reply.send('all-interval-cleared', { cleared: true });
+      void this.closingWork.done().then(() => reply.send('all-interval-cleared', { cleared: true }));
     });
     this.startPushReceiver();
   }

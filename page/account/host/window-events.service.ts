@@ -29,7 +29,7 @@ export class WindowEvents {
     this.themeService.notifySystemThemeChange(isDark ? 'dark' : 'light');
   }
 
-  /** The listeners have done their work when this returns. */
+  /** The listeners have done their work when this returns, or have handed it to `ClosingWork`. */
   noteClosing(): void {
     this.logger.log('AppComponent: app is closing..');
     AppUtils.setLastAppCloseTime(Date.now());

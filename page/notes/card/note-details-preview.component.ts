@@ -10,6 +10,9 @@ import { calendarOutline, flag, timeOutline } from 'ionicons/icons';
 import { AttachmentStrip } from './attachment-strip';
 import { dueTextsOf, priorityChipOf } from './note-look';
 
+/** The others are counted: a peer's note can hold enough to stall the column. */
+const MAX_LABELS = 30;
+
 /** What stands under a message: the properties of a note, and whatever is attached to it. A click is its host's. */
 @Component({
   selector: 'app-note-details-preview',
@@ -41,10 +44,13 @@ import { dueTextsOf, priorityChipOf } from './note-look';
             [appTooltip]="name"
           />
         }
-        @for (label of note.labels; track label) {
+        @for (label of note.labels.slice(0, maxLabels); track label) {
           <span class="vm-chip"
             ><span class="vm-cut" dir="auto">{{ label }}</span></span
           >
+        }
+        @if (note.labels.length > maxLabels) {
+          <span class="vm-chip">+{{ note.labels.length - maxLabels }}</span>
         }
       </div>
     }
@@ -62,6 +68,7 @@ export class NoteDetailsPreviewComponent {
 
   private readonly messageId = computed(() => this.chat().messageId);
   protected readonly icons = { calendarOutline, flag, timeOutline };
+  protected readonly maxLabels = MAX_LABELS;
   protected readonly note = computed(() =>
     this.chat().contentType === MessageContentType.note ? noteContentOf(this.chat()) : null,
   );

@@ -16,11 +16,14 @@ import { MessageContentType } from '@core/records';
 import { DbOperationService } from '@db/db-operation.service';
 import { FocusOnShow } from '@ui/focus-on-show';
 import { debounceTime, filter } from 'rxjs';
+import { ChipPages } from './chip-pages';
 import { NoteChip } from './note-chip';
 import { NoteRow } from './note-row';
 
 /** A note's label rows are written after the note itself. */
 const INDEXING_TIME_MS = 2000;
+/** Typing finds the others. */
+const MAX_SUGGESTIONS = 100;
 
 /** A note's labels, and the field that adds one: typed, or taken from the other notes of the conversation. */
 @Component({
@@ -38,8 +41,13 @@ const INDEXING_TIME_MS = 2000;
   `,
   template: `
     <app-note-row label="Label">
-      @for (label of labels(); track label) {
+      @for (label of chips.shown(); track label) {
         <app-note-chip [value]="label" (removed)="removeLabel(label)" />
+      }
+      @if (chips.hiddenCount(); as count) {
+        <button type="button" class="vm-button vm-button--text vm-button--small" (click)="chips.showMore()">
+          {{ count }} more
+        </button>
       }
       @if (addingLabels()) {
         <span class="vm-field">
@@ -82,6 +90,7 @@ export class NoteLabels {
   private readonly field = viewChild<ElementRef<HTMLElement>>('field');
   private readonly trigger = viewChild(MatAutocompleteTrigger);
 
+  protected readonly chips = new ChipPages(this.labels);
   protected readonly addingLabels = signal(false);
   protected readonly labelInputText = signal('');
   protected readonly stored = resource({
@@ -135,5 +144,6 @@ function labelSuggestions(stored: readonly string[], chosen: readonly string[], 
   const isOffered = (label: string) => !!label && !taken.has(label) && label.includes(typed.trim().toLowerCase());
   return [...new Set(stored.map((label) => label.trim()))]
     .filter((label) => isOffered(label.toLowerCase()))
-    .sort((a, b) => a.localeCompare(b, undefined, { sensitivity: 'base' }));
+    .sort(new Intl.Collator(undefined, { sensitivity: 'base' }).compare)
+    .slice(0, MAX_SUGGESTIONS);
 }

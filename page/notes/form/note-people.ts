@@ -4,6 +4,7 @@ import type { NoteContentJson } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { ParticipantPicker } from '@groups/index';
 import { Avatar } from '@ui/avatar';
+import { ChipPages } from './chip-pages';
 import { NoteChip } from './note-chip';
 import { NoteRow } from './note-row';
 
@@ -33,6 +34,11 @@ import { NoteRow } from './note-row';
           <app-avatar size="xs" [name]="follower.name" [picture]="follower.photo" />
         </app-note-chip>
       }
+      @if (chips.hiddenCount(); as count) {
+        <button type="button" class="vm-button vm-button--text vm-button--small" (click)="chips.showMore()">
+          {{ count }} more
+        </button>
+      }
       <app-note-chip #add placeholder="Add people" (pressed)="addFollowers()" />
     </app-note-row>
   `,
@@ -45,7 +51,8 @@ export class NotePeople {
   private readonly users = inject(UserState);
   private readonly picker = inject(ParticipantPicker);
 
-  protected readonly followers = computed(() => this.note().followers.map((linkId) => this.personOf(linkId)));
+  protected readonly chips = new ChipPages(() => this.note().followers);
+  protected readonly followers = computed(() => this.chips.shown().map((linkId) => this.personOf(linkId)));
   protected readonly assignedToUser = computed(() => {
     const { assignedTo } = this.note();
     return assignedTo ? this.personOf(assignedTo) : undefined;

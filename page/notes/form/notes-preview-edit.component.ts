@@ -11,10 +11,13 @@ import {
   signal,
   viewChild,
 } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import type { Conversation } from '@core/conversations/conversation';
 import { MessageText } from '@core/messages/message-text';
 import { type NoteContentJson, type NotePriority, NotePriorityEnum, NoteTypeEnum, toggledStatus } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
 import { Icon } from '@ui/icon';
+import { OneLine } from '@ui/one-line';
 import { Menus } from '@ui/overlays';
 import { Tooltip } from '@ui/tooltip';
 import { chevronDownOutline, flag } from 'ionicons/icons';
@@ -34,7 +37,19 @@ import { NoteRow } from './note-row';
 @Component({
   selector: 'app-notes-preview-edit',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Icon, MessageText, NoteChip, NoteDescription, NoteDueRow, NoteKind, NoteLabels, NotePeople, NoteRow, Tooltip],
+  imports: [
+    Icon,
+    MessageText,
+    NoteChip,
+    NoteDescription,
+    NoteDueRow,
+    NoteKind,
+    NoteLabels,
+    NotePeople,
+    NoteRow,
+    OneLine,
+    Tooltip,
+  ],
   templateUrl: './notes-preview-edit.component.html',
   styleUrl: './notes-preview-edit.component.css',
 })
@@ -56,8 +71,14 @@ export class NotesPreviewEditComponent implements OnDestroy {
   /** A row that was shown stays, also when its value is removed. */
   protected readonly showsPriority = staysTrue(() => this.moreOptions() || !!this.priority());
   protected readonly showsLabels = staysTrue(() => this.moreOptions() || this.noteContentJson().labels.length > 0);
-  /** Null while nothing is typed that was not reported. */
-  protected readonly typedTitle = signal<string | null>(null);
+  /** Null while nothing is typed that was not reported. It goes with the right to write. */
+  protected readonly typedTitle = linkedSignal<boolean, string | null>({ source: this.isReadOnly, computation: () => null });
+
+  constructor() {
+    inject(DataShareService)
+      .appClosedCall.pipe(takeUntilDestroyed())
+      .subscribe(() => this.reportTexts());
+  }
 
   ngOnDestroy(): void {
     this.onNoteTitleChanged();
@@ -67,12 +88,6 @@ export class NotesPreviewEditComponent implements OnDestroy {
   reportTexts(): void {
     this.onNoteTitleChanged();
     this.description()?.report();
-  }
-
-  /** A title is one line, whatever is pasted or dropped into it. */
-  protected onTitleInput(field: HTMLTextAreaElement): void {
-    for (const { index } of field.value.matchAll(/\n/g)) field.setRangeText(' ', index, index + 1);
-    this.typedTitle.set(field.value);
   }
 
   protected onNoteTitleChanged(): void {

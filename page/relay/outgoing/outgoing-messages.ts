@@ -24,7 +24,7 @@ import { MessageInfoService } from '../receipts/message-info.service';
 import { MessageReactionService } from '../threads/message-reaction.service';
 import { MessageThreadService } from '../threads/message-thread.service';
 import { MessageService } from './message.service';
-import { editRecord, newTextRecord, type Origin, originOf, quoteFor, tombstoneRecord } from './outgoing-records';
+import { editRecord, newTextRecord, noteEditRecord, type Origin, originOf, quoteFor, tombstoneRecord } from './outgoing-records';
 import { type Addressee, showsTick } from './publication-rules';
 
 export interface TextOptions {
@@ -104,17 +104,20 @@ export class OutgoingMessages {
     });
   }
 
-  /** `changeOf` gets the content as it is stored when the turn comes, so that what others changed meanwhile stays. */
+  /**
+   * `changeOf` gets the content as it is stored when the turn comes, so that what others changed meanwhile stays.
+   * Null when the note has been deleted.
+   */
   editNote(
     conversation: Addressee,
     messageId: string,
     changeOf: (content: NoteContentJson) => Partial<NoteContentJson>,
-  ): Promise<RelayJson> {
+  ): Promise<RelayJson | null> {
     return this.queues.run(conversation.id, async () => {
       const target = await this.db.messageTable.getById(messageId);
-      if (target?.contentType !== MessageContentType.note) throw new Error(`${messageId} is no stored note`);
+      if (target?.contentType !== MessageContentType.note) return null;
       const content = noteContentOf(target);
-      const record = editRecord(this.origin(conversation), target, '', Date.now());
+      const record = noteEditRecord(this.origin(conversation), target, Date.now());
       return this.storeAndPublish(this.asNote(record, withNoteChange(content, changeOf(content))), conversation);
     });
   }

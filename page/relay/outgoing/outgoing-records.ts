@@ -10,6 +10,7 @@ import {
   quoteOf,
   QuoteType,
   type RelayJson,
+  toRelayJson,
 } from '@core/records';
 import type { Addressee } from './publication-rules';
 
@@ -80,6 +81,12 @@ export function editRecord(origin: Origin, target: RelayJson, text: string, now:
     readUsers: undefined,
     deliveredUsers: undefined,
   };
+}
+
+/** A note may be another member's: whatever else they put into its record must not go out again under the editor's name. */
+export function noteEditRecord(origin: Origin, target: RelayJson, now: number): RelayJson {
+  const { layout, orderId, orderingId } = target;
+  return editRecord(origin, { ...toRelayJson(target), layout, orderId, orderingId }, '', now);
 }
 
 /** Keeps nothing of the target but its place. */

@@ -1,8 +1,11 @@
 import { inject, Injectable } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
-import { contentOf, MessageContentType, type RelayJson } from '@core/records';
+import { contentOf, MessageContentType, noteContentOf, type RelayJson } from '@core/records';
 import { DbOperationService } from '@db/db-operation.service';
 import { KeyedQueue } from '../keyed-queue';
+
+/** Rows of each kind for one note. A peer's record has room for a hundred thousand values. */
+const MAX_ROWS = 500;
 
 /** Keeps the label rows and search rows of notes in step with them. Two updates of one note never overlap. */
 @Injectable({ providedIn: 'root' })
@@ -25,7 +28,7 @@ export class NoteIndex {
     const { messageId, conversationRefId } = note;
     const table = this.db.conversationLabelTable;
     return this.queue.run(messageId, async () => {
-      const missing = new Set(contentOf(note).labels);
+      const missing = new Set(noteContentOf(note).labels.slice(0, MAX_ROWS));
       const rows = (await table.getConversationLabelListByMessageId(messageId)) ?? [];
       const obsolete = rows.filter(({ label }) => !missing.delete(label));
       await Promise.all(obsolete.map(({ id }) => table.deleteById(id)));
@@ -40,7 +43,7 @@ export class NoteIndex {
     return this.queue.run(messageId, async () => {
       const content = contentOf(note);
       const entries = Object.entries(content).flatMap(([key, field]) => [field].flat().map((value) => ({ key, value })));
-      const missing = new Map(entries.map((entry) => [identityOf(entry), entry]));
+      const missing = new Map(entries.slice(0, MAX_ROWS).map((entry) => [identityOf(entry), entry]));
       const rows = (await table.getSearchIndexListByMessageId(messageId)) ?? [];
       const obsolete = rows.filter((row) => row.key in content && !missing.delete(identityOf(row)));
       await Promise.all(obsolete.map(({ id }) => table.deleteById(id)));

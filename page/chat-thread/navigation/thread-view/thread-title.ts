@@ -4,6 +4,7 @@ import { LoggerService } from '@core/logging/logger.service';
 import { coerceToString } from '@core/messages/content-json';
 import { isTombstone, type RelayJson } from '@core/records';
 import { OutgoingMessages } from '@relay/outgoing/outgoing-messages';
+import { OneLine } from '@ui/one-line';
 import { Toasts } from '@ui/overlays';
 import { ChatThreadState, isUploadUnfinished } from '../../core';
 
@@ -11,7 +12,7 @@ import { ChatThreadState, isUploadUnfinished } from '../../core';
 @Component({
   selector: 'app-thread-title',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [DatePipe],
+  imports: [DatePipe, OneLine],
   styles: `
     :host {
       display: block;
@@ -56,17 +57,13 @@ import { ChatThreadState, isUploadUnfinished } from '../../core';
   template: `
     @if (isEditable()) {
       <textarea
-        #field
+        appOneLine
         class="note-title"
-        rows="1"
         dir="auto"
         placeholder="Add title"
         aria-label="Thread title"
         [value]="typed() ?? title()"
-        (input)="typed.set(field.value)"
-        (keydown.enter)="$event.preventDefault()"
-        (keydown.shift.enter)="$event.preventDefault()"
-        (paste)="onPasteTitle($event, field)"
+        (typed)="typed.set($event)"
         (blur)="onThreadTitleChanged()"
       ></textarea>
     } @else if (title()) {
@@ -98,13 +95,6 @@ export class ThreadTitle {
   constructor() {
     // A field that goes with its window is never told that it was left.
     inject(DestroyRef).onDestroy(() => void this.onThreadTitleChanged());
-  }
-
-  protected onPasteTitle(event: ClipboardEvent, field: HTMLTextAreaElement): void {
-    event.preventDefault();
-    const text = event.clipboardData?.getData('text/plain') ?? '';
-    field.setRangeText(text.replace(/\r\n?|\n/g, ' '), field.selectionStart, field.selectionEnd, 'end');
-    this.typed.set(field.value);
   }
 
   /** A title that can't be stored stays in the field. */

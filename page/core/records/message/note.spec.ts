@@ -33,6 +33,12 @@ describe('the content of a note', () => {
     expect(updatepayloadBeforePublishing(edited).contentJson).toEqual({ title: 'Rope' });
   });
 
+  it('holds a due date as a number or not at all', () => {
+    const content = noteContentOf({ contentJson: '{"allDay":"20260305","timestamp":"soon"}' });
+    expect(content.allDay).toBe(20260305);
+    expect(content).not.toHaveProperty('timestamp');
+  });
+
   it('marks a task without a status as done', () => {
     expect(toggledStatus(noteContentOf({ contentJson: { noteType: 'Task' } }))).toEqual({ taskStatus: 1 });
   });
@@ -42,6 +48,7 @@ describe('the content of a note', () => {
     [{ allDay: '20261231' }, new Date(2026, 11, 31)],
     [{ allDay: 20260131, timestamp: 5000 }, new Date(5000)],
     [{ allDay: 'soon' }, null],
+    [{ allDay: 20260231 }, null],
     [{ timestamp: 1e20 }, null],
     [{}, null],
   ])('is due as %j says', (due, expected) => {

@@ -20,9 +20,8 @@ export function newNoteContent(creatorLinkId: string): NoteContentJson {
 /** The content with every field that it lacks, or holds in a foreign form, put right. Unknown fields stay. */
 export function noteContentOf(message: Pick<RelayJson, 'contentJson'>): NoteContentJson {
   const content = contentOf(message);
-  const { title, details, labels, followers, noteType, taskStatus, priority } = content;
-  return {
-    ...content,
+  const { title, details, labels, followers, noteType, taskStatus, priority, allDay, timestamp } = content;
+  return withNoteChange(content, {
     title: textOf(title),
     details: textOf(details),
     labels: textsOf(labels),
@@ -30,11 +29,13 @@ export function noteContentOf(message: Pick<RelayJson, 'contentJson'>): NoteCont
     noteType: textOf(noteType).trim().toLowerCase() === 'task' ? NoteTypeEnum.TASK : NoteTypeEnum.NOTE,
     taskStatus: taskStatus === 1 || textOf(taskStatus) === '1' ? NoteStatusEnum.Done : NoteStatusEnum.Due,
     priority: Object.hasOwn(NotePriorityEnum, textOf(priority)) ? priority! : 'NONE',
-  };
+    allDay: numberOf(allDay),
+    timestamp: numberOf(timestamp),
+  });
 }
 
 /** A field that is changed to `undefined` goes. */
-export function withNoteChange(content: NoteContentJson, change: Partial<NoteContentJson>): NoteContentJson {
+export function withNoteChange(content: Partial<NoteContentJson>, change: Partial<NoteContentJson>): NoteContentJson {
   const fields = Object.entries({ ...content, ...change }).filter(([, value]) => value !== undefined);
   return Object.fromEntries(fields) as unknown as NoteContentJson;
 }
@@ -45,9 +46,14 @@ export function toggledStatus({ taskStatus }: NoteContentJson): Partial<NoteCont
 
 /** The due moment, or the beginning of the due day, in local time. Null when neither names a date. */
 export function dueDateOf({ allDay, timestamp }: NoteDue): Date | null {
-  const day = /^(\d{4})(\d\d)(\d\d)$/.exec(`${allDay}`);
-  const date = timestamp ? new Date(Number(timestamp)) : day && new Date(+day[1], +day[2] - 1, +day[3]);
-  return date && !Number.isNaN(date.getTime()) ? date : null;
+  if (timestamp) {
+    const moment = new Date(Number(timestamp));
+    return Number.isNaN(moment.getTime()) ? null : moment;
+  }
+  const digits = /^(\d{4})(\d\d)(\d\d)$/.exec(`${allDay}`);
+  const day = digits && new Date(+digits[1], +digits[2] - 1, +digits[3]);
+  // A 32nd day or a 13th month would roll over into another date.
+  return day && dayNumber(day) === Number(allDay) ? day : null;
 }
 
 export function dueOnDay(day: Date): NoteDue {
@@ -65,6 +71,11 @@ export function dayNumber(date: Date): number {
 
 function textOf(value: unknown): string {
   return typeof value === 'string' ? value : '';
+}
+
+function numberOf(value: unknown): number | undefined {
+  if (typeof value === 'number') return value;
+  return /^\d{1,16}$/.test(textOf(value)) ? Number(value) : undefined;
 }
 
 function textsOf(value: unknown): string[] {
