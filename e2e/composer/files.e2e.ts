@@ -193,6 +193,41 @@ test('uploads are stopped, deleted, fail and are cut off by a restart; only thos
   expect(await row('deleted.bin').count()).toBe(0);
 });
 
+test('an upload ends with its chat, none goes to somebody blocked, and a quit during a conversion is told', async () => {
+  const { backend, desktop } = shared;
+  const other = await Column.open(desktop.page, cleo);
+  await backend.control.switch('file', 'stalled-upload', { times: 1 });
+  await attach(other.root, onDisk('orphan.bin', 'with its chat'), onDisk('orphan too.bin', 'with its chat'));
+  await send(other.root, '');
+  await other.root.locator('.vm-ring:not(.vm-ring--spin)').waitFor();
+
+  column = await Column.open(desktop.page, ben);
+  await attach(column.root, onDisk('blocked.bin', 'waits its turn'));
+  await send(column.root, '');
+  await column.rows.filter({ hasText: 'blocked.bin' }).waitFor();
+  const body = { prefs: { blocked: true } };
+  await backend.control.request({ person: ana, method: 'POST', path: `/v2/userpref/user/${ben}`, body });
+  await column.root.getByText('Contact blocked').waitFor();
+
+  await Column.open(desktop.page, cleo);
+  await other.root
+    .getByRole('button', { name: /more|menu|options/i })
+    .first()
+    .click();
+  await desktop.page.getByRole('menuitem', { name: 'Delete chat' }).click();
+  await desktop.page.getByRole('button', { name: 'Yes' }).click();
+  await confirmAlert("Couldn't upload file blocked.bin");
+  expect([await backend.control.received({ person: cleo }), await arrived(0)]).toEqual([[], []]);
+
+  const group = await Column.open(desktop.page, seeded.design);
+  await attach(group.root, samplePath('lake.jpg'));
+  await desktop.page.evaluate(() => void (Worker.prototype.postMessage = () => undefined));
+  await send(group.root, '');
+  await group.root.locator('.vm-send .vm-spin').waitFor();
+  await desktop.restart();
+  await confirmAlert("Couldn't upload file lake.jpg");
+});
+
 /** What Ben's phone has got since this was last asked. */
 async function arrived(count: number): Promise<RelayJson[]> {
   const news = async () => (await shared.backend.control.received({ person: ben })).slice(seenCount);

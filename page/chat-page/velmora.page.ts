@@ -1,6 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
 import { ChatLayout, ChatThreadInfoList, shows, TOTAL_COLUMN_SIZE } from '@core/columns';
-import { FileDownloadService, ToastDisplayService } from '@media/index';
+import { FileDownloadService, ToastDisplayService, UploadBatches } from '@media/index';
 import { ColumnCell } from './columns/column-cell';
 import { ConversationCellComponent } from './columns/conversation-cell.component';
 import { InformationCellComponent } from './columns/information-cell.component';
@@ -87,6 +87,7 @@ export class VelmoraPage {
     inject(ThreadWindows);
     inject(ToastDisplayService);
     void inject(FileDownloadService).populateDowloadsListFromDB();
+    inject(UploadBatches).reportInterrupted();
     // The watchers come first: when the program closes they must stop before the connection does.
     inject(SessionWatchers).start();
     inject(LiveServices).start();

@@ -16,6 +16,7 @@ it.each([
     await db.messageTable.save(testMessage(1, { messageId }));
     await db.messageStatusTable.save(createMessageStatusRecord(messageId, 'ana', MessageStatus.pending, 'ben', 1));
   }
+  await db.messageTable.save(testMessage(2, { messageId: 'upload', uploadStatus: 'failed' }));
   const task = { id: 'unsent_ben', encrypted: true, threadInfo: { id: 'ben' }, deleteChat: false };
   await db.pendingTaskTable.save({ ...task, query: PendingTaskQuery.pendingMsgPublish });
   AppUtils.setConversationStoreCompleted(true);
@@ -25,7 +26,7 @@ it.each([
   await TestBed.inject(Resynchronisation).offer();
 
   const statuses = await Promise.all(['sent_ana', 'unsent_ana'].map((id) => db.messageStatusTable.getById(id)));
-  expect((await db.messageTable.getAllMessages()).map(({ messageId }) => messageId).sort()).toEqual(kept);
+  expect((await db.messageTable.getAllMessages()).map(({ messageId }) => messageId).sort()).toEqual([...kept, 'upload']);
   expect(statuses.flatMap((row) => row?.messageId ?? [])).toEqual(kept);
   expect(await db.pendingTaskTable.getAllPendingTask()).toMatchObject([
     kept.includes('sent') ? task : { ...task, relayJson: { messageId: 'unsent' } },

@@ -32,6 +32,7 @@ export class Resynchronisation {
     const unsentIds = [...new Set(publications.map(messageIdOf))];
     const ownLinkId = this.dataShare.getCurrentUserLinkId();
     const messages = await Promise.all(unsentIds.map((id) => messageTable.getById(id)));
+    const uploads = await messageTable.getUnfinishedUploads();
     const statuses = await Promise.all(unsentIds.map((id) => messageStatusTable.getById(`${id}_${ownLinkId}`)));
 
     // Should the program end before the messages are put back, their rows still send them.
@@ -42,7 +43,7 @@ export class Resynchronisation {
     await Promise.all([
       conversationTable.clear(),
       pendingTaskTable.bulkDelete(tasks.filter((task) => task.query !== PendingTaskQuery.pendingMsgPublish).map(({ id }) => id)),
-      messageTable.clear().then(() => messageTable.bulkPut(messages.filter((row) => !!row))),
+      messageTable.clear().then(() => messageTable.bulkPut([...messages.filter((row) => !!row), ...uploads])),
       messageStatusTable.clear().then(() => messageStatusTable.bulkPut(statuses.filter((row) => !!row))),
     ]);
   }

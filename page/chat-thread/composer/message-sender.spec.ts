@@ -2,6 +2,7 @@ import { TestBed } from '@angular/core/testing';
 import { DataShareService } from '@core/state/data-share.service';
 import { Drafts } from '@core/state/drafts';
 import { provideTestDatabase } from '@db/testing/test-database';
+import { UploadBatches, WebLinkSender } from '@media/index';
 import { OutgoingMessages } from '@relay/outgoing/outgoing-messages';
 import { Toasts } from '@ui/overlays';
 import { ChatThreadState, ChatType, ColumnConversation, MessageHighlights, MessageWindow, Presence } from '../core';
@@ -21,7 +22,9 @@ async function openComposer(whileLoading?: (field: HTMLTextAreaElement) => void)
       [ChatThreadState, MessageWindow, MessageHighlights, ComposerState, ComposerEditor, LinkPreview, ComposerAttachments],
       [ComposerDrafts, ComposerSession, MessageSender],
       { provide: ColumnConversation, useValue: {} },
-      { provide: Presence, useValue: {} },
+      { provide: Presence, useValue: { publishTypingStatus: vi.fn() } },
+      { provide: UploadBatches, useValue: {} },
+      { provide: WebLinkSender, useValue: {} },
       { provide: Toasts, useValue: { presentToast: vi.fn() } },
       { provide: OutgoingMessages, useValue: { sendText: () => Promise.reject(new Error('The disk is full.')) } },
     ],

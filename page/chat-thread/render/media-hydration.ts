@@ -63,11 +63,11 @@ export class MediaHydration {
     if (!isUploadUnfinished(message)) this.downloads.downloadFileToDirectory(message);
   }
 
-  isDownloaded({ messageId }: RelayJson): boolean {
-    return !!this.downloads.getDownloadedLocationByMessageId(messageId);
+  isDownloaded(message: RelayJson): boolean {
+    return !!this.downloads.getDownloadedLocation(message);
   }
 
-  showDownloadedMessageInFolder({ messageId }: RelayJson): void {
-    this.downloads.showInFolder(this.downloads.getDownloadedLocationByMessageId(messageId));
+  showDownloadedMessageInFolder(message: RelayJson): void {
+    this.downloads.showInFolder(this.downloads.getDownloadedLocation(message));
   }
 }

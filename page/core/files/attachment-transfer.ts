@@ -1,5 +1,5 @@
 import { inject, Injectable, Injector } from '@angular/core';
-import type { MediaType, RelayJson } from '../records';
+import { MediaType, type RelayJson } from '../records';
 
 /** The back end's help with a read address that has expired. */
 export abstract class FileAddresses {
@@ -19,6 +19,11 @@ export function addressOf(message: RelayJson, kind: MediaType): string {
   const { contentUrls, thumbUrls, quoteThumbUrl } = message;
   const address: unknown = { content: contentUrls?.[0], thumb: thumbUrls?.[0], quoteThumb: quoteThumbUrl }[kind];
   return typeof address === 'string' ? address.trim() : '';
+}
+
+/** Tells one file from another. It lacks the address's signature, so it survives a renewal and may be logged. */
+export function fileKeyOf(message: RelayJson, kind = MediaType.content): string {
+  return addressOf(message, kind).split('?')[0];
 }
 
 /** Brings a message's files from the storage, still encrypted. */

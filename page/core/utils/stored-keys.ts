@@ -30,6 +30,8 @@ export const [getAlreadyActive, setAlreadyActive] = flag('AlreadyActive');
 export const [getUnprocessedMessages, setUnprocessedMessages] = count('unprocessed_messages');
 /** Messages that could not be deciphered, with the same consequence. */
 export const [getUndecryptedMessages, setUndecryptedMessages] = count('encrypted_messages');
+/** The names of the files that were sent and have no bubble yet, parted by commas. */
+export const [getUnpreparedFiles, setUnpreparedFiles] = text('unprepared_files');
 
 export const getAppVersion = () => localStorage.getItem('app_version') || BUILT_VERSION;
 export const setAppVersion = (version: string) => localStorage.setItem('app_version', version);

@@ -1,4 +1,11 @@
-import { DELIVERED_COUNT, MessageStatus, type MessageStatusCounts, READ_COUNT, type RelayJson } from '@core/records';
+import {
+  DELIVERED_COUNT,
+  isUploadUnfinished,
+  MessageStatus,
+  type MessageStatusCounts,
+  READ_COUNT,
+  type RelayJson,
+} from '@core/records';
 import { type KeyRange, messageRange, PAGE_SIZE, TableName } from '../stores';
 import type { AppDatabase } from './app-database';
 import { byPrefixes, bySortingId, statusesOfConversation, statusesOfMessage } from './queries';
@@ -32,6 +39,8 @@ export function messageOperations(db: AppDatabase) {
 
     getMessagesByOrderId: ({ query }: { query: { orderId: string } }) =>
       db.messages.where('orderId').above(query.orderId).limit(PAGE_SIZE).toArray(),
+
+    getUnfinishedUploads: () => db.messages.filter(isUploadUnfinished).toArray(),
 
     getHighestOrderId: async () => (await db.messages.orderBy('orderId').last())?.orderId,
 

@@ -1,6 +1,7 @@
 import { inject, Injectable, signal } from '@angular/core';
+import { fileKeyOf } from '@core/files/attachment-transfer';
 import { LoggerService } from '@core/logging/logger.service';
-import type { DownloadState } from '@core/records';
+import type { DownloadState, RelayJson } from '@core/records';
 import { DbOperationService } from '@db/db-operation.service';
 
 /** The attempts to save files. Finished and cancelled ones outlast the program, failed ones don't. */
@@ -22,9 +23,10 @@ export class DownloadList {
     return this.attempts().find(({ downloadId }) => downloadId === messageId) ?? null;
   }
 
-  /** Where the message's file was saved last. */
-  locationOf(messageId: string): string | null {
-    return this.attempts().find((state) => state.downloadId === messageId && state.downloadedToPc)?.downloadedLocation ?? null;
+  /** Those for the file that the message has now: an edit may have replaced the one that was saved. */
+  attemptsFor(message: RelayJson): DownloadState[] {
+    const file = fileKeyOf(message);
+    return this.attempts().filter(({ downloadId, payload }) => downloadId === message.messageId && fileKeyOf(payload) === file);
   }
 
   load(): Promise<void> {

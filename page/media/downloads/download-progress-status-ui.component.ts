@@ -60,7 +60,7 @@ export class DownloadProgressStatusUiComponent {
   private readonly dataShareService = inject(DataShareService);
 
   protected readonly icons = { stop: closeOutline, download: downloadOutline };
-  protected readonly state = computed(() => this.downloads.getDownloadStateByDownloadId(this.message().messageId));
+  protected readonly state = computed(() => this.downloads.getDownloadState(this.message()));
 
   protected readonly canDownload = computed(() => {
     const [message, state] = [this.message(), this.state()];

@@ -1,6 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { AccountDialogs } from '@account/dialogs/account-dialogs.service';
-import { type DownloadRequest, refusalText, type ShellMessages } from '@core/records';
+import { type DownloadRequest, MediaType, refusalText, type ShellMessages } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { DbOperationService } from '@db/db-operation.service';
 import { provideTestDatabase } from '@db/testing/test-database';
@@ -94,9 +94,24 @@ test.each([
   await shellWasAsked(1);
   tell('download complete', { downloadId, uri, srcPreview: false });
 
-  expect(await downloads.openDownloadedFile(downloadId)).toBe(true);
+  expect(await downloads.openDownloadedFile(message)).toBe(true);
   expect(openPath.mock.calls).toEqual(opens ? [[uri]] : []);
   expect(send.mock.calls.slice(1)).toEqual(opens ? [] : [['showItemInFolder', uri]]);
+});
+
+test('a file that an edit has replaced is neither opened nor saved in place of the new one', async () => {
+  const { downloads, tell, shellWasAsked, requests } = setUp();
+  downloads.downloadFileToDirectory(message);
+  await shellWasAsked(1);
+  tell('download complete', { downloadId, uri: '/Downloads/plan.pdf', srcPreview: false });
+  const { messageTable, mediaTable } = TestBed.inject(DbOperationService);
+  await mediaTable.save(message, new Blob(['former']), MediaType.content);
+  const edited = await messageTable.save({ ...message, contentUrls: ['https://storage.example/other'] });
+
+  expect([downloads.getDownloadState(edited), await downloads.openDownloadedFile(edited)]).toEqual([null, false]);
+  downloads.downloadFileToDirectory(edited);
+  await shellWasAsked(2);
+  expect(requests()[1].url).toBe('https://storage.example/other');
 });
 
 test.each<[StorageAnswer, string]>([

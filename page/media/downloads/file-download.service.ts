@@ -2,7 +2,7 @@ import { DOCUMENT, inject, Injectable } from '@angular/core';
 import { AccountDialogs } from '@account/dialogs/account-dialogs.service';
 import { AlertType } from '@account/dialogs/alert-type';
 import type { AttachmentSecret } from '@core/files/attachment-cipher';
-import { addressOf, AttachmentTransfer } from '@core/files/attachment-transfer';
+import { addressOf, AttachmentTransfer, fileKeyOf } from '@core/files/attachment-transfer';
 import { readFileAsync } from '@core/files/data-url';
 import { LoggerService } from '@core/logging/logger.service';
 import { extensionOf, isSafeToOpen } from '@core/messages/file-icons';
@@ -62,13 +62,14 @@ export class FileDownloadService {
     return this.list.listed();
   }
 
-  getDownloadStateByDownloadId(messageId: string): DownloadState | null {
-    return this.list.newestOf(messageId);
+  getDownloadState(message: RelayJson): DownloadState | null {
+    return this.list.attemptsFor(message).at(0) ?? null;
   }
 
-  /** Null in a browser, which doesn't tell where it saves. */
-  getDownloadedLocationByMessageId(messageId: string): string | null {
-    return this.shellBridge.isInShell ? this.list.locationOf(messageId) : null;
+  /** Where the message's file was saved last. Null in a browser, which doesn't tell. */
+  getDownloadedLocation(message: RelayJson): string | null {
+    if (!this.shellBridge.isInShell) return null;
+    return this.list.attemptsFor(message).find(({ downloadedToPc }) => downloadedToPc)?.downloadedLocation ?? null;
   }
 
   populateDowloadsListFromDB(): Promise<void> {
@@ -109,15 +110,15 @@ export class FileDownloadService {
   }
 
   /** Opens the message's saved file; one that might be a program is only shown in its folder. False when there is none. */
-  async openDownloadedFile(messageId: string): Promise<boolean> {
-    const location = this.getDownloadedLocationByMessageId(messageId);
+  async openDownloadedFile(message: RelayJson): Promise<boolean> {
+    const location = this.getDownloadedLocation(message);
     if (!location) return false;
     if (!isSafeToOpen(location)) {
       this.showInFolder(location);
       return true;
     }
     const failure = await this.shellBridge.bridge.shell?.openPath(location).catch(String);
-    if (failure) this.loggerService.warn('ChatThread: failed to open attachment in default app', messageId);
+    if (failure) this.loggerService.warn('ChatThread: failed to open attachment in default app', message.messageId);
     return !failure;
   }
 
@@ -135,9 +136,11 @@ export class FileDownloadService {
     }
   }
 
-  /** Of a HEIC picture the store holds a JPEG, which is not the file that was sent. */
-  private async storedCopyOf({ downloadId, fileName }: DownloadState): Promise<Blob | undefined> {
+  /** Of a HEIC picture the store holds a JPEG, and around an edit another version's file: neither is the one asked for. */
+  private async storedCopyOf({ downloadId, fileName, payload }: DownloadState): Promise<Blob | undefined> {
     if (['heic', 'heif'].includes(extensionOf(fileName))) return undefined;
+    const stored = await this.db.messageTable.getById(downloadId);
+    if (!stored?.isContentExists || fileKeyOf(stored) !== fileKeyOf(payload)) return undefined;
     const copy = await this.db.mediaTable.getAttachmentAsBlob(AppUtils.appendThumbPrefix(downloadId, MediaType.content));
     return copy && this.shellBridge.isInShell && copy.size > MAX_HANDED_OVER_BYTES ? undefined : copy;
   }

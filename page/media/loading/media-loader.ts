@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { addressOf } from '@core/files/attachment-transfer';
+import { addressOf, fileKeyOf } from '@core/files/attachment-transfer';
 import { LoggerService } from '@core/logging/logger.service';
 import { coerceToString } from '@core/messages/content-json';
 import {
@@ -120,9 +120,8 @@ export class MediaLoader {
     }
   }
 
-  /** Keys are logged, so the address's signature stays out. */
   private keyOf(message: RelayJson, kind: MediaType): string {
-    return this.cache.buildKey('attachment', message.messageId, kind, addressOf(message, kind).split('?')[0], message.modifyAt);
+    return this.cache.buildKey('attachment', message.messageId, kind, fileKeyOf(message, kind), message.modifyAt);
   }
 
   /** A store that can't be read counts as empty; its table logs why. */

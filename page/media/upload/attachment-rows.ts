@@ -1,10 +1,14 @@
 import { inject, Injectable } from '@angular/core';
-import { isUploadUnfinished, MediaType, MessageStatus, quoteOf, QuoteType, type RelayJson } from '@core/records';
+import type { Conversation } from '@core/conversations/conversation';
+import { canPostInGroup, isUploadUnfinished, MediaType, MessageStatus, quoteOf, QuoteType, type RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
+import { UtilityService } from '@core/utility.service';
 import { AppUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
+import { MessageDeletionService } from '@relay/incoming/message-deletion.service';
 import { OutgoingMessages } from '@relay/outgoing/outgoing-messages';
 import { laterThan, NO_ATTACHMENT } from '@relay/outgoing/outgoing-records';
+import { concatMap, filter, merge, type Observable } from 'rxjs';
 
 /** The stored rows of a message whose files have yet to go up, from its waiting bubble to its publication. */
 @Injectable({ providedIn: 'root' })
@@ -12,6 +16,8 @@ export class AttachmentRows {
   private readonly db = inject(DbOperationService);
   private readonly outgoing = inject(OutgoingMessages);
   private readonly dataShareService = inject(DataShareService);
+  private readonly utilityService = inject(UtilityService);
+  private readonly deletionService = inject(MessageDeletionService);
 
   /** Stores the record without any address, with the plain files from which its bubble is drawn. An edit's former files go. */
   async begin(record: RelayJson, thumbnail: Blob | null, content: Blob | null, isShowable = false): Promise<RelayJson> {
@@ -33,14 +39,34 @@ export class AttachmentRows {
   async complete(waiting: RelayJson, uploaded: Partial<RelayJson>): Promise<void> {
     const stored = await this.db.messageTable.getStoredById(waiting.messageId);
     if (!stored || !isUploadUnfinished(stored)) return;
-    const conversation = this.dataShareService.getConvoState(stored.conversationRefId);
-    const isBlocked = this.dataShareService.getUserFromState(stored.conversationRefId)?.blocked;
-    if (!conversation || conversation.hasLeftGroup || isBlocked) throw new Error('The conversation takes no more messages');
-
-    if (!stored.isContentExists) await this.keep(stored, MediaType.content, null);
+    const conversation = this.writableConversationOf(stored);
     const modifyAt = quoteOf(stored).quoteType === QuoteType.edited ? laterThan(stored, Date.now()) : stored.modifyAt;
     const done = { modifyAt, messageStatus: MessageStatus.pending, uploadStatus: 'completed', errorOccured: false } as const;
     await this.outgoing.send({ ...stored, ...uploaded, ...done }, conversation);
+    // Until here a retry could need the copy.
+    if (!stored.isContentExists) await this.keep(stored, MediaType.content, null);
+  }
+
+  /** Throws when the user may not write there any more. Threads stay open where only admins may write. */
+  writableConversationOf({ conversationRefId, threadId }: RelayJson): Conversation {
+    const conversation = this.dataShareService.getConvoState(conversationRefId);
+    const isBlocked = this.dataShareService.getUserFromState(conversationRefId)?.blocked;
+    const isOpen = conversation && !conversation.hasLeftGroup && !conversation.isUserDeleted && !isBlocked;
+    if (isOpen && (threadId || canPostInGroup(conversation, this.dataShareService.getCurrentUserLinkId()))) return conversation;
+    throw new Error('The conversation takes no more messages');
+  }
+
+  /** Emits when the row waits no longer: it was deleted, alone or with its chat, or another version has taken its place. */
+  noLongerWaiting({ messageId, conversationRefId }: RelayJson): Observable<unknown> {
+    const { messageTable } = this.db;
+    return merge(
+      messageTable.onMessageDbChanges().pipe(filter((row) => row.messageId === messageId && !isUploadUnfinished(row))),
+      this.utilityService.singleMessageDelete$.pipe(filter((id) => id === messageId)),
+      this.deletionService.historyDeleted$.pipe(filter((id) => id === conversationRefId)),
+    ).pipe(
+      concatMap(() => messageTable.getStoredById(messageId).catch(() => undefined)),
+      filter((stored) => stored === null || (!!stored && !isUploadUnfinished(stored))),
+    );
   }
 
   /** Never rejects: the table logs what it can't write, and an unfinished row counts as failed when it is next shown. */

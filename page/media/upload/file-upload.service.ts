@@ -42,9 +42,8 @@ export class FileUploadService {
   /** With a new key and new addresses. Also after a restart. */
   async retryUploadMedia(message: RelayJson): Promise<void> {
     const { messageId } = message;
-    if (this.queue.isUnderWay(messageId)) return;
     const begin = async () => (await this.db.messageTable.updateFieldsInMessageDB({ messageId, uploadStatus: 'pending' }))!;
-    // The table logs a failed write, and the bubble goes on offering the retry.
+    // A second press is refused. The table logs a failed write, and the bubble goes on offering the retry.
     await this.queue
       .start({ ...this.jobFor(message), begin, transfer: (...args) => this.transferAgain(...args) })
       .catch(() => undefined);

@@ -1,5 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
+import { DataShareService } from '@core/state/data-share.service';
+import { AppUtils } from '@core/utils';
 import { type DraftOptions, OutgoingMessages } from '@relay/outgoing/outgoing-messages';
 import type { Addressee } from '@relay/outgoing/publication-rules';
 import { FileUploadService } from './file-upload.service';
@@ -23,6 +25,21 @@ export class UploadBatches {
   private readonly outgoing = inject(OutgoingMessages);
   private readonly loggerService = inject(LoggerService);
 
+  /** The files that have no bubble yet. Should the program end, nothing is left of them but their names. */
+  private readonly waiting = new Set<{ file: File }>();
+
+  constructor() {
+    inject(DataShareService).signedOut$.subscribe(() => this.waiting.clear());
+  }
+
+  /** Names the files that the last run was still preparing when it ended. */
+  reportInterrupted(): void {
+    const names = AppUtils.getUnpreparedFiles();
+    if (!names || this.waiting.size > 0) return;
+    this.noteWaiting();
+    this.uploads.presentFailureAlert(names);
+  }
+
   /**
    * Resolves with the number of files that got their bubble; the uploads go on from there. Never rejects: a file that
    * fails is named in an alert, and the others go on.
@@ -36,11 +53,16 @@ export class UploadBatches {
       return preparation;
     };
     const ahead = files.slice(0, PREPARED_AHEAD).map(prepare);
+    const entries = files.map((file) => ({ file }));
+    for (const entry of entries) this.waiting.add(entry);
+    this.noteWaiting();
     let count = 0;
-    for (const [index, file] of files.entries()) {
+    for (const [index, entry] of entries.entries()) {
       ahead.push(...files.slice(index + PREPARED_AHEAD, index + PREPARED_AHEAD + 1).map(prepare));
       try {
         const prepared = await ahead.shift()!;
+        // After a logout nothing more may reach the store.
+        if (!this.waiting.has(entry)) break;
         const record = await (count === 0
           ? this.outgoing.draft(conversation, caption, options)
           : this.outgoing.draft(conversation, '', { threadRoot, layout }));
@@ -48,9 +70,15 @@ export class UploadBatches {
         count++;
       } catch (error) {
         this.loggerService.error('UploadBatches: a file could not be prepared', error);
-        this.uploads.presentFailureAlert(file.name);
+        this.uploads.presentFailureAlert(entry.file.name);
       }
+      if (!this.waiting.delete(entry)) break;
+      this.noteWaiting();
     }
     return count;
+  }
+
+  private noteWaiting(): void {
+    AppUtils.setUnpreparedFiles([...this.waiting].map(({ file }) => file.name).join(', '));
   }
 }

@@ -32,11 +32,12 @@ export class UploadQueue {
     inject(DataShareService).signedOut$.subscribe(() => this.attempts.forEach(({ controller }) => controller.abort()));
   }
 
-  /** Settles as `begin` does; the upload goes on from there. */
+  /** Settles as `begin` does; the upload goes on from there. A message has one attempt at a time, and a second rejects. */
   async start(job: UploadJob): Promise<void> {
+    if (this.isUnderWay(job.messageId)) throw new Error(`${job.messageId} is being uploaded`);
     const controller = new AbortController();
     const begun = job.begin();
-    const ended = this.run(job, begun, controller.signal).finally(() => {
+    const ended = this.run(job, begun, controller).finally(() => {
       if (this.attempts.get(job.messageId)?.ended === ended) this.attempts.delete(job.messageId);
       this.percentages.update((all) => ({ ...all, [job.messageId]: undefined }));
     });
@@ -60,12 +61,15 @@ export class UploadQueue {
     await attempt?.ended;
   }
 
-  private async run(job: UploadJob, begun: Promise<RelayJson>, signal: AbortSignal): Promise<void> {
-    const { messageId } = job;
+  private async run(job: UploadJob, begun: Promise<RelayJson>, controller: AbortController): Promise<void> {
+    const [{ messageId }, { signal }] = [job, controller];
     const row = await begun.catch(() => null);
     if (!row) return;
+    // Without its bubble nobody could stop the upload, and all others would wait for it.
+    const watch = this.rows.noLongerWaiting(row).subscribe(() => controller.abort());
     const transfer = () => {
       signal.throwIfAborted();
+      this.rows.writableConversationOf(row);
       return job.transfer(row, signal, (percentage) => this.percentages.update((all) => ({ ...all, [messageId]: percentage })));
     };
     try {
@@ -76,6 +80,8 @@ export class UploadQueue {
       if (signal.aborted) return;
       this.loggerService.error(`FileUploadService: the upload of ${messageId} failed`, error);
       job.onFailure?.();
+    } finally {
+      watch.unsubscribe();
     }
   }
 

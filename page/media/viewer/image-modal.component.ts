@@ -15,9 +15,9 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { AccountDialogs } from '@account/dialogs/account-dialogs.service';
 import { AlertType } from '@account/dialogs/alert-type';
 import { environment } from '@core/environment';
-import { addressOf } from '@core/files/attachment-transfer';
+import { fileKeyOf } from '@core/files/attachment-transfer';
 import { KeyDispatcher, KeyRank } from '@core/keyboard';
-import { contentOf, isTombstone, MediaType, type RelayJson } from '@core/records';
+import { contentOf, isTombstone, type RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { UtilityService } from '@core/utility.service';
 import { AppUtils } from '@core/utils';
@@ -149,5 +149,5 @@ export class ImageModalComponent {
 /** A new caption or flag must not restart a player. */
 function isSameMedia(a: ImagePreviewInput, b: ImagePreviewInput): boolean {
   if (!a.msg || a.msg.messageId !== b.msg?.messageId || a.youtubeUrl !== b.youtubeUrl) return false;
-  return addressOf(a.msg, MediaType.content) === addressOf(b.msg, MediaType.content) && a.msg.uploadStatus === b.msg.uploadStatus;
+  return fileKeyOf(a.msg) === fileKeyOf(b.msg) && a.msg.uploadStatus === b.msg.uploadStatus;
 }

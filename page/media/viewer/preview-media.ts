@@ -1,5 +1,5 @@
 import { DestroyRef, inject, Injectable, signal } from '@angular/core';
-import { addressOf } from '@core/files/attachment-transfer';
+import { fileKeyOf } from '@core/files/attachment-transfer';
 import { LoggerService } from '@core/logging/logger.service';
 import { MediaType, type RelayJson } from '@core/records';
 import { AppUtils } from '@core/utils';
@@ -51,7 +51,7 @@ export class PreviewMedia {
   /** The key names the file and the message's version, so that an edit never shows the former picture. */
   private async contentOf(message: RelayJson): Promise<Blob | null> {
     const id = AppUtils.appendThumbPrefix(message.messageId, MediaType.content);
-    const key = this.cache.buildKey('image-modal', id, addressOf(message, MediaType.content).split('?')[0], message.modifyAt);
+    const key = this.cache.buildKey('image-modal', id, fileKeyOf(message), message.modifyAt);
     const file = await this.cache.getOrSet(key, () => this.loader.content(message)).catch(() => null);
     if (!file) this.cache.evict(key);
     return file;

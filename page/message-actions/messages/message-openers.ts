@@ -53,7 +53,7 @@ export class MessageOpeners {
 
     // A press by key has no pointer position.
     const at = event.detail === 0 ? (event.currentTarget as Element) : event;
-    if (!hasFile(message) || (await this.downloads.openDownloadedFile(message.messageId))) return;
+    if (!hasFile(message) || (await this.downloads.openDownloadedFile(message))) return;
     const wantsFile = await this.dragOverlay.ask({ mode: 'download', text: 'Unable to open file', at });
     if (wantsFile) this.hydration.downloadFileToDirectory(message);
   }

@@ -137,6 +137,15 @@ describe('OutgoingMessages', () => {
     expect(edit.modifyAt).toBeGreaterThan(original.modifyAt);
   });
 
+  it.each<[string, (row: RelayJson) => Promise<unknown>]>([
+    ['was deleted', (row) => outgoing().deleteMessage(WITH_BEN, row)],
+    ['waits for its file', (row) => device.get(DbOperationService).messageTable.save({ ...row, uploadStatus: 'pending' })],
+  ])('refuses the edit of a message that %s by now', async (reason, change) => {
+    const row = await outgoing().sendText(WITH_BEN, 'frist');
+    await change(row);
+    await expect(outgoing().editText(WITH_BEN, row, 'first')).rejects.toThrow(reason);
+  });
+
   it('leaves nothing of a deleted message, here or on the wire, and confirms the deletion anew', async () => {
     const client = await broker.accept();
     const secrets = { msg: 'secret', contentUrls: ['secret'], attachmentKey: 'secret', contentJson: { name: 'secret' } };

@@ -3,6 +3,7 @@ import { LoggerService } from '@core/logging/logger.service';
 import {
   DELETION_HEADER,
   isTombstone,
+  isUploadUnfinished,
   MediaType,
   MessageContentType,
   type MessageLayout,
@@ -74,8 +75,7 @@ export class OutgoingMessages {
     const now = Date.now();
     return this.queues.run(conversation.id, async () => {
       if (!edited) return this.newRecord(conversation, text, options, now);
-      const target = await this.db.messageTable.getStoredById(edited.messageId);
-      if (!target || isTombstone(target)) throw new Error(`${edited.messageId} was deleted`);
+      const target = await this.editable(edited);
       return this.utilityService.setMentionUsersTargetAndSenderInfo(editRecord(this.origin(conversation), target, text, now));
     });
   }
@@ -83,7 +83,7 @@ export class OutgoingMessages {
   /** `target` is the message as it is stored. With `dropsAttachment` a media message becomes a text. */
   editText(conversation: Addressee, target: RelayJson, text: string, { dropsAttachment = false } = {}): Promise<RelayJson> {
     return this.queues.run(conversation.id, async () => {
-      const record = editRecord(this.origin(conversation), await this.latest(target), text, Date.now(), dropsAttachment);
+      const record = editRecord(this.origin(conversation), await this.editable(target), text, Date.now(), dropsAttachment);
       const row = await this.storeAndPublish(this.utilityService.setMentionUsersTargetAndSenderInfo(record), conversation);
       if (dropsAttachment) await this.deleteMedia(target.messageId, [MediaType.content, MediaType.thumb]);
       return row;
@@ -128,6 +128,7 @@ export class OutgoingMessages {
       const stored = await this.db.messageTable.getById(root.messageId);
       // The edit would bring a message back that was deleted, alone or with its chat.
       if (!stored || isTombstone(stored)) return root;
+      if (isUploadUnfinished(stored)) throw new Error(`${root.messageId} waits for its file`);
       const record = editRecord(this.origin(conversation), { ...stored, rootThreadTitle }, stored.msg, Date.now());
       return this.storeAndPublish(this.utilityService.setMentionUsersTargetAndSenderInfo(record), conversation);
     });
@@ -208,6 +209,14 @@ export class OutgoingMessages {
   /** The caller's copy may be older than a change that was still on the road. */
   private async latest(message: RelayJson): Promise<RelayJson> {
     return (await this.db.messageTable.getById(message.messageId)) ?? message;
+  }
+
+  /** An edit would bring a deleted message back, and would send one whose file is not up yet without its address. */
+  private async editable({ messageId }: RelayJson): Promise<RelayJson> {
+    const stored = await this.db.messageTable.getStoredById(messageId);
+    if (!stored || isTombstone(stored)) throw new Error(`${messageId} was deleted`);
+    if (isUploadUnfinished(stored)) throw new Error(`${messageId} waits for its file`);
+    return stored;
   }
 
   private asNote(record: RelayJson, contentJson: NoteContentJson): RelayJson {

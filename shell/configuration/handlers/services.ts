@@ -43,6 +43,8 @@ export function handleServices(): void {
   page.on('video:compress', (request) => media.compressVideo(request));
   page.on('image:compress', (request) => media.compressImage(request));
   page.on('file-read', (request) => media.readFile(request));
+  // The page that comes next would never fetch the results.
+  page.on('restart-for-logout', () => media.cancelAll());
 
   const previews = new LinkPreviews(`Velmora/${app.getVersion()} (link preview)`);
   page.handle('get-url-meta-data', ({ url }) => previews.getUrlMetaData(url));

@@ -20,7 +20,7 @@ interface MediaFile {
 /** Prepares attachments for sending. Whatever cannot be converted goes to the page as it is. */
 export class MediaService {
   private readonly workFolders = new Set<string>();
-  private readonly stop = new AbortController();
+  private stop = new AbortController();
 
   constructor(
     private readonly readClipboardImage: () => Promise<Buffer | undefined>,
@@ -61,6 +61,7 @@ export class MediaService {
 
   cancelAll(): void {
     this.stop.abort();
+    this.stop = new AbortController();
     for (const folder of this.workFolders) this.removeWorkFolder(folder);
   }
 

@@ -44,11 +44,16 @@ export class ThreadNavigation {
     if (this.state.isCurrentThreadRootMessage(messageId)) return;
     const parentChatThreadId = this.state.getCurrentThreadRootId();
     if (!parentChatThreadId || conversationRefId !== this.state.conversationId()) {
-      this.threadViews.clearThreadsStack(conversationRefId);
+      this.threadViews.clearThreadsStack(this.stackKeyOf(conversationRefId));
     }
     const node = { parentChatThreadId, childChatThreadId: messageId, returnHighlightMessageId: returnTo };
-    this.threadViews.addNodeToThreadsStack(conversationRefId, node);
+    this.threadViews.addNodeToThreadsStack(this.stackKeyOf(conversationRefId), node);
     this.outputs.openThread({ root, jumpTo });
+  }
+
+  /** The thread beside a picture has its own ways back, and leaves those of the threads beneath it alone. */
+  stackKeyOf(conversationId: string): string {
+    return this.state.threadShell() === 'modal' ? `viewer_${conversationId}` : conversationId;
   }
 
   goToRepliedMessage(reply: RelayJson): Promise<void> {

@@ -21,7 +21,7 @@ export class ThreadReturn {
 
   /** The step that led here. Docked threads share their conversation's stack, so that its top may be another's. */
   private readonly wayIn = computed(() => {
-    const node = this.threadViews.topNodeOfThreadsStack(this.state.conversationId());
+    const node = this.threadViews.topNodeOfThreadsStack(this.navigation.stackKeyOf(this.state.conversationId()));
     return node && this.state.isCurrentThreadRootMessage(node.childChatThreadId) ? node : undefined;
   });
 
@@ -37,7 +37,7 @@ export class ThreadReturn {
     const [node, conversationRefId] = [this.wayIn(), this.state.conversationId()];
     if (!node) return;
     const { parentChatThreadId, returnHighlightMessageId: messageId } = node;
-    this.threadViews.popNodeOfThreadsStack(conversationRefId);
+    this.threadViews.popNodeOfThreadsStack(this.navigation.stackKeyOf(conversationRefId));
     if (parentChatThreadId) return this.showInThread(parentChatThreadId, messageId);
 
     const isCurrent = this.state.sameSwitch();
@@ -51,7 +51,7 @@ export class ThreadReturn {
     // A root without a sender is not stored here.
     if (!root?.from) return this.toasts.presentToast('Message not found');
     const { conversationRefId, messageId } = root;
-    if (this.wayIn()) this.threadViews.popNodeOfThreadsStack(conversationRefId);
+    if (this.wayIn()) this.threadViews.popNodeOfThreadsStack(this.navigation.stackKeyOf(conversationRefId));
     if (isThreadReply(root)) return this.showInThread(getMessageThreadId(root), messageId);
 
     this.threadViews.setThreadFloatReturnContext(conversationRefId, this.state.threadShell() === 'float' ? messageId : null);

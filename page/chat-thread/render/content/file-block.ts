@@ -99,7 +99,7 @@ export class FileBlock {
     hasThumbnail(this.files()) ? (fittedSizeOf(this.files())?.height ?? USUAL_PREVIEW_HEIGHT) : 0,
   );
   protected readonly size = computed(() => {
-    const download = this.downloads.getDownloadStateByDownloadId(this.message().messageId);
+    const download = this.downloads.getDownloadState(this.message());
     if (download?.status === 'progress') return `${download.downloadedFormatted} of ${download.total}`;
     return formatBytes(contentOf(this.message()).size);
   });

@@ -123,6 +123,11 @@ export class MessageTable extends WorkerTable<TableName.messageDB> {
     return this.attempt('getHighestOrderId', {}, READ_FAILED, undefined);
   }
 
+  /** Reads the whole store. Passes a failure on. */
+  getUnfinishedUploads(): Promise<RelayJson[]> {
+    return this.send('getUnfinishedUploads', {}, READ_FAILED);
+  }
+
   getMessageIdsByConvRefId(key: string): Promise<string[]> {
     return this.attempt('getAllMessageIdsByConv', { query: { convId: key } }, READ_FAILED, []);
   }
