@@ -1,7 +1,7 @@
-const DAY_LABEL = new Intl.DateTimeFormat('en-US', { weekday: 'short', month: 'short', day: 'numeric', year: 'numeric' });
-const SHORT_DATE = new Intl.DateTimeFormat('en-US', { month: 'short', day: '2-digit', year: 'numeric' });
-const DAY = new Intl.DateTimeFormat('en-US', { month: 'short', day: 'numeric' });
-const CLOCK = new Intl.DateTimeFormat('en-US', { timeStyle: 'short' });
+const formatDayLabel = localFormat({ weekday: 'short', month: 'short', day: 'numeric', year: 'numeric' });
+const formatShortDate = localFormat({ month: 'short', day: '2-digit', year: 'numeric' });
+const formatDay = localFormat({ month: 'short', day: 'numeric' });
+const formatClock = localFormat({ timeStyle: 'short' });
 
 /** Both times fall on one day of the local calendar. */
 export function isSameDateAs(a: number | Date, b: number | Date): boolean {
@@ -22,17 +22,17 @@ export function isYesterday(time: number | undefined): boolean {
 export function getWeekDateFromEpochTIme(time: number): string {
   if (isToday(time)) return 'Today';
   if (isYesterday(time)) return 'Yesterday';
-  return Number.isNaN(new Date(time).getTime()) ? '' : DAY_LABEL.format(time);
+  return formatDayLabel(time);
 }
 
 /** "Mar 05, 2026"; empty for what is no time. */
 export function getShortDate(time: number): string {
-  return Number.isNaN(new Date(time).getTime()) ? '' : SHORT_DATE.format(time);
+  return formatShortDate(time);
 }
 
 /** "9:05 AM"; empty for what is no time. */
 export function getClockTime(time: number): string {
-  return Number.isNaN(new Date(time).getTime()) ? '' : CLOCK.format(time).replace(/\s/, ' ');
+  return formatClock(time).replace(/\s/, ' ');
 }
 
 /** "04:07", from an hour on "01:04:07"; empty for what is no duration. */
@@ -54,5 +54,15 @@ export function customDate(time: number): string {
   if (isYesterday(time)) return 'Yesterday';
   const year = new Date(time).getFullYear();
   if (Number.isNaN(year)) return '';
-  return year === new Date().getFullYear() ? DAY.format(time) : `${DAY.format(time)} ${year}`;
+  return year === new Date().getFullYear() ? formatDay(time) : `${formatDay(time)} ${year}`;
+}
+
+/** A formatter keeps the zone it was made in, and the computer may travel: so this one is given the local clock's reading as UTC. */
+function localFormat(options: Intl.DateTimeFormatOptions): (time: number) => string {
+  const formatter = new Intl.DateTimeFormat('en-US', { ...options, timeZone: 'UTC' });
+  return (time) => {
+    const moment = new Date(time);
+    const reading = new Date(moment.getTime() - moment.getTimezoneOffset() * 60_000);
+    return Number.isNaN(reading.getTime()) ? '' : formatter.format(reading);
+  };
 }

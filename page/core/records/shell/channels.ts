@@ -105,8 +105,6 @@ export interface AppInfoResponse {
   isFocus: boolean;
 }
 
-export type AppInfo = AppInfoResponse;
-
 /** What the menu of the right-click under way must offer. */
 export interface ContextMenuRequest {
   value: 'chat' | 'web-link' | 'text-area' | 'other';
