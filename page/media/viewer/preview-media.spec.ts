@@ -19,7 +19,10 @@ function setUp() {
 
 afterEach(() => vi.restoreAllMocks());
 
-test.each([new Blob(['1']), null])('an answer that was overtaken changes nothing: %o', async (late) => {
+test.each([
+  ['a file', new Blob(['1'])],
+  ['a failure', null],
+])('%s that was overtaken changes nothing', async (_name, late) => {
   const { media, answers, failed, show } = setUp();
   const [first, second] = [show(1), show(2)];
   answers[1](new Blob(['22']));
