@@ -1,6 +1,6 @@
 import { computed, inject, Injectable, signal } from '@angular/core';
 import { UtilityService } from '@core/utility.service';
-import { RECENTS_STEP } from './sections';
+import { RECENTS_STEP } from './rows/sections';
 
 /** The person's choices that decide which threads the sidebar holds. */
 @Injectable()

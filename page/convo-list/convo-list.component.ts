@@ -17,17 +17,17 @@ import { SpecialColumnId } from '@core/columns';
 import { allThreadsTitle } from '@core/messages/thread-texts';
 import { Icon } from '@ui/icon';
 import { ConvoListState } from './convo-list-state';
-import { ListDropRows } from './list-drop-rows';
+import { ListDropRows } from './rows/list-drop-rows';
 import { ENTRIES, ListKeyboard } from './list-keyboard';
 import { ListMenus } from './list-menus';
 import { ListOpening } from './list-opening';
-import { ListSections } from './list-sections';
-import { ITEM_HEIGHTS, windowOf } from './list-window';
+import { ListSections } from './rows/list-sections';
+import { ITEM_HEIGHTS, windowOf } from './rows/list-window';
 import { ConvoSearch } from './search/convo-search';
 import { ListSearch } from './search/list-search';
 import { SearchKeyboard } from './search/search-keyboard';
 import { SearchResultsPanel } from './search/search-results';
-import { ThreadRows } from './thread-rows';
+import { ThreadRows } from './rows/thread-rows';
 import { ConvoBanners } from './views/convo-banners';
 import { ConvoRow } from './views/convo-row';
 import { ConvoToolbar } from './views/convo-toolbar';
@@ -41,7 +41,17 @@ const LEAD_PX = 400;
   selector: 'convo-list',
   changeDetection: ChangeDetectionStrategy.OnPush,
   imports: [ConvoBanners, ConvoRow, ConvoSearch, ConvoToolbar, Icon, SearchResultsPanel, SectionLabel],
-  providers: [ConvoListState, ThreadRows, ListSections, ListOpening, ListSearch, ListMenus, SearchKeyboard, ListKeyboard, ListDropRows],
+  providers: [
+    ConvoListState,
+    ThreadRows,
+    ListSections,
+    ListOpening,
+    ListSearch,
+    ListMenus,
+    SearchKeyboard,
+    ListKeyboard,
+    ListDropRows,
+  ],
   host: { class: 'vm-panel', role: 'navigation', 'aria-label': 'Conversations' },
   templateUrl: './convo-list.component.html',
   styles: `

@@ -18,7 +18,7 @@ import { isFocusLost } from '@ui/lost-focus';
 import { Overlays } from '@ui/overlays';
 import { initKeyboardDebugLog } from './keyboard-debug';
 import { ListOpening } from './list-opening';
-import { ListSections } from './list-sections';
+import { ListSections } from './rows/list-sections';
 import { ListSearch } from './search/list-search';
 import { SearchKeyboard } from './search/search-keyboard';
 

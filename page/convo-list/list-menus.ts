@@ -28,7 +28,7 @@ import { GroupCreation } from '@groups/index';
 import { openDownloadModal } from '@media/index';
 import { type Anchor, type MenuItem, Menus, Overlays, Toasts } from '@ui/overlays';
 import { ConvoListState } from './convo-list-state';
-import { ListSections } from './list-sections';
+import { ListSections } from './rows/list-sections';
 import { ThemeSettingsModalComponent } from './views/theme-settings-modal.component';
 
 /** Asks the page to lay one of its own views over the sidebar. */

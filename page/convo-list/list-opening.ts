@@ -14,7 +14,7 @@ import { type NotificationClickEvent, NotificationService } from '@relay/notific
 import { MessageThreadService } from '@relay/threads/message-thread.service';
 import { rootOfThread } from '@relay/threads/thread-rows';
 import { Overlays } from '@ui/overlays';
-import type { ListEntry } from './row-values';
+import type { ListEntry } from './rows/row-values';
 
 const NEW_CHAT_MODAL = 'new-chat-modal';
 

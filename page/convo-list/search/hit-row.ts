@@ -4,7 +4,7 @@ import { UserState } from '@core/state/user-state';
 import { customDate } from '@core/utils/dates';
 import { TeamChip } from '@groups/index';
 import { Avatar } from '@ui/avatar';
-import { getPreviewTextFromMessage } from '../row-values';
+import { getPreviewTextFromMessage } from '../rows/row-values';
 import type { MessageHit } from './search-lookup';
 
 /** The inside of a `vm-row` that stands for a message or note that was found. */

@@ -6,7 +6,7 @@ import { MessageContentType, type RelayJson } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { TextSearchService } from '@db/search/text-search.service';
 import { ListOpening } from '../list-opening';
-import { getPreviewTextFromMessage } from '../row-values';
+import { getPreviewTextFromMessage } from '../rows/row-values';
 import { ConvoSearch } from './convo-search';
 import { ListSearch } from './list-search';
 import { SearchKeyboard } from './search-keyboard';

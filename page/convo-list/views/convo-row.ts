@@ -15,8 +15,8 @@ import { badgeText } from '@ui/badge-text';
 import { Icon } from '@ui/icon';
 import type { Anchor } from '@ui/overlays';
 import { SanitizeHtmlPipe } from '@ui/sanitize-html.pipe';
-import { RowCounts } from '../row-counts';
-import { getLastMessage, getListItemDisplayTime, getThreadPreviewText, type ListEntry } from '../row-values';
+import { RowCounts } from '../rows/row-counts';
+import { getLastMessage, getListItemDisplayTime, getThreadPreviewText, type ListEntry } from '../rows/row-values';
 
 /** A conversation or a thread. Its content labels the button that leads to unread threads. */
 @Component({

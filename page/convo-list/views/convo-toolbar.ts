@@ -8,7 +8,7 @@ import { Tooltip } from '@ui/tooltip';
 import { ListKeyboard } from '../list-keyboard';
 import { ListMenus } from '../list-menus';
 import { ListOpening } from '../list-opening';
-import { ListSections } from '../list-sections';
+import { ListSections } from '../rows/list-sections';
 
 @Component({
   selector: 'app-convo-toolbar',

@@ -3,8 +3,8 @@ import { addOutline, chevronDownOutline, chevronForwardOutline, settingsOutline 
 import { Icon } from '@ui/icon';
 import { Tooltip } from '@ui/tooltip';
 import { ListMenus } from '../list-menus';
-import { ListSections } from '../list-sections';
-import { type SectionLabelItem, TEAMS } from '../sections';
+import { ListSections } from '../rows/list-sections';
+import { type SectionLabelItem, TEAMS } from '../rows/sections';
 
 @Component({
   selector: 'app-section-label',

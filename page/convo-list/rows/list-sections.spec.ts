@@ -10,7 +10,7 @@ import { testMessage, testThread } from '@db/testing/rows';
 import { provideTestDatabase } from '@db/testing/test-database';
 import { MessageInfoService } from '@relay/receipts/message-info.service';
 import { UnreadState } from '@relay/receipts/unread-state';
-import { ConvoListState } from './convo-list-state';
+import { ConvoListState } from '../convo-list-state';
 import { ListSections } from './list-sections';
 import { windowOf } from './list-window';
 import { getThreadPreviewText, type ThreadRowItem } from './row-values';

@@ -4,7 +4,7 @@ import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { DataShareService } from '@core/state/data-share.service';
 import { UtilityService } from '@core/utility.service';
-import { ConvoListState } from './convo-list-state';
+import { ConvoListState } from '../convo-list-state';
 import { RowCounts } from './row-counts';
 import type { ListEntry } from './row-values';
 import { flatList, RECENTS, RECENTS_STEP, sectionedList, type ShowMoreItem } from './sections';

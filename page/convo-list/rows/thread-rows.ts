@@ -6,7 +6,7 @@ import { comesAfter, inThreadOrder, MessageLayout, type ThreadRecord } from '@co
 import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
-import { ConvoListState } from './convo-list-state';
+import { ConvoListState } from '../convo-list-state';
 import type { ThreadRowItem } from './row-values';
 
 const NEWEST_COUNT = 25;
