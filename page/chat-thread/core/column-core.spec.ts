@@ -93,8 +93,10 @@ describe('ReadReceipts', () => {
     const [first, second] = [fromAna(1), fromAna(2)];
     const { state, upstream } = await openColumn([first, second]);
     const receipts = TestBed.inject(ReadReceipts);
+    // The column also looks at the screen by itself, so both are on it from the start.
+    const screen = vi.spyOn(TestBed.inject(ColumnScroll), 'rowsInView').mockReturnValue([first, second]);
     const unreadAfterSeeing = (...inView: RelayJson[]) => {
-      vi.spyOn(TestBed.inject(ColumnScroll), 'rowsInView').mockReturnValue(inView);
+      screen.mockReturnValue(inView);
       receipts.publishViewportMessages();
       return [...TestBed.inject(MessageInfoService).getSelfUnreadMessages('ana')];
     };

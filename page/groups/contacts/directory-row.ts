@@ -22,9 +22,9 @@ import type { DirectoryEntry } from './directory-entries';
     @let subject = entry().conversation;
     <app-avatar [name]="subject.name" [picture]="subject.avatar" [kind]="subject.type === 'group' ? 'group' : 'person'" />
     <span class="vm-row__line" [class.is-alone]="!entry().detail">
-      <span class="vm-row__name vm-cut" dir="auto" [title]="subject.name"
-        >{{ entry().isSelf ? (ownName() ?? subject.name + ' (You)') : subject.name }}</span
-      >
+      <span class="vm-row__name vm-cut" dir="auto" [title]="subject.name">{{
+        entry().isSelf ? (ownName() ?? subject.name + ' (You)') : subject.name
+      }}</span>
       @if (subject.team?.teamId; as teamId) {
         <app-team-chip [teamId]="teamId" />
       }

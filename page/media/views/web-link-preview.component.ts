@@ -143,7 +143,12 @@ export class WebLinkPreviewComponent {
   protected readonly isYoutubeLink = computed(() => AppUtils.isYoutubeVideoUrl(this.address()));
   protected readonly details = computed(() => {
     const { name, description, baseUrl, onlyUrl } = contentOf(this.message());
-    return { title: coerceToString(name), description: coerceToString(description), site: coerceToString(baseUrl), hasOnlyUrl: !!onlyUrl };
+    return {
+      title: coerceToString(name),
+      description: coerceToString(description),
+      site: coerceToString(baseUrl),
+      hasOnlyUrl: !!onlyUrl,
+    };
   });
 
   protected onUrlPreviewClick(): void {

@@ -59,7 +59,10 @@ export class AttachmentRail {
     const count = this.threadAttachmentPreviewTiles().length;
     return `Thread attachments preview${count ? `, showing ${count} ${count === 1 ? 'item' : 'items'}` : ' is empty'}`;
   });
-  protected readonly canScroll = signal({ prev: false, next: false }, { equal: (a, b) => a.prev === b.prev && a.next === b.next });
+  protected readonly canScroll = signal(
+    { prev: false, next: false },
+    { equal: (a, b) => a.prev === b.prev && a.next === b.next },
+  );
   protected readonly attachmentLauncherMenuVisible = signal(false);
   /** A list of at most one, so that each tile gets a card of its own, placed anew. */
   protected readonly previews = computed(() => {
@@ -87,7 +90,10 @@ export class AttachmentRail {
 
   protected scrollThreadAttachmentRail(direction: 'prev' | 'next'): void {
     const strip = this.strip().nativeElement;
-    const tiles = this.tiles().map(({ element }) => ({ start: element.offsetLeft, end: element.offsetLeft + element.offsetWidth }));
+    const tiles = this.tiles().map(({ element }) => ({
+      start: element.offsetLeft,
+      end: element.offsetLeft + element.offsetWidth,
+    }));
     strip.scrollTo({ left: resolveAttachmentRailScrollTarget(strip, tiles, direction), behavior: 'smooth' });
   }
 

@@ -69,7 +69,8 @@ export function resolveAttachmentRailScrollTarget(
   direction: 'prev' | 'next',
 ): number {
   const most = Math.max(0, scrollWidth - clientWidth);
-  if (direction === 'next') return Math.min(most, tiles.find(({ end }) => end > scrollLeft + clientWidth + TOLERANCE)?.start ?? most);
+  if (direction === 'next')
+    return Math.min(most, tiles.find(({ end }) => end > scrollLeft + clientWidth + TOLERANCE)?.start ?? most);
   const tile = tiles.findLast(({ start }) => start < scrollLeft - TOLERANCE);
   return tile ? Math.max(0, Math.min(tile.start, tile.end - clientWidth)) : 0;
 }

@@ -60,7 +60,9 @@ export class RailTile {
   protected readonly files = sameFiles(this.message);
   protected readonly tile = computed(() => tileOf(this.message(), getDragForwardPreviewSnippet(this.message(), this.users)));
   protected readonly sender = computed(() => this.users.getUserFromState(this.message().fromLinkId || this.message().from));
-  protected readonly senderName = computed(() => this.sender()?.fullName || coerceToString(this.message().senderName) || 'Unknown');
+  protected readonly senderName = computed(
+    () => this.sender()?.fullName || coerceToString(this.message().senderName) || 'Unknown',
+  );
   protected readonly isUploading = computed(() => isUploadUnfinished(this.message()));
   protected readonly hasQuickActions = computed(() => !shouldDisableContextMenu(this.message(), this.state.facts()));
   protected readonly thumbFailed = linkedSignal({ source: this.files, computation: () => false });
@@ -99,7 +101,8 @@ export class RailTile {
 
   /** A press in the preview takes the focus too, and must not end it. */
   protected onBlur(item: HTMLElement): void {
-    if (!item.ownerDocument.querySelector('.attachment-rail__item:hover, .attachment-rail__preview:hover')) this.hover.scheduleHide();
+    if (!item.ownerDocument.querySelector('.attachment-rail__item:hover, .attachment-rail__preview:hover'))
+      this.hover.scheduleHide();
   }
 
   protected onThreadAttachmentTileContextMenu(event: MouseEvent): void {

@@ -97,7 +97,12 @@ export class ThreadTable extends WorkerTable<TableName.threadDB> {
   }
 
   /** The threads of all conversations after the cursor, pinned first, then the most recent; null after a failure. */
-  findAllThreads(cursor?: string | null, limit?: number, filter?: ThreadFilter | null, { withTotal = true } = {}): Promise<ThreadPage | null> {
+  findAllThreads(
+    cursor?: string | null,
+    limit?: number,
+    filter?: ThreadFilter | null,
+    { withTotal = true } = {},
+  ): Promise<ThreadPage | null> {
     const criteria = toThreadCriteria(filter ?? {});
     const sortingId = { upperFullBound: cursor ?? undefined };
     return toPage(

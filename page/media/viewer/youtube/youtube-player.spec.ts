@@ -28,10 +28,22 @@ test('the shell plays through the player page, a browser through the embed addre
 });
 
 test.each([
-  [['k', ' '], ['pauseVideo', 'playVideo']],
-  [['j', 'L', 'l', 'ArrowLeft'], ['seekTo 0 true', 'seekTo 10 true', 'seekTo 15 true', 'seekTo 10 true']],
-  [['ArrowUp', 'ArrowDown'], ['setVolume 100', 'setVolume 95']],
-  [['m', 'm', 'Escape', 'constructor'], ['mute', 'unMute']],
+  [
+    ['k', ' '],
+    ['pauseVideo', 'playVideo'],
+  ],
+  [
+    ['j', 'L', 'l', 'ArrowLeft'],
+    ['seekTo 0 true', 'seekTo 10 true', 'seekTo 15 true', 'seekTo 10 true'],
+  ],
+  [
+    ['ArrowUp', 'ArrowDown'],
+    ['setVolume 100', 'setVolume 95'],
+  ],
+  [
+    ['m', 'm', 'Escape', 'constructor'],
+    ['mute', 'unMute'],
+  ],
 ])('the keys %j command %j', (keys, expected) => {
   const { player, commands } = setUp();
   player.onMessage({ info: { playerState: 1, currentTime: 4, duration: 15, volume: 98, muted: false } });
