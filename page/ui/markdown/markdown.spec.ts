@@ -86,10 +86,11 @@ describe('a message as it is read', () => {
     },
   );
 
-  it.each(['Q\n', '12345678 '])('shows every word of %j a hundred thousand times over, in few elements', (piece) => {
+  it.each(['Q\n', '12345678 ', '🦆'])('shows %j a hundred thousand times over, in few and short elements', (piece) => {
     const html = toMessageHtml(piece.repeat(100_000), nameOf);
     expect(html.split(piece.trim()).length - 1).toBe(100_000);
     expect(html.split('</').length).toBeLessThan(10_000);
+    expect(Math.max(...html.split('</').map((element) => element.length))).toBeLessThan(60_000);
   });
 
   it('typesets formulas, and leaves one that is broken or reaches outside without effect', async () => {

@@ -8,6 +8,9 @@ const AROUND_ADDRESSES = new RegExp(`(${WEB_ADDRESS.source})`, 'i');
 /** Each line and link is an element, and some hundred thousand of them would stop the page for minutes. */
 const MOST_LINES = 2000;
 const MOST_CHARACTERS = 50_000;
+const REST_OF_WORD = /\S{0,2000}/u;
+/** The time to lay a paragraph out grows with the square of its length. */
+const PIECE_OF_RUNNING_TEXT = new RegExp(`\\S.{0,2000}${REST_OF_WORD.source}`, 'gu');
 
 /** A message's Markdown as HTML to read. Show it through `safeHtml`, then let `typesetFormulas` have the element. */
 export function toMessageHtml(markdown: string, nameOf: NameOf): string {
@@ -20,7 +23,7 @@ export function toMessageHtml(markdown: string, nameOf: NameOf): string {
 function endOfFormatting(text: string): number {
   const { length } = text.split('\n', MOST_LINES).join('\n');
   if (length <= MOST_CHARACTERS) return length;
-  return MOST_CHARACTERS + text.slice(MOST_CHARACTERS).search(/\s|$/);
+  return MOST_CHARACTERS + REST_OF_WORD.exec(text.slice(MOST_CHARACTERS))![0].length;
 }
 
 /** Plain text as HTML in which its web addresses are links. */
@@ -37,8 +40,8 @@ class MessageWriter extends HtmlWriter {
   private isInLink = false;
 
   runningText(text: string): string {
-    const words = text.replace(/\s+/g, ' ').trim();
-    return words && this.line(escapeHtml(words));
+    const pieces = text.replace(/\s+/g, ' ').trim().match(PIECE_OF_RUNNING_TEXT) ?? [];
+    return pieces.map((piece) => this.line(escapeHtml(piece))).join('');
   }
 
   /** Not a paragraph: copying would put an empty line after each. */
