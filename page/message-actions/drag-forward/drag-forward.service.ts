@@ -19,6 +19,8 @@ export class DragForwardService {
   readonly hoverTarget = this.target.asReadonly();
   /** The registered element under the pointer, whether or not it offers a target there. */
   readonly pendingPlace = this.place.asReadonly();
+  /** The column that a drop went to, while the person is asked about it. */
+  readonly askedColumnId = signal<string | null>(null);
   /** A drag has ended, with a drop or without. */
   readonly dragEndStream$ = new Subject<void>();
 

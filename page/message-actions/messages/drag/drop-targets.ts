@@ -17,8 +17,9 @@ export class DropTargets {
 
   readonly ownsDragForwardSession = computed(() => this.service.session()?.sourcePlace === this.element);
 
-  /** The pointer is over this column, or over its row in the sidebar. */
+  /** The pointer is over this column, or over its row in the sidebar; or a drop on it waits for its answer. */
   readonly isPointedAt = computed(() => {
+    if (this.service.askedColumnId() === this.state.getColumnFocusId()) return true;
     const target = this.service.hoverTarget();
     const isOnRow = target?.mode === 'forward' && !target.columnId && target.conversationId === this.state.conversationId();
     return this.service.pendingPlace() === this.element || (isOnRow && target.threadId === this.state.getCurrentThreadRootId());
@@ -87,5 +88,5 @@ export class DropTargets {
 }
 
 function faceOf(holder: Element): Element {
-  return holder.querySelector('.vm-bubble') ?? holder;
+  return holder.querySelector('.vm-bubble, app-note-hero, app-hero-summary > button') ?? holder;
 }

@@ -92,7 +92,10 @@ export class MessageDrag {
 
     const key = target.columnId ?? target.conversationId;
     const leadsAway = this.columns.isActivateMultipleThread() && key !== session.sourceColumnId;
-    const isConfirmed = await this.actions.copy(session.messages, target, at, signal);
+    this.service.askedColumnId.set(target.columnId ?? null);
+    const isConfirmed = await this.actions
+      .copy(session.messages, target, at, signal)
+      .finally(() => this.service.askedColumnId.set(null));
     if (leadsAway && (isConfirmed || this.columns.getColumn(key))) this.columns.addFocusToColumn(key);
   }
 
