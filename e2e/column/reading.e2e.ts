@@ -64,6 +64,22 @@ test('"read" goes out only for what was on a focused screen', async () => {
   const [live] = await write(cleo, ana, 'While she looks');
   await expect.poll(readByAna).toContain(live);
   expect(await column.idsOnScreen()).toContain(live);
+
+  // A sender's name at the lower edge is not yet the message.
+  await write(ana, cleo, 'In between');
+  await desktop.blur();
+  await page.waitForFunction(() => localStorage.getItem('browser_window') === 'blur');
+  const [below] = await write(cleo, ana, 'Below the edge');
+  const bubble = column.rows.filter({ hasText: 'Below the edge' }).locator('.vm-bubble');
+  await bubble.evaluate((bubble) => {
+    const list = bubble.closest('app-message-list')!;
+    list.scrollBy(0, bubble.getBoundingClientRect().top - list.getBoundingClientRect().bottom);
+  });
+  await desktop.focus();
+  await receiptsHaveArrived();
+  expect(await readByAna()).not.toContain(below);
+  await column.scrollTo('bottom');
+  await expect.poll(readByAna).toContain(below);
 });
 
 test('nothing counts as read in a conversation that something covers, until it is uncovered', async () => {

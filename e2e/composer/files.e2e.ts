@@ -191,6 +191,7 @@ test('uploads are stopped, deleted, fail and are cut off by a restart; only thos
   await expectContent(messages[1], small);
   await expect.poll(() => column.root.locator('app-upload-progress-status-ui').count()).toBe(0);
   expect(await row('deleted.bin').count()).toBe(0);
+  await editorOf(column.root).and(desktop.page.locator(':focus')).waitFor();
 });
 
 test('an upload ends with its chat, none goes to somebody blocked, and a quit during a conversion is told', async () => {

@@ -33,12 +33,12 @@ export class Column {
 
   messageIds = (): Promise<string[]> => this.rows.evaluateAll((rows) => rows.map((row) => row.dataset['messageId'] ?? ''));
 
-  /** The ids of the rows of which at least a line's worth shows. */
+  /** The ids of the rows of whose bubble at least a line's worth shows. */
   idsOnScreen = (): Promise<string[]> =>
     this.list.evaluate((list) => {
       const area = list.getBoundingClientRect();
       return [...list.querySelectorAll<HTMLElement>('app-message-list-row')].flatMap((row) => {
-        const box = row.getBoundingClientRect();
+        const box = (row.querySelector('.vm-bubble') ?? row).getBoundingClientRect();
         return Math.min(box.bottom, area.bottom) - Math.max(box.top, area.top) >= 10 ? (row.dataset['messageId'] ?? '') : [];
       });
     });

@@ -204,7 +204,7 @@ function textsOnScreen(thread: Thread): Promise<string[]> {
     const area = view.getBoundingClientRect();
     const top = Math.max(area.top, view.querySelector('.thread-header')!.getBoundingClientRect().bottom);
     return [...view.querySelectorAll('app-thread-replies app-message-list-row')].flatMap((row) => {
-      const box = row.getBoundingClientRect();
+      const box = row.querySelector('.vm-bubble')!.getBoundingClientRect();
       const shows = Math.min(box.bottom, area.bottom) - Math.max(box.top, top) >= 10;
       return shows ? (row.querySelector('.vm-text__line')?.textContent.trim() ?? '') : [];
     });

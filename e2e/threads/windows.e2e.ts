@@ -45,6 +45,7 @@ test('a thread floats over its column, is muted and pinned as the back end agree
   await page.getByRole('menu').waitFor();
   await page.keyboard.press('Escape');
   await page.getByRole('menu').waitFor({ state: 'detached' });
+  await hasKeyboard(editorOf(float.root));
   expect(await acknowledged(backend, 'read')).not.toContain(covered.messageId);
 
   const closers = [() => page.keyboard.press('Escape'), () => page.keyboard.press('Control+w'), () => page.mouse.click(5, 5)];

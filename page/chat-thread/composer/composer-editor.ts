@@ -1,4 +1,14 @@
-import { afterRenderEffect, computed, DestroyRef, DOCUMENT, inject, Injectable, signal, untracked } from '@angular/core';
+import {
+  afterRenderEffect,
+  computed,
+  DestroyRef,
+  DOCUMENT,
+  ElementRef,
+  inject,
+  Injectable,
+  signal,
+  untracked,
+} from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ChatThreadInfoList } from '@core/columns';
 import { LoggerService } from '@core/logging/logger.service';
@@ -9,7 +19,7 @@ import { PlainEditor } from '@ui/editor/plain-editor';
 import type { RichEditor } from '@ui/editor/rich-editor';
 import { isFocusLost } from '@ui/lost-focus';
 import { Overlays } from '@ui/overlays';
-import { Subject } from 'rxjs';
+import { asapScheduler, filter, fromEvent, observeOn, Subject } from 'rxjs';
 import { ChatThreadState, ColumnConversation, MessageHighlights } from '../core';
 import { ComposerState } from './composer-state';
 
@@ -58,6 +68,14 @@ export class ComposerEditor {
       this.rich();
       untracked(() => this.catchLostFocus());
     });
+    // A button that goes once it is pressed, such as that of a failed upload, takes the keyboard with it.
+    fromEvent(inject<ElementRef<Element>>(ElementRef).nativeElement, 'focusout')
+      .pipe(
+        observeOn(asapScheduler),
+        filter(({ target }) => !(target as Node).isConnected),
+        takeUntilDestroyed(),
+      )
+      .subscribe(() => this.catchLostFocus());
     inject(DataShareService)
       .chatThreadComposerFocusRequest$.pipe(takeUntilDestroyed())
       .subscribe(({ conversationId }) => {
@@ -103,7 +121,9 @@ export class ComposerEditor {
 
   /** A menu or dialog that the pointer opened has nothing to give the keyboard back to. Arrow keys on a message keep it. */
   private catchLostFocus(): void {
-    if (this.isActive() && !this.highlights.selection()?.isMarked && isFocusLost()) this.focusUnlessBusy();
+    // In a floating thread or the viewer, their frame gets what elsewhere falls to the page.
+    const isLost = isFocusLost() || !!this.document.activeElement?.contains(this.element.parentElement);
+    if (isLost && this.isActive() && !this.highlights.selection()?.isMarked) this.focusUnlessBusy();
   }
 
   private async load(): Promise<void> {

@@ -56,7 +56,8 @@ export class ReadReceipts {
       if (!inView.some(({ messageId }) => messageId === guardedId)) this.manualUnreadGuardMessageIds.delete(guardedId);
     }
     for (const message of inView)
-      if (this.shouldPublishReadStatusFromChatThread(message)) void this.publishMessageReadStatus(message);
+      if (this.shouldPublishReadStatusFromChatThread(message) && this.scroll.showsBubbleOf(message.messageId))
+        void this.publishMessageReadStatus(message);
   }
 
   shouldPublishReadStatusFromChatThread(message: RelayJson): boolean {

@@ -86,6 +86,13 @@ export class ColumnScroll {
     return !!area && !!box && showsIn(area, box);
   }
 
+  /** Of a row in view there may be no more to see than its date, the unread divider or its sender's name. */
+  showsBubbleOf(messageId: string): boolean {
+    const row = this.elementOf(messageId);
+    const bubble = row?.querySelector('.vm-bubble') ?? row;
+    return !!this.scroller && !!bubble && showsIn(this.scroller.getBoundingClientRect(), bubble.getBoundingClientRect());
+  }
+
   /** Pixels above and below what is in view; null while the column is not laid out. */
   distances(): { toTop: number; toBottom: number } | null {
     if (!this.scroller?.clientHeight) return null;
