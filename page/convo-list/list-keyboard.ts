@@ -79,7 +79,10 @@ export class ListKeyboard {
       .subscribe(({ id }) => {
         this.release();
         if (!this.place()?.endsWith(id)) this.place.set(id);
-        this.afterDrawing(() => this.entryElement(this.place())?.scrollIntoView({ block: 'nearest' }));
+        const reveal = () => this.entryElement(this.place())?.scrollIntoView({ block: 'nearest' });
+        // Afterwards it would lay out a column that is only half drawn.
+        if (this.entryElement(this.place())?.checkVisibility()) reveal();
+        else this.afterDrawing(reveal);
       });
 
     this.search.ended$.pipe(takeUntilDestroyed()).subscribe(() => {

@@ -3,6 +3,7 @@ import {
   computed,
   DestroyRef,
   DOCUMENT,
+  effect,
   ElementRef,
   inject,
   Injectable,
@@ -58,11 +59,14 @@ export class ComposerEditor {
   constructor() {
     this.load().catch((error) => this.loggerService.error('ChatThread: the editor could not be loaded', error));
     this.destroyRef.onDestroy(() => this.unload());
-    afterRenderEffect(() => {
+    const followColumn = () => {
       const isActive = this.isActive();
       this.state.getThreadId();
       untracked(() => (isActive ? this.focusUnlessBusy() : this.blurTextArea()));
-    });
+    };
+    // Taking the keyboard lays the page out. An editor that is on screen already does so before the column has changed.
+    effect(followColumn);
+    afterRenderEffect(followColumn);
     afterRenderEffect(() => {
       this.overlays.stack();
       this.rich();
@@ -112,6 +116,7 @@ export class ComposerEditor {
 
   /** A dialog over the column keeps the keyboard, and so does text that the person has just selected in this column. */
   private focusUnlessBusy(): void {
+    if (!this.element.isConnected || this.element.contains(this.document.activeElement)) return;
     const selection = this.document.getSelection();
     const isSelecting = !selection?.isCollapsed && this.element.closest('chat-thread')?.contains(selection?.anchorNode ?? null);
     const top = this.overlays.getTop();

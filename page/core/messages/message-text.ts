@@ -15,7 +15,6 @@ import { UserState } from '../state/user-state';
   changeDetection: ChangeDetectionStrategy.OnPush,
   imports: [SafeHtmlPipe],
   host: { '(click)': 'onClickChatMessage($event)' },
-  styles: ':host { display: contents; }',
   template: '<div class="vm-text" dir="auto" [innerHTML]="html() | safeHtml"></div>',
 })
 export class MessageText {
@@ -39,7 +38,7 @@ export class MessageText {
   constructor() {
     const element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
     afterRenderEffect(() => {
-      this.html();
+      if (!this.html().includes('class="formula"')) return;
       typesetFormulas(element).catch((error) => this.loggerService.error('MessageText: formulas could not be loaded', error));
     });
   }

@@ -2,7 +2,7 @@ import { toEditorHtml } from './editor-html';
 import { typesetFormulas } from './formulas';
 import { getFirstLinkFromMsg, isEmail } from './links';
 import { toMessageHtml } from './message-html';
-import { CleanedHtml, cleanMessageHtml } from './safe-html.pipe';
+import { cleanMessageHtml } from './safe-html.pipe';
 import { toMarkdown } from './to-markdown';
 
 const NAMES = new Map([
@@ -107,10 +107,15 @@ describe('safeHtml', () => {
   it('keeps only what a message may hold, whoever made the HTML', () => {
     const html =
       '<p style="top:0" id="a" onclick="b">c<img src=x><style>d</style><a href="javascript:e">f</a><a href="g">h</a></p>';
-    const cleaned = new CleanedHtml();
-    const [first, remembered] = [cleaned.of(html), cleaned.of(html)];
-    for (const result of [cleanMessageHtml(html), first, remembered]) expect(result).toBe('<p>c<a>f</a><a>h</a></p>');
+    expect(cleanMessageHtml(html)).toBe('<p>c<a>f</a><a>h</a></p>');
   });
+
+  it.each([
+    ['<strong onclick="a">b</strong>', '<strong>b</strong>'],
+    ['<div class="vm-text__line" onclick="a">b</div>', '<div class="vm-text__line">b</div>'],
+    ['<em>a</em><script>b</script>', '<em>a</em>'],
+    ['<br><<img src=x onerror=a>', '<br>&lt;'],
+  ])('does not take %s for plain text', (html, cleaned) => expect(cleanMessageHtml(html)).toBe(cleaned));
 });
 
 describe('what the editor holds, as Markdown', () => {

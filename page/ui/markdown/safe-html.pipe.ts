@@ -1,4 +1,4 @@
-import { inject, Injectable, Pipe, type PipeTransform } from '@angular/core';
+import { inject, Pipe, type PipeTransform } from '@angular/core';
 import { DomSanitizer, type SafeHtml } from '@angular/platform-browser';
 import DOMPurify, { type Config } from 'dompurify';
 
@@ -19,37 +19,21 @@ cleaner.setConfig(ALLOWED);
 /** Nothing runs or loads in it. Given a string, the cleaner would make such a document for each message. */
 const inertDocument = document.implementation.createHTMLDocument();
 
-const MOST_REMEMBERED = 300;
-const LONGEST_REMEMBERED = 2000;
-
-/** What the cleaner made of the HTML shown last. A view that shows the same again provides it; the texts end with that view. */
-@Injectable()
-export class CleanedHtml {
-  /** In the order of their last use. */
-  private readonly results = new Map<string, string>();
-
-  of(html: string): string {
-    const cleaned = this.results.get(html) ?? cleanMessageHtml(html);
-    this.results.delete(html);
-    if (html.length <= LONGEST_REMEMBERED) this.results.set(html, cleaned);
-    if (this.results.size > MOST_REMEMBERED) this.results.delete(this.results.keys().next().value!);
-    return cleaned;
-  }
-}
+/** Matches the start of any markup but these few tags, spelled just so. Most messages hold no other. */
+const BEYOND_PLAIN_TAGS = /<(?!div class="vm-text__line">|br>|\/div>|\/?(?:strong|em|s|code)>)/;
 
 /** The one gate through which the HTML of a message reaches `[innerHTML]`. */
 @Pipe({ name: 'safeHtml' })
 export class SafeHtmlPipe implements PipeTransform {
   private readonly sanitizer = inject(DomSanitizer);
-  private readonly cleaned = inject(CleanedHtml, { optional: true });
 
   transform(html: string | null | undefined): SafeHtml {
-    html ??= '';
-    return this.sanitizer.bypassSecurityTrustHtml(this.cleaned?.of(html) ?? cleanMessageHtml(html));
+    return this.sanitizer.bypassSecurityTrustHtml(cleanMessageHtml(html ?? ''));
   }
 }
 
 export function cleanMessageHtml(html: string): string {
+  if (!BEYOND_PLAIN_TAGS.test(html)) return html;
   const holder = inertDocument.createElement('div');
   holder.innerHTML = html;
   cleaner.sanitize(holder);

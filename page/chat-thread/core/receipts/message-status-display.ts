@@ -28,7 +28,7 @@ export class MessageStatusDisplay {
   private readonly loggerService = inject(LoggerService);
 
   private readonly revision = signal(0);
-  private readonly hydrated$ = new Subject<RelayJson[]>();
+  private readonly wanted$ = new Subject<RelayJson[]>();
   /** When each message was last asked for; an answer that changes nothing leaves no other trace. */
   private readonly askedAt = new Map<string, number>();
   /** When the acknowledgement channel last began to deliver. Counts from before that may have moved on unheard. */
@@ -44,8 +44,9 @@ export class MessageStatusDisplay {
       if (this.window.findLoadedMessageById(messageId)) this.revise();
     });
     this.window.entered$.pipe(takeUntilDestroyed()).subscribe((messages) => void this.loadCounts(messages));
-    this.hydrated$.pipe(buffer(this.hydrated$.pipe(auditTime(GATHERING_MS))), takeUntilDestroyed()).subscribe((batches) => {
-      void this.syncServerACKForMessage(batches.flat().filter(({ messageId }) => this.window.findLoadedMessageById(messageId)));
+    this.wanted$.pipe(buffer(this.wanted$.pipe(auditTime(GATHERING_MS))), takeUntilDestroyed()).subscribe((batches) => {
+      const ids = new Set(batches.flat().map(({ messageId }) => messageId));
+      void this.syncServerACKForMessage([...ids].flatMap((id) => this.window.findLoadedMessageById(id) ?? []));
     });
     this.scroll.scrollEnd$.pipe(takeUntilDestroyed()).subscribe(() => {
       if (!this.state.ackEnabled()) void this.syncServerACKForMessage(this.scroll.rowsInView());
@@ -56,7 +57,7 @@ export class MessageStatusDisplay {
         if (groupId !== this.state.conversationId()) return;
         this.listeningSince = Date.now();
         this.askedAt.clear();
-        void this.syncServerACKForMessage(this.window.messagesWithRoot());
+        this.wanted$.next(this.window.messagesWithRoot());
       });
     effect(() => {
       if (!this.state.ackEnabled()) untracked(() => void this.syncServerACKForMessage(this.window.messagesWithRoot()));
@@ -130,7 +131,7 @@ export class MessageStatusDisplay {
       this.loggerService.error('ChatThread: hydrating message status counts failed', error);
     }
     this.revise();
-    this.hydrated$.next(messages);
+    this.wanted$.next(messages);
   }
 
   private revise(): void {

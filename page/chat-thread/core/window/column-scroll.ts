@@ -19,6 +19,12 @@ interface Place {
   anchors: { row: HTMLElement; edge: number }[];
 }
 
+interface MeasuredRow {
+  message: RelayJson;
+  row: HTMLElement;
+  box: DOMRect;
+}
+
 /**
  * The scrolling area of a column. It holds the reader's place by itself: whatever is added, dropped or resized, the
  * messages in view stay where they are, and a column that stands at its last message stays there.
@@ -68,16 +74,7 @@ export class ColumnScroll {
   }
 
   rowsInView(): RelayJson[] {
-    if (!this.scroller) return [];
-    const area = this.areaOfRows(this.scroller);
-    const inView: RelayJson[] = [];
-    for (const message of this.window.messages()) {
-      const box = this.elementOf(message.messageId)?.getBoundingClientRect();
-      if (!box) continue;
-      if (box.top > area.bottom) break;
-      if (showsIn(area, box)) inView.push(message);
-    }
-    return inView;
+    return this.measureRowsInView().map(({ message }) => message);
   }
 
   /** Unlike `rowsInView` it knows a thread's root, and takes no account of what a pinned head covers. */
@@ -151,20 +148,34 @@ export class ColumnScroll {
     const looseHead = this.state.shouldApplyPinnedThreadLayout() ? undefined : this.head;
     const isAtHead = !!looseHead?.matches(':focus-within') && scrollTop < looseHead.offsetHeight;
     if (this.isHeadingForBottom ? this.lastRow() : staysAtBottom && !isAtHead) target = end;
-    else if (anchor && !isAtHead) target += lowerEdgeOf(anchor.row, scroller) - anchor.edge;
+    else if (anchor && !isAtHead) target += anchor.row.getBoundingClientRect().bottom - contentTopOf(scroller) - anchor.edge;
     // Setting the position ends a smooth scroll that is under way, even when nothing changes.
     if (Math.abs(target - scroller.scrollTop) >= 1) scroller.scrollTop = target;
     this.notePlace(scroller);
   }
 
   private notePlace(scroller: HTMLElement): void {
-    const rows = this.rowsInView().flatMap(({ messageId }) => this.elementOf(messageId) ?? []);
+    const contentTop = contentTopOf(scroller);
     this.place = {
       scrollTop: scroller.scrollTop,
       lastRow: this.detectBottom() ? this.lastRow() : undefined,
-      anchors: rows.map((row) => ({ row, edge: lowerEdgeOf(row, scroller) })),
+      anchors: this.measureRowsInView().map(({ row, box }) => ({ row, edge: box.bottom - contentTop })),
     };
     this.viewChanged$.next();
+  }
+
+  private measureRowsInView(): MeasuredRow[] {
+    if (!this.scroller) return [];
+    const area = this.areaOfRows(this.scroller);
+    const inView: MeasuredRow[] = [];
+    for (const message of this.window.messages()) {
+      const row = this.elementOf(message.messageId);
+      if (!row) continue;
+      const box = row.getBoundingClientRect();
+      if (box.top > area.bottom) break;
+      if (showsIn(area, box)) inView.push({ message, row, box });
+    }
+    return inView;
   }
 
   /** What a pinned head leaves of the scrolling area. */
@@ -185,6 +196,7 @@ function showsIn(area: DOMRect, box: DOMRect): boolean {
   return Math.min(box.bottom, area.bottom) - Math.max(box.top, area.top) >= IN_VIEW_PX;
 }
 
-function lowerEdgeOf(row: HTMLElement, scroller: HTMLElement): number {
-  return row.getBoundingClientRect().bottom - scroller.getBoundingClientRect().top + scroller.scrollTop;
+/** Where in the window the scrolled content begins. */
+function contentTopOf(scroller: HTMLElement): number {
+  return scroller.getBoundingClientRect().top - scroller.scrollTop;
 }

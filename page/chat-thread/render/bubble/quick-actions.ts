@@ -1,4 +1,4 @@
-import { ChangeDetectionStrategy, Component, computed, inject, input, signal } from '@angular/core';
+import { ChangeDetectionStrategy, Component, computed, type ElementRef, inject, input, model, viewChild } from '@angular/core';
 import { isThreadAttachmentMessage, type RelayJson } from '@core/records';
 import { Icon } from '@ui/icon';
 import { Tooltip } from '@ui/tooltip';
@@ -93,12 +93,13 @@ import { DragControls } from './drag-controls';
 export class QuickActions {
   readonly message = input.required<RelayJson>();
   /** Most bars are never seen. Until pointer or keyboard come near, one is no more than a button for Tab to find. */
-  readonly isAwake = signal(false);
+  readonly isAwake = model(false);
 
   protected readonly actions = inject(ColumnActions);
   private readonly state = inject(ChatThreadState);
   private readonly highlights = inject(MessageHighlights);
 
+  private readonly more = viewChild.required<ElementRef<HTMLElement>>('more');
   protected readonly icons = {
     note: documentTextOutline,
     react: happyOutline,
@@ -128,4 +129,8 @@ export class QuickActions {
     const highlighted = this.isAwake() ? this.highlights.highlighted() : null;
     return highlighted?.messageId === this.message().messageId && highlighted.pulse === null;
   });
+
+  focus(): void {
+    this.more().nativeElement.focus();
+  }
 }

@@ -1,4 +1,13 @@
-import { ChangeDetectionStrategy, Component, computed, effect, ElementRef, inject, input } from '@angular/core';
+import {
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  effect,
+  ElementRef,
+  inject,
+  input,
+  ViewEncapsulation,
+} from '@angular/core';
 import { Today } from '@core/state/today';
 import { AppUtils } from '@core/utils';
 import {
@@ -16,6 +25,8 @@ import { MessageBubble } from '../bubble/message-bubble';
 @Component({
   selector: 'app-message-list-row',
   changeDetection: ChangeDetectionStrategy.OnPush,
+  // Scoped styles would put a further attribute on each element of each row.
+  encapsulation: ViewEncapsulation.None,
   imports: [MessageBubble],
   host: {
     '[id]': 'id()',
@@ -47,20 +58,13 @@ export class MessageListRow {
   private readonly paging = inject(MessagePaging);
   private readonly today = inject(Today);
 
-  private readonly message = computed(() => this.row()());
-  protected readonly messageId = computed(() => this.message().messageId);
-  protected readonly id = computed(() => elementId('msgDiv_', this.state.chatType(), this.messageId()));
+  protected readonly messageId = computed(() => this.row()().messageId);
   protected readonly day = computed(() => {
     this.today.date();
-    const message = this.message();
+    const message = this.row()();
     return this.window.shapeOf(message).isShowDateSection ? AppUtils.getWeekDateFromEpochTIme(message.createAt) : '';
   });
-  protected readonly isFirstUnread = computed(() => this.state.unreadMessageDividerId() === this.messageId());
-  protected readonly wasPagedIn = computed(() => this.paging.lastPagedIds().has(this.messageId()));
   protected readonly isHighlighted = computed(() => this.highlights.highlighted()?.messageId === this.messageId());
-  private readonly pulse = computed(() => (this.isHighlighted() ? this.highlights.highlighted()?.pulse : null));
-  /** A list of at most one, so that each jump gets a new element and with it a new run of the animation. */
-  protected readonly pulses = computed(() => (this.pulse() ? [this.pulse()] : []));
   protected readonly marked = computed(() => {
     const selection = this.highlights.selection();
     if (selection?.messageId !== this.messageId() || !selection.isMarked) return null;
@@ -71,5 +75,23 @@ export class MessageListRow {
     const scroll = inject(ColumnScroll);
     const host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
     effect((onCleanup) => onCleanup(scroll.register(this.messageId(), host)));
+  }
+
+  protected id(): string {
+    return elementId('msgDiv_', this.state.chatType(), this.messageId());
+  }
+
+  protected isFirstUnread(): boolean {
+    return this.state.unreadMessageDividerId() === this.messageId();
+  }
+
+  protected wasPagedIn(): boolean {
+    return this.paging.lastPagedIds().has(this.messageId());
+  }
+
+  /** A list of at most one, so that each jump gets a new element and with it a new run of the animation. */
+  protected pulses(): number[] {
+    const pulse = this.isHighlighted() && this.highlights.highlighted()?.pulse;
+    return pulse ? [pulse] : [];
   }
 }

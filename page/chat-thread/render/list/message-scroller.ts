@@ -1,10 +1,8 @@
 import { afterRenderEffect, computed, Directive, effect, ElementRef, inject, untracked } from '@angular/core';
-import { CleanedHtml } from '@ui/markdown/safe-html.pipe';
 import { ChatThreadState, ColumnScroll, elementId, MessageWindow } from '../../core';
 
 /** Makes its host the element in which a column's messages scroll. The host hands it to `ColumnScroll`. */
 @Directive({
-  providers: [CleanedHtml],
   host: {
     class: 'chat-thread-content',
     // ColumnScroll holds the reader's place; the browser's own anchoring gives up at the very top.
@@ -23,8 +21,8 @@ export class MessageScroller {
   constructor() {
     const [window, scroll] = [inject(MessageWindow), inject(ColumnScroll)];
     const keepPlaceAtNewRows = () => {
-      // An emptied list has no place to keep, and measuring it would hold up the reading of the next page.
-      if (window.feed().length > 0) untracked(() => scroll.keepPlace());
+      // A list that is empty, or about to be, has no place to keep, and measuring it would hold up the next page.
+      if (window.feed().length > 0 && this.element.querySelector('app-message-list-row')) untracked(() => scroll.keepPlace());
     };
     // Before the drawing too: a scroll whose event is still to come would be lost if the list gets shorter.
     effect(keepPlaceAtNewRows);

@@ -1,0 +1,29 @@
+import { coerceToString, isSingleEmoji, normalizeContentType } from '@core/messages/content-json';
+import { MessageContentType, noteContentOf, quoteOf, QuoteType, type RelayJson } from '@core/records';
+import { blockOf, bubbleWidthOf } from '../content/content-layout';
+
+/** What a bubble shows of a message, as far as the message alone decides it. */
+export function partsOf(message: RelayJson) {
+  const [type, quote, text] = [normalizeContentType(message.contentType), quoteOf(message), coerceToString(message.msg)];
+  const isDeleted = quote.quoteType === QuoteType.deleted;
+  const hasContent = type !== MessageContentType.text;
+  const hasQuote = quote.quoteType === QuoteType.replied || !!quote.sourceMessageId;
+  const note = type === MessageContentType.note ? noteContentOf(message) : null;
+  // A note's words are its title and details.
+  const body = note?.details ?? text;
+  return {
+    isSystemMessage: type === MessageContentType.systemMessage,
+    isCall: type === MessageContentType.call,
+    isDeleted,
+    hasContent,
+    hasQuote,
+    note,
+    body,
+    senderId: message.fromLinkId || message.from,
+    threadTitle: coerceToString(message.rootThreadTitle),
+    isEmojiAlone: !hasContent && !hasQuote && isSingleEmoji(text),
+    isPictureAlone: !isDeleted && !body && blockOf(message) === 'picture',
+    /** A caption wraps to the width of what it describes. */
+    width: hasContent && !isDeleted ? bubbleWidthOf(message) : null,
+  };
+}
