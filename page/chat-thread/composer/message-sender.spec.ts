@@ -1,3 +1,4 @@
+import { ElementRef } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
 import { DataShareService } from '@core/state/data-share.service';
 import { Drafts } from '@core/state/drafts';
@@ -21,6 +22,7 @@ async function openComposer(whileLoading?: (field: HTMLTextAreaElement) => void)
       provideTestDatabase(),
       [ChatThreadState, MessageWindow, MessageHighlights, ComposerState, ComposerEditor, LinkPreview, ComposerAttachments],
       [ComposerDrafts, ComposerSession, MessageSender],
+      { provide: ElementRef, useValue: new ElementRef(document.createElement('div')) },
       { provide: ColumnConversation, useValue: {} },
       { provide: Presence, useValue: { publishTypingStatus: vi.fn() } },
       { provide: UploadBatches, useValue: {} },

@@ -75,6 +75,7 @@ async function openColumn(messages: RelayJson[] = []) {
   state.shownConversation.set(conversation);
   for (const message of messages) await TestBed.inject(DbOperationService).messageTable.save(message);
   for (const feature of FEATURES) TestBed.inject<unknown>(feature);
+  vi.spyOn(TestBed.inject(ColumnScroll), 'showsBubbleOf').mockReturnValue(true);
   await TestBed.inject(MessagePaging).clearChatsAndLoadNewestMessages();
   TestBed.inject(MessagePaging).completeInitialLoad();
   const upstream = vi.spyOn(TestBed.inject(MqttConnectorService), 'publishToRelayUpstream').mockReturnValue();
