@@ -9,7 +9,7 @@ const AROUND_ADDRESSES = new RegExp(`(${WEB_ADDRESS.source})`, 'i');
 const MOST_LINES = 2000;
 const MOST_CHARACTERS = 50_000;
 const REST_OF_WORD = /\S{0,2000}/u;
-/** The time to lay a paragraph out grows with the square of its length. */
+/** Where fonts alternate, as with emoji, the time to lay a paragraph out grows with the square of its length. */
 const PIECE_OF_RUNNING_TEXT = new RegExp(`\\S.{0,2000}${REST_OF_WORD.source}`, 'gu');
 
 /** A message's Markdown as HTML to read. Show it through `safeHtml`, then let `typesetFormulas` have the element. */
