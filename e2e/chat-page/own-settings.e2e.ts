@@ -93,3 +93,25 @@ test('theme and column limit show at once and outlast a restart', async () => {
   for (const id of [ben, cleo, design]) await Column.open(page, id);
   expect(await shownColumns(page)).toEqual([design, cleo]);
 });
+
+test("a phone's old app is named; the banner leads to the stores, and a chat leads away from them", async () => {
+  const { backend, desktop, page } = await startSignedIn();
+  const retry = page.getByRole('button', { name: 'Retry' });
+  const notice = page.locator('app-mobile-app-version');
+  const column = await Column.open(page, design);
+  await backend.control.switch('phone', 'old-version');
+  await column.phoneButton.click();
+  await retry.waitFor();
+
+  // The dialog comes back with each answer of the old app, so the banner is within reach only while the phone says nothing.
+  await backend.control.switch('phone', 'silent');
+  await retry.click();
+  await page.getByRole('button', { name: 'Install Latest Velmora App on Your Mobile' }).click();
+  await notice.getByRole('button', { name: 'Google Play' }).click();
+  await desktop.opened(/play\.google\.com/);
+  expect(await shownColumns(page)).toEqual([]);
+
+  await Column.open(page, ben);
+  await page.keyboard.press('Control+w');
+  await page.getByText('Select a chat to start messaging').waitFor();
+});
