@@ -1,27 +1,12 @@
-import {
-  ChangeDetectionStrategy,
-  Component,
-  computed,
-  type ElementRef,
-  inject,
-  input,
-  output,
-  resource,
-  signal,
-  viewChild,
-} from '@angular/core';
-import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { ChangeDetectionStrategy, Component, computed, type ElementRef, input, output, signal, viewChild } from '@angular/core';
 import { MatAutocomplete, MatAutocompleteTrigger, MatOption } from '@angular/material/autocomplete';
-import { MessageContentType } from '@core/records';
-import { DbOperationService } from '@db/db-operation.service';
 import { FocusOnShow } from '@ui/focus-on-show';
-import { debounceTime, filter } from 'rxjs';
+import { Subject } from 'rxjs';
+import { labelOptionsOf } from '../label-options';
 import { ChipPages } from './chip-pages';
 import { NoteChip } from './note-chip';
 import { NoteRow } from './note-row';
 
-/** A note's label rows are written after the note itself. */
-const INDEXING_TIME_MS = 2000;
 /** Typing finds the others. */
 const MAX_SUGGESTIONS = 100;
 
@@ -58,7 +43,7 @@ const MAX_SUGGESTIONS = 100;
             aria-label="Add label"
             placeholder="Add Label..."
             [matAutocomplete]="list"
-            (focus)="stored.reload()"
+            (focus)="fieldFocused$.next()"
             (input)="labelInputText.set(field.value)"
             (keydown.escape)="onEscape(field)"
             (keydown.enter)="onEnter($event, field)"
@@ -85,7 +70,6 @@ export class NoteLabels {
   readonly conversationId = input.required<string>();
   readonly changed = output<string[]>();
 
-  private readonly table = inject(DbOperationService).conversationLabelTable;
   private readonly add = viewChild<NoteChip>('add');
   private readonly field = viewChild<ElementRef<HTMLElement>>('field');
   private readonly trigger = viewChild(MatAutocompleteTrigger);
@@ -93,25 +77,11 @@ export class NoteLabels {
   protected readonly chips = new ChipPages(this.labels);
   protected readonly addingLabels = signal(false);
   protected readonly labelInputText = signal('');
-  protected readonly stored = resource({
-    params: () => this.conversationId(),
-    loader: async ({ params }) => (await this.table.getConversationLabelListByConvoId(params)).map(({ label }) => label),
-    defaultValue: [],
-  });
+  protected readonly fieldFocused$ = new Subject<void>();
+  private readonly labelOptions = labelOptionsOf(this.conversationId, this.fieldFocused$);
   protected readonly filteredLabelOptions = computed(() =>
-    labelSuggestions(this.stored.value(), this.labels(), this.labelInputText()),
+    labelSuggestions(this.labelOptions(), this.labels(), this.labelInputText()),
   );
-
-  constructor() {
-    inject(DbOperationService)
-      .messageTable.onMessageDbChanges()
-      .pipe(
-        filter((row) => row.contentType === MessageContentType.note && row.conversationRefId === this.conversationId()),
-        debounceTime(INDEXING_TIME_MS),
-        takeUntilDestroyed(),
-      )
-      .subscribe(() => this.stored.reload());
-  }
 
   /** While a suggestion is marked, Enter is the list's. */
   protected onEnter(event: Event, field: HTMLInputElement): void {

@@ -25,8 +25,8 @@ import { Icon } from '@ui/icon';
 import { Overlays } from '@ui/overlays';
 import { Tooltip } from '@ui/tooltip';
 import { addOutline, alarmOutline, closeOutline, eyeOutline, todayOutline } from 'ionicons/icons';
+import { labelOptionsOf } from '../../label-options';
 import { FilterChip } from './filter-chip';
-import { labelOptionsOf } from './label-options';
 import { type PeopleField, ThreadListFilter } from './thread-list-filter';
 
 const QUICK_FILTERS = [

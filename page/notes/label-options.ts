@@ -2,13 +2,13 @@ import { inject, type Signal } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { MessageContentType } from '@core/records';
 import { DbOperationService } from '@db/db-operation.service';
-import { catchError, debounceTime, EMPTY, filter, from, map, startWith, switchMap } from 'rxjs';
+import { catchError, debounceTime, EMPTY, filter, from, map, mergeWith, type Observable, startWith, switchMap } from 'rxjs';
 
 /** A note's label rows are written after the note itself. */
 const LABELS_WRITTEN_MS = 2000;
 
-/** The labels in use in a conversation, or in all, each once. A failed read leaves them as they were. */
-export function labelOptionsOf(conversationId: Signal<string | undefined>): Signal<string[]> {
+/** The labels in use in a conversation, or in all, each once. They are read again after a note's change and on `reload$`. */
+export function labelOptionsOf(conversationId: Signal<string | undefined>, reload$: Observable<void> = EMPTY): Signal<string[]> {
   const { conversationLabelTable: labels, messageTable } = inject(DbOperationService);
   const read = (id?: string) => from(id ? labels.getConversationLabelListByConvoId(id) : labels.getAllConversationLabels());
   const follow = (id?: string) =>
@@ -17,6 +17,7 @@ export function labelOptionsOf(conversationId: Signal<string | undefined>): Sign
         ({ contentType, conversationRefId }) => contentType === MessageContentType.note && (!id || conversationRefId === id),
       ),
       debounceTime(LABELS_WRITTEN_MS),
+      mergeWith(reload$),
       startWith(null),
       switchMap(() => read(id).pipe(catchError(() => EMPTY))),
     );
