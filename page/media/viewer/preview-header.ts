@@ -6,12 +6,12 @@ import { UtilityService } from '@core/utility.service';
 import { AppUtils } from '@core/utils';
 import { Avatar } from '@ui/avatar';
 import { Icon } from '@ui/icon';
+import { webAddressOf } from '@ui/markdown/links';
 import { OverlayHandle, Overlays } from '@ui/overlays';
 import { Tooltip } from '@ui/tooltip';
 import { closeOutline, downloadOutline, openOutline, settingsOutline } from 'ionicons/icons';
 import { FileDownloadService } from '../downloads/file-download.service';
 import type { ImagePreviewInput } from './image-preview-input';
-import { withScheme } from './youtube/youtube-address';
 import { openYoutubeSettings } from './youtube/youtube-settings';
 
 /** Who sent what the viewer shows and when, and the viewer's buttons. Its content stands before the buttons. */
@@ -106,8 +106,8 @@ export class PreviewHeader {
   });
 
   protected openYoutubeExternally(link: string): void {
-    const address = withScheme(link);
-    if (AppUtils.isValidUrl(address)) this.shellBridge.openInBrowser(address);
+    const address = webAddressOf(link.trim());
+    if (address && AppUtils.isValidUrl(address)) this.shellBridge.openInBrowser(address);
   }
 
   protected openSettings(at: Element): void {

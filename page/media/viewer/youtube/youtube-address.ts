@@ -34,10 +34,6 @@ export function isPlayerOrigin(origin: string, { href, isPlayerPage }: PlayerAdd
   return isPlayerPage ? origin === new URL(href).origin : YOUTUBE_ORIGIN.test(origin);
 }
 
-export function withScheme(link: string): string {
-  return isWebAddress(link.trim()) ? link.trim() : `https://${link.trim()}`;
-}
-
 function isWebAddress(address: string): boolean {
   return /^https?:\/\//i.test(address);
 }
