@@ -1,5 +1,6 @@
 import type { Locator, Page } from 'playwright-core';
 import { contentOf, isTombstone, MessageLayout, quoteOf, type RelayJson } from '@core/records';
+import { projectPath } from '../../backend/project';
 import { cellOf, chooseInListMenu, resizeWindow, shownColumns } from '../support/chat-page';
 import { Column } from '../support/column';
 import { editorOf } from '../support/composer';
@@ -7,6 +8,7 @@ import { fillDisk } from '../support/database';
 import { drag, moveTo, pickUp, tick } from '../support/dragging';
 import { Sidebar } from '../support/sidebar';
 import { seeded, shareSignedIn } from '../support/signed-in';
+import { Thread } from '../support/thread';
 
 const { allHands, ana, ben, cleo, design, dov, weekend } = seeded;
 const shared = shareSignedIn({
@@ -240,6 +242,27 @@ test('a drop on a message attaches or replies, and the zone deletes with the att
   const deletedIds = async () =>
     (await shared.backend.control.received({ person: ben })).filter(isTombstone).map(({ messageId }) => messageId);
   await expect.poll(deletedIds).toEqual([own.messageId, attachment.messageId]);
+});
+
+test('the zone takes along an attachment whose file is still going up', async () => {
+  const { control } = shared.backend;
+  await Column.open(page, ben);
+  const own = await write(ana, ben, 'Second thoughts');
+  const thread = await Thread.openFrom(rowOf(page, own));
+  await control.switch('file', 'stalled-upload');
+  onTestFinished(async () => void (await control.reset()));
+  const [chooser] = await Promise.all([page.waitForEvent('filechooser'), thread.button('Add attachment').click()]);
+  await chooser.setFiles(projectPath('backend/samples/lake-small.jpg'));
+  await thread.root.locator('app-file-tile').waitFor();
+  await thread.button(/^Send$/).click();
+  await thread.button('Stop upload').waitFor();
+  await thread.button(/^Close thread/).click();
+  await thread.closed();
+
+  await drag(rowOf(page, own), page.getByRole('button', { name: 'Drop to delete' }));
+  await prompt().getByRole('checkbox', { name: 'Include attachments', checked: true }).waitFor();
+  await answer('Delete this message?', 'Delete');
+  await rowOf(page, own).getByText('Second thoughts').waitFor({ state: 'detached' });
 });
 
 test('in the split view a dimmed column, a docked thread and its tiles take drops, and a floating thread keeps its drag', async () => {

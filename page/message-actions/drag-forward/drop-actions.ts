@@ -68,15 +68,15 @@ export class DropActions {
     return true;
   }
 
-  async haveAttachments(messages: readonly RelayJson[]): Promise<boolean> {
-    const lists = await Promise.all(messages.map((message) => this.messageForwardService.attachmentsOf(message)));
-    return lists.some(({ length }) => length > 0);
-  }
-
   /** Says no at the place of the drop, and why in a toast. */
   refuse(caption: { text: string; icon?: string }, at: MouseEvent, why?: string): void {
     this.overlay.showDragForwardConfirmation({ icon: banOutline, ...caption }, 'danger', at);
     if (why) this.toasts.presentToast(why);
+  }
+
+  private async haveAttachments(messages: readonly RelayJson[]): Promise<boolean> {
+    const lists = await Promise.all(messages.map((message) => this.messageForwardService.attachmentsOf(message)));
+    return lists.some(({ length }) => length > 0);
   }
 
   private admit({ mode, conversationId, threadId }: Target, at: MouseEvent): Conversation | void {

@@ -29,7 +29,7 @@ export class MessageDeletion {
   async deleteMessage(message: RelayJson): Promise<void> {
     const conversation = this.state.currentSelectedConversation();
     if (hasNeverLeft(message)) return this.deleteMessages([message], conversation, false);
-    const choice = await this.showDeleteMessageConfirmationModal((await this.attachmentsOf(message)).length > 0);
+    const choice = await this.showDeleteMessageConfirmationModal(await this.haveAttachments([message]));
     if (choice) await this.deleteMessages([message], conversation, choice.includeAttachments);
   }
 
@@ -45,6 +45,12 @@ export class MessageDeletion {
       this.loggerService.error(`ChatThread: deleting in ${conversation.id} failed`, error);
       this.toasts.presentToast('Could not delete the message');
     }
+  }
+
+  /** Those that could not be forwarded count too, such as one whose file is still going up. */
+  async haveAttachments(messages: readonly RelayJson[]): Promise<boolean> {
+    const lists = await Promise.all(messages.map((message) => this.attachmentsOf(message)));
+    return lists.some(({ length }) => length > 0);
   }
 
   private async attachmentsOf({ messageId }: RelayJson): Promise<RelayJson[]> {

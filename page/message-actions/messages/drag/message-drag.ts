@@ -104,7 +104,7 @@ export class MessageDrag {
     const isSingle = dragged.length === 1;
     const text = isSingle ? 'Delete this message?' : `Delete ${dragged.length} messages?`;
     const option = isSingle ? 'Include attachments' : 'Include attachments for all';
-    const includeAttachmentsLabel = (await this.actions.haveAttachments(dragged)) ? option : undefined;
+    const includeAttachmentsLabel = (await this.deletion.haveAttachments(dragged)) ? option : undefined;
     const answer = await this.overlay.ask({ at, mode: 'delete', text, includeAttachmentsLabel }, signal);
     if (!answer) return;
 
