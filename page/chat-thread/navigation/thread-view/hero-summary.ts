@@ -5,7 +5,7 @@ import type { RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { UtilityService } from '@core/utility.service';
 import { AppUtils } from '@core/utils';
-import { AttachmentThumbPipe, QuoteThumbPipe, sameFiles } from '@media/index';
+import { AttachmentThumbPipe, hasThumbnail, QuoteThumbPipe, sameFiles } from '@media/index';
 import { Avatar } from '@ui/avatar';
 import { Icon } from '@ui/icon';
 import { chevronDownOutline, play } from 'ionicons/icons';
@@ -74,7 +74,7 @@ export class HeroSummary {
   protected readonly icons = { play, expand: chevronDownOutline };
   protected readonly files = sameFiles(this.root);
   protected readonly hasThumbnail = computed(
-    () => AppUtils.shouldExistThumbInMediaDb(this.root().contentType) && !!this.root().thumbUrls?.[0],
+    () => AppUtils.shouldExistThumbInMediaDb(this.root().contentType) && hasThumbnail(this.root()),
   );
   protected readonly sender = computed(() => this.dataShareService.getUserFromState(this.root().fromLinkId || this.root().from));
   protected readonly senderName = computed(() => this.sender()?.fullName || coerceToString(this.root().senderName) || 'Someone');
