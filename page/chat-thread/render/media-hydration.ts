@@ -1,11 +1,11 @@
 import { DestroyRef, inject, Injectable, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { addressOf } from '@core/files/attachment-transfer';
-import { isTombstone, MediaType, type RelayJson } from '@core/records';
+import { isTombstone, isUploadUnfinished, MediaType, type RelayJson } from '@core/records';
 import { AppUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
 import { FileDownloadService, hasStoredThumb, MediaLoader, MediaThumbCacheService } from '@media/index';
-import { isUploadUnfinished, MessageWindow } from '../core';
+import { MessageWindow } from '../core';
 
 /** Has the files of a column's messages fetched as they come into its window, tries again on request, and saves them. */
 @Injectable()

@@ -1,8 +1,16 @@
 /** Which entries the menu of a message has. */
-import { type ColumnFacts, isUploadUnfinished, shouldDisableMessageInfo } from '@chat-thread/core';
+import { type ColumnFacts, shouldDisableMessageInfo } from '@chat-thread/core';
 import { addressOf } from '@core/files/attachment-transfer';
 import { normalizeContentType } from '@core/messages/content-json';
-import { contentOf, isTombstone, MediaType, MessageContentType as Type, quoteOf, type RelayJson } from '@core/records';
+import {
+  contentOf,
+  isTombstone,
+  isUploadUnfinished,
+  MediaType,
+  MessageContentType as Type,
+  quoteOf,
+  type RelayJson,
+} from '@core/records';
 import { AppUtils } from '@core/utils';
 
 /** By id, in the order in which they are shown. */

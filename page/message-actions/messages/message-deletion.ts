@@ -1,8 +1,8 @@
 import { inject, Injectable } from '@angular/core';
-import { ChatThreadState, isUploadUnfinished } from '@chat-thread/core';
+import { ChatThreadState } from '@chat-thread/core';
 import type { Conversation } from '@core/conversations/conversation';
 import { LoggerService } from '@core/logging/logger.service';
-import { isThreadAttachmentMessage, isTombstone, quoteOf, QuoteType, type RelayJson } from '@core/records';
+import { isThreadAttachmentMessage, isTombstone, isUploadUnfinished, quoteOf, QuoteType, type RelayJson } from '@core/records';
 import { UtilityService } from '@core/utility.service';
 import { DbOperationService } from '@db/db-operation.service';
 import { UploadQueue } from '@media/index';

@@ -1,13 +1,13 @@
 import { AsyncPipe } from '@angular/common';
 import { ChangeDetectionStrategy, Component, computed, inject, input, output } from '@angular/core';
 import { coerceToString } from '@core/messages/content-json';
+import { summarizeContent } from '@core/messages/content-summary';
 import { MessageContentType, noteContentOf } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { UtilityService } from '@core/utility.service';
 import { AttachmentThumbPipe, hasThumbnail, sameFiles } from '@media/index';
 import { Icon } from '@ui/icon';
 import { createOutline, returnDownBackOutline } from 'ionicons/icons';
-import { summarizeContent } from '../../render';
 import type { ReplyWindowData } from '../composer-state';
 import { ComposerBanner } from './composer-banner';
 

@@ -3,8 +3,6 @@ import { environment } from '@core/environment';
 import { normalizeContentType } from '@core/messages/content-json';
 import { isTombstone, isUploadUnfinished, MessageContentType, type RelayJson } from '@core/records';
 
-export { isUploadUnfinished };
-
 /** What the rules ask about a column. */
 export interface ColumnFacts {
   isGroup: boolean;

@@ -1,8 +1,8 @@
 /** What stands for a thread's root while it is folded. */
 import { coerceToString, firstText, normalizeContentType } from '@core/messages/content-json';
+import { summarizeContent } from '@core/messages/content-summary';
 import { contentOf, DELETION_HEADER, isTombstone, MessageContentType as Type, type RelayJson } from '@core/records';
 import { isYoutubeVideoUrl } from '@core/utils/youtube';
-import { summarizeContent } from '../../render';
 
 export interface RootSummary {
   title: string;

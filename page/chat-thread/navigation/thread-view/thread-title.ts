@@ -2,11 +2,11 @@ import { DatePipe } from '@angular/common';
 import { ChangeDetectionStrategy, Component, computed, DestroyRef, inject, input, linkedSignal } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
 import { coerceToString } from '@core/messages/content-json';
-import { isTombstone, type RelayJson } from '@core/records';
+import { isTombstone, isUploadUnfinished, type RelayJson } from '@core/records';
 import { OutgoingMessages } from '@relay/outgoing/outgoing-messages';
 import { OneLine } from '@ui/one-line';
 import { Toasts } from '@ui/overlays';
-import { ChatThreadState, isUploadUnfinished } from '../../core';
+import { ChatThreadState } from '../../core';
 
 /** The title above a thread's root. Its author writes it in place; it is saved when the field is left. */
 @Component({

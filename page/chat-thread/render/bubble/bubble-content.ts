@@ -1,4 +1,5 @@
 import { ChangeDetectionStrategy, Component, computed, input } from '@angular/core';
+import { summarizeContent } from '@core/messages/content-summary';
 import type { RelayJson } from '@core/records';
 import { WebLinkPreviewComponent } from '@media/index';
 import { Icon } from '@ui/icon';
@@ -8,7 +9,6 @@ import { ContactInChatWindowComponent } from '../content/contact-in-chat-window.
 import { blockOf } from '../content/content-layout';
 import { FileBlock } from '../content/file-block';
 import { MediaBox } from '../content/media-box';
-import { summarizeContent } from '@core/messages/content-summary';
 
 /** What a message holds besides its text. A content without a block of its own is named in a few words. */
 @Component({
