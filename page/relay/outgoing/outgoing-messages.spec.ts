@@ -1,4 +1,12 @@
-import { GroupCategory, MediaType, MessageContentType, MessageStatus, quoteOf, type RelayJson } from '@core/records';
+import {
+  GroupCategory,
+  MediaType,
+  MessageContentType,
+  MessageStatus,
+  newNoteContent,
+  quoteOf,
+  type RelayJson,
+} from '@core/records';
 import { ProtectedStorage } from '@core/shell/protected-storage';
 import { DataShareService } from '@core/state/data-share.service';
 import { DbOperationService } from '@db/db-operation.service';
@@ -144,6 +152,15 @@ describe('OutgoingMessages', () => {
     const row = await outgoing().sendText(WITH_BEN, 'frist');
     await change(row);
     await expect(outgoing().editText(WITH_BEN, row, 'first')).rejects.toThrow(reason);
+  });
+
+  it.each<[string, (row: RelayJson) => Promise<unknown>]>([
+    ['note', (row) => outgoing().editNote(WITH_BEN, row.messageId, () => ({ title: 'Rope' }))],
+    ['title', (row) => outgoing().editThreadTitle(WITH_BEN, row, 'Rope')],
+  ])('fails the edit of a %s whose message cannot be read, and does not take it for deleted', async (_, edit) => {
+    const row = await outgoing().sendNote(WITH_BEN, newNoteContent(OWN.linkId));
+    device.get(TestDatabase).failsWhen = ({ dbName }) => dbName === TableName.messageDB;
+    await expect(edit(row)).rejects.toThrow();
   });
 
   it('leaves nothing of a deleted message, here or on the wire, and confirms the deletion anew', async () => {

@@ -114,7 +114,7 @@ export class OutgoingMessages {
     changeOf: (content: NoteContentJson) => Partial<NoteContentJson>,
   ): Promise<RelayJson | null> {
     return this.queues.run(conversation.id, async () => {
-      const target = await this.db.messageTable.getById(messageId);
+      const target = await this.db.messageTable.getStoredById(messageId);
       if (target?.contentType !== MessageContentType.note) return null;
       const content = noteContentOf(target);
       const record = noteEditRecord(this.origin(conversation), target, Date.now());
@@ -125,7 +125,7 @@ export class OutgoingMessages {
   /** Names the thread of an own message. The title travels as an edit of that message. */
   editThreadTitle(conversation: Addressee, root: RelayJson, rootThreadTitle: string): Promise<RelayJson> {
     return this.queues.run(conversation.id, async () => {
-      const stored = await this.db.messageTable.getById(root.messageId);
+      const stored = await this.db.messageTable.getStoredById(root.messageId);
       // The edit would bring a message back that was deleted, alone or with its chat.
       if (!stored || isTombstone(stored)) return root;
       if (isUploadUnfinished(stored)) throw new Error(`${root.messageId} waits for its file`);
