@@ -1,7 +1,7 @@
 /** A message as one icon and a few words, for places that stand for it. */
 import { chatbubbleOutline } from 'ionicons/icons';
 import { contentOf, MessageContentType as Type, noteContentOf, type RelayJson } from '../records';
-import { coerceToString, normalizeContentType } from './content-json';
+import { coerceToString, firstText, normalizeContentType } from './content-json';
 import { getContentTypeIcon, noteIconOf } from './content-summary';
 import { getCleanUpMarkdownText } from './plain-text';
 
@@ -31,7 +31,7 @@ export function resolveMessagePreviewLabel(message: RelayJson): string {
   return ownNameOf(message, type) || KIND_NAMES[type] || getCleanUpMarkdownText(coerceToString(message.msg)) || 'Message';
 }
 
-function ownNameOf(message: RelayJson, type: Type): string | undefined {
+function ownNameOf(message: RelayJson, type: Type): string {
   const { title, name, baseUrl, url } = contentOf(message);
   const candidates: Partial<Record<Type, unknown[]>> = {
     [Type.note]: [title],
@@ -40,5 +40,5 @@ function ownNameOf(message: RelayJson, type: Type): string | undefined {
     [Type.contact]: [message.contactName, name],
     [Type.webLink]: [title, name, baseUrl, url],
   };
-  return candidates[type]?.map((candidate) => coerceToString(candidate).trim()).find(Boolean);
+  return firstText(...(candidates[type] ?? []));
 }

@@ -1,6 +1,6 @@
 import { AsyncPipe } from '@angular/common';
 import { ChangeDetectionStrategy, Component, computed, inject, input, linkedSignal } from '@angular/core';
-import { coerceToString } from '@core/messages/content-json';
+import { coerceToString, firstText } from '@core/messages/content-json';
 import { contentOf, isUploadUnfinished, type RelayJson } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { UtilityService } from '@core/utility.service';
@@ -167,7 +167,7 @@ export class WebLinkPreviewComponent {
 /** A card hides where it leads, so it leads into a private network only when the message's text shows that address too. */
 export function resolvePreviewUrl(message: RelayJson): string | null {
   const { url, onlyUrl, baseUrl } = contentOf(message);
-  const given = [url, onlyUrl, baseUrl].map((value) => coerceToString(value).trim()).find(Boolean) ?? '';
+  const given = firstText(url, onlyUrl, baseUrl);
   const address = given.startsWith('//') ? `https:${given}` : given;
   const isShown = coerceToString(message.msg).split(/\s+/).includes(given);
   return /^https?:\/\//i.test(address) && (AppUtils.isValidUrl(address) || isShown) ? address : null;

@@ -2,6 +2,7 @@ import { computed, inject, Injectable, signal, untracked } from '@angular/core';
 import { UserService } from '@account/directory/user.service';
 import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
+import { formatMemberCount } from '@core/conversations/conversation-preview';
 import { canPostInGroup, type User } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { DirectoryEntries, type DirectoryEntry, sortedByName } from '@groups/index';
@@ -80,7 +81,7 @@ export class ForwardTargets {
   private groupRow(group: Conversation): ForwardTarget {
     const isRestricted = !canPostInGroup(group, this.dataShareService.getCurrentUserLinkId());
     const count = group.memberCount ?? 0;
-    const members = count > 0 ? `${count} ${count === 1 ? 'member' : 'members'}` : '';
+    const members = count > 0 ? formatMemberCount(count) : '';
     const detail = isRestricted ? 'Only Owner/Admins can send messages' : members;
     return { section: 'Recents', entry: { ...this.entries.ofGroup(group), detail }, isRestricted };
   }

@@ -1,5 +1,5 @@
 import { signal, untracked } from '@angular/core';
-import { isThreadAttachmentMessage, isTombstone, MessageContentType, type RelayJson } from '@core/records';
+import { isThreadAttachmentMessage, isTombstone, isUploadUnfinished, MessageContentType, type RelayJson } from '@core/records';
 
 const NONE: readonly RelayJson[] = [];
 
@@ -34,11 +34,10 @@ export class AttachmentIndex {
 }
 
 function isFinishedAttachment(reply: RelayJson): boolean {
-  const { contentType, uploadStatus = 'completed' } = reply;
   return (
     isThreadAttachmentMessage(reply) &&
-    contentType !== MessageContentType.reaction &&
-    uploadStatus === 'completed' &&
+    reply.contentType !== MessageContentType.reaction &&
+    !isUploadUnfinished(reply) &&
     !isTombstone(reply)
   );
 }

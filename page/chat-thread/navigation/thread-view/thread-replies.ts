@@ -3,6 +3,7 @@ import { environment } from '@core/environment';
 import { isTombstone } from '@core/records';
 import { UtilityService } from '@core/utility.service';
 import { MessageThreadService } from '@relay/threads/message-thread.service';
+import { badgeText } from '@ui/badge-text';
 import { Subject } from 'rxjs';
 import { ChatThreadState, MessageWindow, UnreadDivider } from '../../core';
 import { MessageResponses } from '../../render';
@@ -43,7 +44,7 @@ export class ThreadReplies {
   );
   readonly attachmentRailUnreadLabel = computed(() => {
     const count = this.unreadAttachments().length;
-    return count > 0 ? `${count > 99 ? '99+' : count} unread ${count === 1 ? 'attachment' : 'attachments'}` : null;
+    return count > 0 ? `${badgeText(count)} unread ${count === 1 ? 'attachment' : 'attachments'}` : null;
   });
 
   reset(): void {
