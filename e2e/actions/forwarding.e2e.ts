@@ -157,7 +157,9 @@ test('ticked messages are dragged to a row of the list in their order, and a row
   await tick(rowOf(page, lines[4]));
   await tick(rowOf(page, lines[0]));
   await tick(rowOf(page, lines[2]), { asRange: true });
+  await page.keyboard.press('Control+u');
   await column.root.getByText('Selected 4 messages').waitFor();
+  expect(await page.getByRole('menu').count()).toBe(0);
   await pickUp(rowOf(page, lines[4]));
   await preview().getByText('4 messages selected').waitFor();
   expect(await page.locator('.drag-forward-delete-zone').count()).toBe(0);

@@ -52,15 +52,12 @@ export class ComposerEditor {
   private readonly plain = new PlainEditor(this.element, this.host());
   private readonly rich = signal<RichEditor | null>(null);
   private readonly editor = computed(() => this.rich() ?? this.plain);
-  private readonly isActive = computed(
-    () => !this.state.isCurrentColumnDisabled() && this.composer.canWrite() && !this.composer.isSuspended(),
-  );
 
   constructor() {
     this.load().catch((error) => this.loggerService.error('ChatThread: the editor could not be loaded', error));
     this.destroyRef.onDestroy(() => this.unload());
     const followColumn = () => {
-      const isActive = this.isActive();
+      const isActive = this.composer.isActive();
       this.state.getThreadId();
       untracked(() => (isActive ? this.focusUnlessBusy() : this.blurTextArea()));
     };
@@ -128,7 +125,7 @@ export class ComposerEditor {
   private catchLostFocus(): void {
     // In a floating thread or the viewer, their frame gets what elsewhere falls to the page.
     const isLost = isFocusLost() || !!this.document.activeElement?.contains(this.element.parentElement);
-    if (isLost && this.isActive() && !this.highlights.selection()?.isMarked) this.focusUnlessBusy();
+    if (isLost && this.composer.isActive() && !this.highlights.selection()?.isMarked) this.focusUnlessBusy();
   }
 
   private async load(): Promise<void> {

@@ -59,6 +59,8 @@ export class ComposerState {
   readonly canWrite = computed(
     () => !this.isShutOut() && !this.state.isFetchingUserDetails() && !this.state.isUserAlreadyDeleted(),
   );
+  /** The keyboard is meant for it. */
+  readonly isActive = computed(() => !this.state.isCurrentColumnDisabled() && this.canWrite() && !this.isSuspended());
 }
 
 export function carriesFile({ contentType }: RelayJson): boolean {

@@ -89,7 +89,7 @@ export class MediaButtonList {
   }
 
   private onKey(event: KeyboardEvent): boolean {
-    if (!isShortcut(event, 'u') || this.state.isCurrentColumnDisabled() || !this.composer.canWrite()) return false;
+    if (!isShortcut(event, 'u') || !this.composer.isActive()) return false;
     if (this.isOpen()) this.overlays.closePopovers();
     else void this.open();
     return true;
