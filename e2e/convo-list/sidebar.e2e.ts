@@ -172,8 +172,15 @@ test('of a long list only a stretch is drawn, and the arrows and the wheel reach
   await expect.poll(() => list.evaluate(({ scrollHeight }) => scrollHeight)).toBeGreaterThan(120 * 66);
   expect(await rows.count()).toBeLessThan(60);
 
-  await page.keyboard.press('ArrowUp');
-  await expect.poll(() => isInView(rows.and(page.locator(':focus')))).toBe(true);
+  // So soon after the start a row or a banner may still come and push the row aside; only then is the key pressed again.
+  let sizeAtPress: string | undefined;
+  const arrowShowsRow = async () => {
+    const size = await list.evaluate(({ scrollHeight, clientHeight }) => `${clientHeight} of ${scrollHeight}`);
+    if (size !== sizeAtPress) await page.keyboard.press('ArrowUp');
+    sizeAtPress = size;
+    return isInView(rows.and(page.locator(':focus')));
+  };
+  await expect.poll(arrowShowsRow).toBe(true);
   expect(await list.evaluate(({ scrollTop }) => scrollTop)).toBeGreaterThan(100 * 66);
 
   await list.evaluate((list) => list.scrollTo(0, 60 * 66));
