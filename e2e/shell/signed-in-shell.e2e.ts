@@ -16,7 +16,8 @@ it('takes messages behind a closed window, has its menus, survives the death of 
   await expect.poll(desktop.state).toMatchObject({ window: { isVisible: true, isFocused: true } });
 
   const words = bubble(desktop, whileHidden).getByText('Are you there?');
-  await words.selectText();
+  // By the pointer: a script's selection leaves the keyboard in the composer, whose editor then takes it back as it loads.
+  await words.click({ clickCount: 3, position: { x: 10, y: 8 } });
   await words.click({ button: 'right', position: { x: 10, y: 8 } });
   await desktop.page.getByRole('menuitem', { name: 'Copy selection' }).click();
   await expect.poll(() => desktop.page.evaluate(() => navigator.clipboard.readText())).toContain('Are you there?');
