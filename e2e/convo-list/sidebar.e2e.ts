@@ -169,20 +169,23 @@ test('of a long list only a stretch is drawn, and the arrows and the wheel reach
       const { x, y, width, height } = element.getBoundingClientRect();
       return element.contains(document.elementFromPoint(x + width / 2, y + height / 2));
     });
+  const scrollTo = (top: number) => list.evaluate((list, top) => list.scrollTo(0, top), top);
   await expect.poll(() => list.evaluate(({ scrollHeight }) => scrollHeight)).toBeGreaterThan(120 * 66);
   expect(await rows.count()).toBeLessThan(60);
 
-  // So soon after the start a row or a banner may still come and push the row aside; only then is the key pressed again.
-  let sizeAtPress: string | undefined;
-  const arrowShowsRow = async () => {
-    const size = await list.evaluate(({ scrollHeight, clientHeight }) => `${clientHeight} of ${scrollHeight}`);
-    if (size !== sizeAtPress) await page.keyboard.press('ArrowUp');
-    sizeAtPress = size;
-    return isInView(rows.and(page.locator(':focus')));
-  };
-  await expect.poll(arrowShowsRow).toBe(true);
+  // With the teams folded the last row is not the last item, so it is moved, with the focus, when its neighbours are drawn.
+  const teams = list.getByRole('button', { name: /^TEAMS/ });
+  await expect.poll(() => scrollTo(200 * 66).then(() => teams.isVisible())).toBe(true);
+  await teams.click();
+  await expect.poll(() => teams.getAttribute('aria-expanded')).toBe('false');
+  await scrollTo(0);
+  await teams.waitFor({ state: 'detached' });
+
+  await page.keyboard.press('ArrowUp');
+  await teams.waitFor({ state: 'attached' });
+  await expect.poll(() => isInView(rows.and(page.locator(':focus')))).toBe(true);
   expect(await list.evaluate(({ scrollTop }) => scrollTop)).toBeGreaterThan(100 * 66);
 
-  await list.evaluate((list) => list.scrollTo(0, 60 * 66));
+  await scrollTo(60 * 66);
   await expect.poll(async () => Promise.all((await rows.all()).map(isInView))).toContain(true);
 });

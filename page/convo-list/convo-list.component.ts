@@ -61,6 +61,11 @@ const LEAD_PX = 400;
     .vm-panel__body {
       scroll-padding-block: var(--vm-4);
     }
+    /* These shift while the list is half drawn, and the view must not follow them. */
+    .gap,
+    app-convo-row[tabindex='0'] {
+      overflow-anchor: none;
+    }
     .is-in-team {
       margin-inline-start: var(--vm-4);
       width: auto;
@@ -105,7 +110,9 @@ export class ConvoListComponent {
   }
 
   protected followScroll(): void {
-    this.scrolledSteps.set(Math.floor(this.content().nativeElement.scrollTop / LEAD_PX));
+    const steps = Math.floor(this.content().nativeElement.scrollTop / LEAD_PX);
+    if (steps !== this.scrolledSteps()) this.keyboard.keepFocusThroughDrawing();
+    this.scrolledSteps.set(steps);
   }
 
   /** Keeps a pressed button under the pointer while rows come and go above it. */

@@ -125,6 +125,11 @@ export class ListKeyboard {
     this.restoreConvoListContextFocus();
   }
 
+  /** Other rows are about to be drawn. The one with the focus may be moved among them, which would take it away. */
+  keepFocusThroughDrawing(): void {
+    if (this.entryElement(this.place()) === document.activeElement) this.refocusIfLost();
+  }
+
   private handleKeyDown(event: KeyboardEvent): boolean {
     // With the focus nowhere and no column enabled, the keys can only be meant for the list.
     const isUnclaimed = event.target === document.body && !this.columns.enabledColumn();
@@ -193,7 +198,11 @@ export class ListKeyboard {
     const key = this.sequence().includes(place) ? place : (keys.at(index) ?? this.sequence().at(0));
     if (!key) return;
     this.place.set(key);
-    this.afterDrawing(() => isFocusLost() && this.entryElement(key)?.focus({ preventScroll: true }));
+    this.refocusIfLost();
+  }
+
+  private refocusIfLost(): void {
+    this.afterDrawing(() => isFocusLost() && this.entryElement(this.place())?.focus({ preventScroll: true }));
   }
 
   private followFocus(focused: HTMLElement): void {

@@ -104,11 +104,11 @@ it("draws only the rows near the visible ones and the keyboard's, and keeps the 
   for (let number = 100; number > 0; number--) add(`${number}`);
   sections.toggleSorting();
   const drawn = (top: number, kept?: string) => {
-    const { drawn, gapAtEnd } = windowOf(sections.convoListItems(), top * 66, 2 * 66, [kept]);
-    return [...drawn.map(({ item, gap }) => `(${gap / 66}) ${item.key}`), `(${gapAtEnd / 66})`].join(' ');
+    const { drawn, totalHeight } = windowOf(sections.convoListItems(), top * 66, 2 * 66, [kept]);
+    return [...drawn.map(({ item, gap }) => `(${gap / 66}) ${item.key}`), `of ${totalHeight / 66}`].join(' ');
   };
-  expect(drawn(10, '50')).toBe('(10) 11 (0) 12 (37) 50 (50)');
-  expect(drawn(500)).toBe('(98) 99 (0) 100 (0)');
+  expect(drawn(10, '50')).toBe('(10) 11 (0) 12 (37) 50 of 100');
+  expect(drawn(500)).toBe('(98) 99 (0) 100 of 100');
 });
 
 describe('threads', () => {

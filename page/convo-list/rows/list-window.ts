@@ -12,14 +12,15 @@ export const ITEM_HEIGHTS: Record<ConvoListItem['type'], number> = {
 export interface ListWindow {
   /** Each with the room of the items that were left out before it. */
   drawn: { item: ConvoListItem; gap: number }[];
-  gapAtEnd: number;
+  /** Of all items, drawn or not. */
+  totalHeight: number;
 }
 
 /** The items that reach into a stretch of the list, and those of the kept keys wherever they lie. */
 export function windowOf(items: readonly ConvoListItem[], top: number, height: number, keptKeys: readonly unknown[]): ListWindow {
   // The list may just have become shorter than it was scrolled.
-  const total = items.reduce((sum, { type }) => sum + ITEM_HEIGHTS[type], 0);
-  const from = Math.min(top, total - height);
+  const totalHeight = items.reduce((sum, { type }) => sum + ITEM_HEIGHTS[type], 0);
+  const from = Math.min(top, totalHeight - height);
   const drawn: ListWindow['drawn'] = [];
   let [offset, drawnTo] = [0, 0];
   for (const item of items) {
@@ -30,5 +31,5 @@ export function windowOf(items: readonly ConvoListItem[], top: number, height: n
     }
     offset = end;
   }
-  return { drawn, gapAtEnd: total - drawnTo };
+  return { drawn, totalHeight };
 }
