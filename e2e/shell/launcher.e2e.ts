@@ -27,8 +27,12 @@ function launch(desktop: Program, env: Record<string, string>, ...options: strin
     stream.on('data', (text: Buffer) => (desktop.output += text.toString()));
   const exitCode = once(launcher, 'exit').then(([code]) => code as number);
   const interrupt = () => (launcher.kill('SIGINT'), exitCode);
+  const sleepThrough = async (work: () => Promise<unknown>) => {
+    launcher.kill('SIGSTOP');
+    await work().finally(() => launcher.kill('SIGCONT'));
+  };
   onTestFinished(async () => void (await interrupt()));
-  return { exitCode, interrupt };
+  return { exitCode, interrupt, sleepThrough };
 }
 
 describe('the choice between Electron and the stand-in', () => {
@@ -100,8 +104,10 @@ describe('the local back end', () => {
     await expect.poll(reachCallsProgram).toContain('halyard TCP connection established');
 
     expect(await launchers[0].interrupt()).toBe(0);
-    await other.page.evaluate(() => bridge.send('restart-app'));
-    await other.attach();
+    const restart = () => other.page.evaluate(() => bridge.send('restart-app')).then(() => other.attach());
+    // On a busy machine the launcher may learn of a restart only when it is over.
+    await launchers[1].sleepThrough(restart);
+    await restart();
     expect(isAlive(backend.pid)).toBe(true);
 
     await other.chooseInTray('Quit Velmora');

@@ -1,4 +1,4 @@
-import { rmSync } from 'node:fs';
+import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { app } from 'electron';
 import { writePrivateFile } from '../services/storage/private-file';
@@ -7,13 +7,16 @@ import { eLogger } from './logger';
 type RunState = 'starting' | 'shown' | 'restarting';
 
 let state: RunState | undefined;
+/** The process that restarted into this one. The launcher may look only when that one's own note is overwritten. */
+let predecessor: number | undefined;
 
 /** Tells the launcher, by a file in the data folder, how far the program is and whether a successor will follow it. */
 export function noteRunState(next: RunState): void {
   if (state === next) return;
+  if (!state) predecessor = restartingProcess();
   state = next;
   try {
-    writePrivateFile(noteFile(), JSON.stringify({ pid: process.pid, state }));
+    writePrivateFile(noteFile(), JSON.stringify({ pid: process.pid, state, predecessor }));
   } catch (error) {
     eLogger.warn('The run note could not be written', error);
   }
@@ -21,6 +24,15 @@ export function noteRunState(next: RunState): void {
 
 export function removeRunNote(): void {
   if (state !== 'restarting') rmSync(noteFile(), { force: true });
+}
+
+function restartingProcess(): number | undefined {
+  try {
+    const note = JSON.parse(readFileSync(noteFile(), 'utf8')) as { pid: number; state: RunState };
+    return note.state === 'restarting' ? note.pid : undefined;
+  } catch {
+    return undefined; // a program that has quit leaves no note
+  }
 }
 
 const noteFile = () => join(app.getPath('userData'), 'running.json');

@@ -109,7 +109,7 @@ class Run {
 
   async toTheEnd() {
     await this.#exited;
-    while (runNote(this.#dataFolder)?.pid === this.#pid && runNote(this.#dataFolder)?.state === 'restarting') {
+    while (this.#hasRestarted()) {
       const successor = await waitFor(() => runningProgram(this.#dataFolder), WINDOW_TIME_MS);
       if (!successor) return 1;
       this.#pid = successor.pid;
@@ -117,5 +117,10 @@ class Run {
       await waitFor(() => !isRunning(successor.pid));
     }
     return this.#exitCode;
+  }
+
+  #hasRestarted() {
+    const { pid, state, predecessor } = runNote(this.#dataFolder) ?? {};
+    return pid === this.#pid ? state === 'restarting' : !!predecessor && predecessor === this.#pid;
   }
 }
