@@ -111,8 +111,15 @@ test('Ctrl+K leads by keys alone to a contact, and to a stranger found by number
   await field.and(focused()).waitFor();
   await press('ArrowDown', 'ArrowDown', 'Enter');
   const number = dialog().getByLabel('Phone number');
-  await number.fill('(202) 555-0199');
-  await press('Enter');
+  await number.and(focused()).waitFor();
+  // Pasted into a busy page, with Enter so close behind that nothing is drawn in between.
+  await number.evaluate((field) => {
+    const beBusy = () => {
+      for (const end = Date.now() + 200; Date.now() < end;);
+    };
+    field.addEventListener('input', beBusy, { once: true });
+  });
+  await Promise.all([page.keyboard.insertText('(202) 555-0199'), press('Enter')]);
   await dialog().getByText('No User Found').waitFor();
   await number.fill('(202) 555-0104');
   await press('Enter');

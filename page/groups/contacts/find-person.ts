@@ -60,13 +60,8 @@ const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
       } @else {
         <app-phone-field placeholder="Enter phone number" />
       }
-      <!-- Disabled for real, it would drop the focus in the middle of a lookup. -->
-      <button
-        class="vm-button vm-button--primary"
-        aria-label="Continue"
-        [disabled]="!wanted()"
-        [attr.aria-disabled]="isApiCall() || null"
-      >
+      <!-- Disabled for real, it would drop the focus in a lookup, and swallow an Enter that comes before it is redrawn. -->
+      <button class="vm-button vm-button--primary" aria-label="Continue" [attr.aria-disabled]="!wanted() || isApiCall()">
         @if (isApiCall()) {
           <span class="vm-spin"></span>
         } @else {
