@@ -1,39 +1,30 @@
 import { contentOf, type LocalMessageFields, MessageContentType, quoteOf, QuoteType, type RelayJson } from './message';
 
-/** Names under which older rows and other programs keep what one device shows of a message. */
-export enum MessageUiKey {
-  conversationRefId = 'conversationRefId',
-  isGroup = 'isGroup',
-  fromLinkId = 'fromLinkId',
-  isContentExists = 'isContentExists',
-  isThumbExists = 'isThumbExists',
-  isOutgoing = 'outgoing',
-  createAtStr = 'dateFromEpochTime',
-  contactName = 'contactName',
-  contactNumber = 'contactNumber',
-  isMedia = 'isMedia',
-  fileSize = 'fileSize',
-  sentByUser = 'groupMessageUser',
-  thumbHeight = 'thumbHeight',
-  thumbWidth = 'thumbWidth',
-  downloadState = 'downloadState',
-  isSynced = 'isSynced',
-  filteredMsg = 'filteredMsg',
-  className = 'className',
-  isSingleEmoji = 'isSingleEmoji',
-  showAvatarName = 'isShowAvatarName',
-  showTopPadding = 'isShowTopPadding',
-  showDateSection = 'isShowDateSection',
-  isErrorOccurred = 'errorOccured',
-  isRetrying = 'retrying',
-  isEdited = 'isEdited',
-  isWebLinkThumbExists = 'isThumbDecrypted',
-  isWebLinkThumbDownloadCompleted = 'isThumbDownloadCompleted',
-}
+const STORED_ONLY = {
+  sortingId: true,
+  readCount: true,
+  deliveredCount: true,
+  isContentExists: true,
+  isThumbExists: true,
+  isThumbDecrypted: true,
+  isThumbDownloadCompleted: true,
+  errorOccured: true,
+  retrying: true,
+  isEdited: true,
+  isSynced: true,
+  uploadStatus: true,
+  absoluteFilePath: true,
+  contactName: true,
+  contactNumber: true,
+} satisfies Record<keyof LocalMessageFields, true>;
 
-const ALSO_TRAVEL: string[] = [MessageUiKey.conversationRefId, MessageUiKey.isGroup, MessageUiKey.fromLinkId];
-const STORE_ONLY: (keyof LocalMessageFields)[] = ['sortingId', 'readCount', 'deliveredCount', 'uploadStatus', 'absoluteFilePath'];
-const LOCAL_FIELDS = new Set<string>([...STORE_ONLY, ...Object.values(MessageUiKey).filter((key) => !ALSO_TRAVEL.includes(key))]);
+/** What other programs note on a message while they show it. Here it is worked out anew each time. */
+const VIEW_FIELDS = [
+  ...['outgoing', 'dateFromEpochTime', 'groupMessageUser', 'isMedia', 'fileSize', 'thumbHeight', 'thumbWidth', 'downloadState'],
+  ...['filteredMsg', 'className', 'isSingleEmoji', 'isShowAvatarName', 'isShowTopPadding', 'isShowDateSection'],
+];
+
+const LOCAL_FIELDS = new Set([...Object.keys(STORED_ONLY), ...VIEW_FIELDS]);
 
 const BARE_FIELDS = [
   ...['messageId', 'conversationRefId', 'groupId', 'from', 'senderName', 'senderAvatar', 'target', 'mentionUsers', 'sequenceId'],
