@@ -164,6 +164,6 @@ function sourceQuote(source: RelayJson): MessageQuote {
     sourceUserLinkId: source.fromLinkId,
     sourceUserName: source.senderName,
     mentionUsers: source.mentionUsers,
-    ...(isThreadReply(source) && { threadId: source.threadId! }),
+    ...(isThreadReply(source) && { threadId: source.threadId }),
   };
 }

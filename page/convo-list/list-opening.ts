@@ -91,7 +91,7 @@ export class ListOpening {
     const conversation = this.model.getConversationById(message.conversationRefId);
     if (!conversation) return;
     if (isThreadReply(message)) {
-      const root = await this.threadService.findRoot(message.threadId!);
+      const root = await this.threadService.findRoot(message.threadId);
       return root ? this.onThreadSelectEmit(root, message) : undefined;
     }
     this.onConversationSelectEmit(conversation);

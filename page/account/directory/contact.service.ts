@@ -55,7 +55,12 @@ export class ContactService implements ContactDirectory {
   publishContactQueryToMobile(again = false): void {
     this.logger.log('ContactService: Publishing contact query to mobile');
     if (!again || !this.contactQueryMessageId) this.contactQueryMessageId = crypto.randomUUID();
-    this.mqttConnector.publishToRelayUpstream(RelayMessageType.query, QueryType.contact, this.contactQueryMessageId, true);
+    this.mqttConnector.publishToRelayUpstream({
+      messageType: RelayMessageType.query,
+      queryType: QueryType.contact,
+      messageId: this.contactQueryMessageId,
+      isLive: true,
+    });
     this.pingPong.sendPing('query-for-contact');
   }
 

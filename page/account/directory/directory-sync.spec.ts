@@ -41,7 +41,7 @@ describe('contacts', () => {
     const conversation = dataShare.setConvoState({ id: 'ben', name: 'Server Name' });
 
     contacts.publishContactQueryToMobile();
-    const answer = (fullName: string, messageId = publish.mock.calls[0][2], senderId = 'ana-desk') =>
+    const answer = (fullName: string, messageId = publish.mock.calls[0][0].messageId, senderId = 'ana-desk') =>
       contacts.processContactsQueryResponse({
         messageType: RelayMessageType.response,
         messageId,
@@ -57,7 +57,7 @@ describe('contacts', () => {
       Array(3).fill('Benny'),
     );
     expect(AppUtils.getContactStoreCompleted()).toBe(true);
-    expect(publish.mock.calls.map(([, queryType]) => queryType)).toEqual(['CONTACT', 'CONVERSATION']);
+    expect(publish.mock.calls.map(([{ queryType }]) => queryType)).toEqual(['CONTACT', 'CONVERSATION']);
   });
 
   it("count as missing until the phone's names have met the back end's list", async () => {
@@ -75,7 +75,7 @@ describe('contacts', () => {
     ]) {
       await contacts.processContactsQueryResponse({
         messageType: RelayMessageType.response,
-        messageId: publish.mock.calls[0][2],
+        messageId: publish.mock.calls[0][0].messageId,
         senderId: 'ana-desk',
         payloads: [{ id: 'ben', fullName: 'Benny', hasInContact: 1, isSignedUp: 1 }],
       });

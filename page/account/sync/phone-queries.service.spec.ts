@@ -12,7 +12,7 @@ it('pings a silent phone every 15 s, asks again at its first pong, and leaves it
   vi.useFakeTimers();
   setUpDirectory();
   const publish = vi.spyOn(TestBed.inject(MqttConnectorService), 'publishToRelayUpstream').mockReturnValue();
-  const sentSinceLastLook = () => publish.mock.calls.splice(0).map(([type, query]) => query || type);
+  const sentSinceLastLook = () => publish.mock.calls.splice(0).map(([{ messageType, queryType }]) => queryType || messageType);
   const pong = () => TestBed.inject(PayloadProcessorService).pongPayload$.next({ messageType: RelayMessageType.pong });
 
   TestBed.inject(PhoneQueries).start();

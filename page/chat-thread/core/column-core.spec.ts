@@ -104,7 +104,9 @@ describe('ReadReceipts', () => {
 
     await receipts.markAsUnreadMessage(first);
     expect(unreadAfterSeeing(first, second)).toEqual(['m001']);
-    expect(upstream.mock.calls.map(([type, , id]) => [type, id])).toEqual([[RelayMessageType.markAsUnread, 'm001']]);
+    expect(upstream.mock.calls.map(([{ messageType, messageId }]) => [messageType, messageId])).toEqual([
+      [RelayMessageType.markAsUnread, 'm001'],
+    ]);
 
     await receipts.markAsUnreadMessage(second);
     expect([unreadAfterSeeing(first, second), state.unreadMessageDividerId()]).toEqual([['m002'], 'm002']);
@@ -160,17 +162,18 @@ describe('PhoneHistory', () => {
   async function askPhone() {
     const { conversation, upstream, payloads } = await openColumn([fromAna(100)]);
     const history = TestBed.inject(PhoneHistory);
-    const queries = () => upstream.mock.calls.filter(([type]) => type === RelayMessageType.query);
+    const queries = () =>
+      upstream.mock.calls.map(([content]) => content).filter(({ messageType }) => messageType === RelayMessageType.query);
     const answer = (records: RelayJson[], fields?: Partial<HistoryAnswer>) =>
       payloads.messageResponsePayload$.next({
         messageType: RelayMessageType.response,
-        messageId: queries().at(-1)?.[2],
+        messageId: queries().at(-1)?.messageId,
         payloads: records,
         itemCount: records.length,
         ...fields,
       });
     history.onLoadMessage();
-    return { conversation, history, answer, askedAfter: () => queries().map((query) => query[8]) };
+    return { conversation, history, answer, askedAfter: () => queries().map(({ lastMessageId }) => lastMessageId) };
   }
   const shown = () =>
     TestBed.inject(MessageWindow)

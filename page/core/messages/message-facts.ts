@@ -1,17 +1,7 @@
 import { type MessageContent, MessageContentType, MessageStatus, type RelayJson } from '../records';
 
-type InThread = Pick<RelayJson, 'threadId' | 'messageThreadId'>;
-
 export function isGroup(message: { groupId?: string }): boolean {
   return !!message.groupId;
-}
-
-export function getThreadIdFromMessagePayload(message: InThread): string | null {
-  return message.threadId || message.messageThreadId || null;
-}
-
-export function isThreadMessage(message: InThread): boolean {
-  return getThreadIdFromMessagePayload(message) !== null;
 }
 
 export function removeThreadIdFromPayload(message: RelayJson): RelayJson {

@@ -89,7 +89,8 @@ describe('MqttConnectorService', () => {
 
   it('asks the phone only once its answer can be heard', async () => {
     const live = await broker.accept('live');
-    for (const id of ['first', 'again']) connector.publishToRelayUpstream(RelayMessageType.query, QueryType.contact, id, true);
+    const query = { messageType: RelayMessageType.query, queryType: QueryType.contact, isLive: true };
+    for (const messageId of ['first', 'again']) connector.publishToRelayUpstream({ ...query, messageId });
     expect(live.published).toEqual([]);
 
     await broker.accept();

@@ -28,6 +28,14 @@ export interface MqttPayloadEvent {
   readonly payload: unknown;
 }
 
+/** What the phone is asked or told; the connector adds who sends it. */
+export interface UpstreamMessage extends RelayPayload {
+  queryType: QueryType;
+  messageId: string;
+  /** Worth nothing later. Anything else waits at the relay while the phone is away. */
+  isLive?: boolean;
+}
+
 export const MQTT_CLIENT = new InjectionToken<() => Promise<MqttConnect>>('MQTT_CLIENT', {
   factory: () => async () => (await import('mqtt')).default.connect,
 });
@@ -109,21 +117,10 @@ export class MqttConnectorService {
     void this.live?.publish(topic, JSON.stringify(payload));
   }
 
-  /** To the phone. What is not `isLive` waits at the relay while the phone is away. */
-  publishToRelayUpstream(
-    messageType: RelayMessageType,
-    queryType: QueryType,
-    messageId: string,
-    isLive: boolean,
-    payloads?: unknown,
-    receivers?: string[],
-    conversationRefId?: string,
-    groupRefId?: string,
-    lastMessageId?: string,
-    offset?: number,
-  ): void {
-    const details = { payloads, receivers, conversationRefId, groupRefId, lastMessageId, offset };
-    const payload: RelayPayload = { messageType, queryType, messageId, ...this.sender(), ...details };
+  /** To the phone. */
+  publishToRelayUpstream({ isLive, ...content }: UpstreamMessage): void {
+    const payload: RelayPayload = { ...content, ...this.sender() };
+    const { messageType, queryType } = content;
     if (!isLive) void this.publishToPersistentClient(this.accountTopic('relay/upstream'), payload);
     else if (this.earlyQueries && messageType === RelayMessageType.query) this.earlyQueries.set(queryType, payload);
     else this.publishToNonPersistentClient(this.liveUpstreamTopic(), payload);

@@ -1,5 +1,5 @@
 import { TestBed } from '@angular/core/testing';
-import { MqttConnectorService } from './mqtt-connector.service';
+import { MqttConnectorService, type UpstreamMessage } from './mqtt-connector.service';
 import { PingPongService } from './ping-pong.service';
 
 describe('PingPongService', () => {
@@ -9,7 +9,7 @@ describe('PingPongService', () => {
 
   beforeEach(() => {
     vi.useFakeTimers({ now: PING_TIME });
-    const connector = { publishToRelayUpstream: (_type: string, _query: string, id: string) => (pingId = id) };
+    const connector = { publishToRelayUpstream: ({ messageId }: UpstreamMessage) => (pingId = messageId) };
     TestBed.configureTestingModule({ providers: [{ provide: MqttConnectorService, useValue: connector }] });
     service = TestBed.inject(PingPongService);
   });

@@ -24,7 +24,12 @@ export class PingPongService {
     this.logger.info(`PingPongService: Send ping-${reason}`);
     this.lastPingTimestamp = Date.now();
     this.pingMessageId = crypto.randomUUID();
-    this.connector.publishToRelayUpstream(RelayMessageType.ping, QueryType.empty, this.pingMessageId, true);
+    this.connector.publishToRelayUpstream({
+      messageType: RelayMessageType.ping,
+      queryType: QueryType.empty,
+      messageId: this.pingMessageId,
+      isLive: true,
+    });
     this.silenceTimer ??= setTimeout(() => this.announceSilence(), this.ttl);
   }
 

@@ -124,7 +124,7 @@ export class Admission {
 
   /** A reply is stored under its root's id and a reaction under its message's: neither may reach into another conversation. */
   private async checkReferences(record: RelayJson): Promise<void> {
-    const rootId = isThreadReply(record) ? record.threadId! : undefined;
+    const rootId = isThreadReply(record) ? record.threadId : undefined;
     if (rootId && this.conversations.list.some(({ id }) => rootId.startsWith(id)))
       throw new Refusal('names a conversation as its thread');
     const reactedTo = changeKindOf(record) === 'reaction' ? quoteOf(record).sourceMessageId : undefined;

@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { ChatThreadInfoList, dockedThreadColumnId } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
 import { LoggerService } from '@core/logging/logger.service';
-import { isThreadReply, MessageContentType, type RelayJson } from '@core/records';
+import { isThreadReply, MessageContentType, type RelayJson, type Reply } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { DataShareService } from '@core/state/data-share.service';
 import { ThreadViews } from '@core/state/thread-views';
@@ -78,7 +78,7 @@ export class NotificationService {
 
   async shouldShowNotification(message: RelayJson): Promise<boolean> {
     const { conversationRefId, messageId } = message;
-    const threadId = isThreadReply(message) ? message.threadId! : undefined;
+    const threadId = isThreadReply(message) ? message.threadId : undefined;
     const thread = threadId && this.windowState.isFocused() ? await this.db.threadTable.getThreadByID(threadId) : undefined;
     const conversation = this.dataShareService.getConvoState(conversationRefId);
     const columnKey = threadId ? dockedThreadColumnId(conversationRefId, threadId) : conversationRefId;
@@ -141,8 +141,8 @@ export class NotificationService {
     this.dataShareService.forceScrollToBottom.next(conversationId);
   }
 
-  private async rootOf({ threadId, threadTitle, threadAvatar, conversationRefId }: RelayJson): Promise<RelayJson> {
-    const thread = await this.db.threadTable.getThreadByID(threadId!);
-    return rootOfThread({ id: threadId!, threadTitle, threadAvatar, conversationRefId, ...thread });
+  private async rootOf({ threadId, threadTitle, threadAvatar, conversationRefId }: Reply): Promise<RelayJson> {
+    const thread = await this.db.threadTable.getThreadByID(threadId);
+    return rootOfThread({ id: threadId, threadTitle, threadAvatar, conversationRefId, ...thread });
   }
 }

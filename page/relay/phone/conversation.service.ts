@@ -39,7 +39,12 @@ export class ConversationService {
     if (AppUtils.getConversationStoreCompleted() || this.conversationResponseReceived) return;
     if (this.conversationQueryMessageId && !again) return;
     const id = (this.conversationQueryMessageId ??= crypto.randomUUID());
-    this.mqttConnectorService.publishToRelayUpstream(RelayMessageType.query, QueryType.conversation, id, true);
+    this.mqttConnectorService.publishToRelayUpstream({
+      messageType: RelayMessageType.query,
+      queryType: QueryType.conversation,
+      messageId: id,
+      isLive: true,
+    });
     this.pingPongService.sendPing('query-for-conversation');
     this.loggerService.info('ConversationService: Last Conversation Query id', id);
   }

@@ -13,7 +13,8 @@ beforeEach(async () => (desk = await TestDesktop.start()));
 describe("the phone's list of conversations", () => {
   it('is asked for once, and taken only as the answer to that query for this device', async () => {
     const service = desk.get(ConversationService);
-    const queries = () => desk.connector.publishToRelayUpstream.mock.calls.filter(([type]) => type === Type.query);
+    const queries = () =>
+      desk.connector.publishToRelayUpstream.mock.calls.filter(([{ messageType }]) => messageType === Type.query);
     service.publishConversationQueryToRelay();
     service.publishConversationQueryToRelay();
     desk.groups.set('weekend', { id: 'weekend', name: 'Weekend' });
@@ -27,7 +28,7 @@ describe("the phone's list of conversations", () => {
     const answer = {
       messageType: Type.response,
       queryType: QueryType.conversation,
-      messageId: queries()[0][2],
+      messageId: queries()[0][0].messageId,
       senderId: 'ana-desk',
       payloads,
     };

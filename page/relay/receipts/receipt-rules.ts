@@ -48,9 +48,9 @@ export function placeOfReceipt(receipt: ResolvedReceipt, me: Identity): MessageP
 export function placeOf(
   message: Pick<RelayJson, 'messageId' | 'conversationRefId' | 'threadId'> & { sequenceId?: number | null },
 ): MessagePlace {
-  const { messageId, conversationRefId, threadId, sequenceId } = message;
-  const isReply = isThreadReply(message) && threadId !== conversationRefId;
-  return { messageId, conversationRefId, threadId: isReply ? threadId! : null, sequenceId: sequenceId ?? null };
+  const { messageId, conversationRefId, sequenceId } = message;
+  const threadId = isThreadReply(message) && message.threadId !== conversationRefId ? message.threadId : null;
+  return { messageId, conversationRefId, threadId, sequenceId: sequenceId ?? null };
 }
 
 export function constructAckPayloadForMessage(message: RelayJson, type: AckPayload['type'], me: Identity): AckPayload {

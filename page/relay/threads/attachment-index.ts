@@ -1,5 +1,12 @@
 import { signal, untracked } from '@angular/core';
-import { isThreadAttachmentMessage, isTombstone, isUploadUnfinished, MessageContentType, type RelayJson } from '@core/records';
+import {
+  isThreadAttachmentMessage,
+  isTombstone,
+  isUploadUnfinished,
+  MessageContentType,
+  type RelayJson,
+  type Reply,
+} from '@core/records';
 
 const NONE: readonly RelayJson[] = [];
 
@@ -13,11 +20,11 @@ export class AttachmentIndex {
   }
 
   /** Takes in a reply as it is now, whether or not that makes it an attachment. */
-  put(reply: RelayJson): void {
+  put(reply: Reply): void {
     this.replace(reply, isFinishedAttachment(reply) ? [reply] : []);
   }
 
-  remove(reply: RelayJson): void {
+  remove(reply: Reply): void {
     this.replace(reply, []);
   }
 
@@ -25,11 +32,11 @@ export class AttachmentIndex {
     this.byRootId.set(new Map());
   }
 
-  private replace({ threadId, messageId }: RelayJson, replacement: RelayJson[]): void {
-    const held = untracked(() => this.of(threadId!));
+  private replace({ threadId, messageId }: Reply, replacement: RelayJson[]): void {
+    const held = untracked(() => this.of(threadId));
     const others = held.filter((attachment) => attachment.messageId !== messageId);
     if (replacement.length === 0 && others.length === held.length) return;
-    this.byRootId.update((lists) => new Map(lists).set(threadId!, [...others, ...replacement]));
+    this.byRootId.update((lists) => new Map(lists).set(threadId, [...others, ...replacement]));
   }
 }
 

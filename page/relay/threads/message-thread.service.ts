@@ -10,6 +10,7 @@ import {
   MessageContentType,
   type Preferences,
   type RelayJson,
+  type Reply,
   type ThreadRecord,
 } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
@@ -76,11 +77,11 @@ export class MessageThreadService {
   /** Creates or updates the rows that a stored message touches, as a reply, as a root, or as both. */
   async saveMessageToThreadDB(message: RelayJson): Promise<void> {
     if (!isThreadReply(message)) return this.queue.run(message.messageId, () => this.saveRoot(message));
-    const threadId = message.threadId!;
+    const { threadId } = message;
     if (this.threadsByMessageId.has(threadId)) this.attachments.put(message);
     this.indexReply(threadId, message.messageId, isCountedReply(message));
     await Promise.all([
-      this.queue.run(threadId, () => this.saveReply(threadId, message)),
+      this.queue.run(threadId, () => this.saveReply(message)),
       this.queue.run(message.messageId, () => this.renewNestedRoot(message)),
     ]);
   }
@@ -96,8 +97,8 @@ export class MessageThreadService {
     await this.queue.run(message.messageId, () => this.db.threadTable.save(renamed, 'update'));
     if (!isThreadReply(message)) return;
     this.attachments.remove(message);
-    this.indexReply(message.threadId!, message.messageId, false);
-    await this.constructThreadLastMessageForThreadId(message.threadId!);
+    this.indexReply(message.threadId, message.messageId, false);
+    await this.constructThreadLastMessageForThreadId(message.threadId);
   }
 
   /** Works out the last reply anew, after replies went away. */
@@ -142,7 +143,7 @@ export class MessageThreadService {
     const replies = unknown.length > 0 ? await this.repliesOf(unknown) : [];
     const loaded = new Map<string, Set<string>>();
     for (const { threadId, messageId } of replies.filter(isCountedReply)) {
-      loaded.set(threadId!, (loaded.get(threadId!) ?? new Set(this.getThreadFromState(threadId!))).add(messageId));
+      loaded.set(threadId, (loaded.get(threadId) ?? new Set(this.getThreadFromState(threadId))).add(messageId));
     }
     for (const [rootId, replyIds] of loaded) this.threadsByMessageId.set(rootId, replyIds);
     for (const reply of replies) if (reply.layout) this.attachments.put(reply);
@@ -174,9 +175,9 @@ export class MessageThreadService {
   }
 
   /** The store looks them up by the beginning of a key, and a peer chooses the ids of its messages. */
-  private async repliesOf(rootIds: string[]): Promise<RelayJson[]> {
+  private async repliesOf(rootIds: string[]): Promise<Reply[]> {
     const replies = await this.db.threadTable.getMessageThreadBySrcMsgIds(rootIds);
-    return replies.filter((reply) => isThreadReply(reply) && rootIds.includes(reply.threadId!));
+    return replies.filter(isThreadReply).filter(({ threadId }) => rootIds.includes(threadId));
   }
 
   private follow(message: RelayJson): void {
@@ -207,9 +208,9 @@ export class MessageThreadService {
     this.threadsUpdated$.next([rootId]);
   }
 
-  private async saveReply(threadId: string, reply: RelayJson): Promise<void> {
-    const thread = await this.db.threadTable.getThreadByID(threadId);
-    if (!thread?.conversationRefId) return this.createThread(threadId, reply);
+  private async saveReply(reply: Reply): Promise<void> {
+    const thread = await this.db.threadTable.getThreadByID(reply.threadId);
+    if (!thread?.conversationRefId) return this.createThread(reply);
     const last = canBeLastReply(reply) ? await this.lastReplyWith(reply, thread) : undefined;
     await this.db.threadTable.save(
       {
@@ -232,7 +233,8 @@ export class MessageThreadService {
   }
 
   /** The row does not wait for the back end: its preferences follow. */
-  private async createThread(threadId: string, reply: RelayJson): Promise<void> {
+  private async createThread(reply: Reply): Promise<void> {
+    const { threadId } = reply;
     const root = await this.db.messageTable.getById(threadId);
     await this.db.threadTable.save(
       constructThreadFromMessage(reply, root, this.users.getCurrentUserLinkId(), this.preview),

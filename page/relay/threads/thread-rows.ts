@@ -1,6 +1,6 @@
 /** How a thread's row is made from its messages. */
 import { resolveMessageTimestamp } from '@core/conversations/conversation';
-import { DELETION_HEADER, MessageContentType, MessageLayout, type RelayJson, type ThreadRecord } from '@core/records';
+import { DELETION_HEADER, MessageContentType, MessageLayout, type RelayJson, type Reply, type ThreadRecord } from '@core/records';
 
 /** The preview of a message: as a thread's name without its sender, as its last reply with. */
 export type Preview = (message: RelayJson, isName: boolean) => string;
@@ -41,13 +41,13 @@ export function lastReplyFields(reply: RelayJson | undefined, preview: Preview):
 
 /** The root is missing while it is not stored here. */
 export function constructThreadFromMessage(
-  reply: RelayJson,
+  reply: Reply,
   root: RelayJson | null,
   ownerId: string,
   preview: Preview,
 ): ThreadRecord {
   return {
-    ...newRow(reply.threadId!, reply, ownerId),
+    ...newRow(reply.threadId, reply, ownerId),
     ...lastReplyFields(reply, preview),
     hasReplies: reply.contentType !== MessageContentType.reaction,
     ...(root && {

@@ -1,9 +1,8 @@
-import { isThreadMessage } from '@core/messages/message-facts';
-import { MessageContentType, quoteOf, type RelayJson } from '@core/records';
+import { isThreadReply, MessageContentType, quoteOf, type RelayJson } from '@core/records';
 
 /** How many of the phone's records will show in a conversation's main line. */
 export function numberOfNonReactionMessageInPayload(records: RelayJson[]): number {
-  return records.filter((record) => record.contentType !== MessageContentType.reaction && !isThreadMessage(record)).length;
+  return records.filter((record) => record.contentType !== MessageContentType.reaction && !isThreadReply(record)).length;
 }
 
 /** Whether the phone's record says something that the stored one doesn't. */

@@ -2,8 +2,7 @@ import { computed, DestroyRef, inject, Injectable, signal } from '@angular/core'
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import type { Conversation } from '@core/conversations/conversation';
 import { LoggerService } from '@core/logging/logger.service';
-import { isThreadMessage } from '@core/messages/message-facts';
-import { QueryType, type RelayJson, RelayMessageType } from '@core/records';
+import { isThreadReply, QueryType, type RelayJson, RelayMessageType } from '@core/records';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { PingPongService } from '@relay/connection/ping-pong.service';
 import { PayloadProcessorService } from '@relay/incoming/payload-processor.service';
@@ -84,18 +83,17 @@ export class PhoneHistory {
     this.awaitedQueryId.set(queryId);
     this.waitTimer = setTimeout(() => this.reset(), ANSWER_WAIT_MS);
     this.pingPongService.sendPing('message query');
-    this.mqttConnectorService.publishToRelayUpstream(
-      RelayMessageType.query,
-      QueryType.message,
-      queryId,
-      false,
-      [],
-      [],
+    this.mqttConnectorService.publishToRelayUpstream({
+      messageType: RelayMessageType.query,
+      queryType: QueryType.message,
+      messageId: queryId,
+      payloads: [],
+      receivers: [],
       conversationRefId,
       groupRefId,
       lastMessageId,
-      0,
-    );
+      offset: 0,
+    });
   }
 
   private async takeAnswer(answer: HistoryAnswer): Promise<void> {
@@ -111,7 +109,7 @@ export class PhoneHistory {
         await this.conversation.remember({ olderMessageNotFound: true }, conversation);
       } else {
         await this.intake.storeMessageResponseInDB(conversation, answer);
-        if (payloads.some(isThreadMessage)) await this.conversation.remember({ isThreadExist: true }, conversation);
+        if (payloads.some(isThreadReply)) await this.conversation.remember({ isThreadExist: true }, conversation);
         hasMore = itemCount >= PHONE_PAGE_SIZE;
         if (!hasMore) await this.conversation.remember({ oldestMsgSyncCompleted: true }, conversation);
       }

@@ -104,15 +104,14 @@ export class ReadReceipts {
       linkId: this.dataShareService.getCurrentUserLinkId(),
     };
     this.mqttConnectorService.publishToRelayDownstream(RelayMessageType.markAsUnread, messageId, mark);
-    this.mqttConnectorService.publishToRelayUpstream(
-      RelayMessageType.markAsUnread,
-      QueryType.empty,
+    this.mqttConnectorService.publishToRelayUpstream({
+      messageType: RelayMessageType.markAsUnread,
+      queryType: QueryType.empty,
       messageId,
-      false,
-      mark,
-      [],
-      conversationId,
-    );
+      payloads: mark,
+      receivers: [],
+      conversationRefId: conversationId,
+    });
   }
 
   private logSkipped({ messageId, conversationRefId: convoId, threadId }: RelayJson): void {

@@ -2,6 +2,8 @@
 import { MessageLayout, type RelayJson } from './message';
 
 type Placed = Pick<RelayJson, 'threadId' | 'orderId'> & { messageId?: string; id?: string; conversationRefId?: string };
+/** A message in a thread: `threadId` is its root's. */
+export type Reply = RelayJson & { threadId: string };
 type Ranked = { pinned?: boolean | null; lastMsgUpdateTime?: number; modifiedAt?: number };
 
 export function generateMessageOrderId(sequenceId: number, createAt: number): string {
@@ -27,7 +29,7 @@ export function generateThreadSortingId(thread: Ranked & { conversationRefId: st
 }
 
 /** A thread's root may carry its own id as `threadId`; that does not make it a reply. */
-export function isThreadReply(message: Placed): boolean {
+export function isThreadReply<M extends Placed>(message: M): message is M & { threadId: string } {
   return !!message.threadId && message.threadId !== (message.messageId ?? message.id);
 }
 
