@@ -78,14 +78,14 @@ describe('the tables', () => {
     await expect(db.mediaTable.getAttachmentAsDataUrl('C_old')).rejects.toMatchObject({ name: 'DataNotFoundError', status: 404 });
   });
 
-  it('commit Signal rows all or not at all, and read them by prefix in order', async () => {
+  it('commit Signal rows all or not at all', async () => {
     const table = db.signalTable;
     await table.commit(['inbox:2', 'session', 'inbox:1', 'inbox:0'].map((id) => ({ id, value: 1 })));
     await table.commit([{ id: 'session', value: 2 }], ['inbox:0']);
     const keyless = { value: 3 } as never;
     await expect(table.commit([{ id: 'session', value: 3 }, keyless], ['inbox:1'])).rejects.toThrow();
 
-    expect(ids(await table.getSignalDataByPrefix('inbox:'))).toEqual(['inbox:1', 'inbox:2']);
+    expect(ids(await table.getAllSignalData())).toEqual(['inbox:1', 'inbox:2', 'session']);
     expect(await table.getSignalData('session')).toEqual({ id: 'session', value: 2 });
   });
 

@@ -24,8 +24,5 @@ export function signalOperations(db: AppDatabase) {
           throw error;
         }
       }),
-
-    getSignalDataByPrefix: ({ query }: { query: { prefix: string } }) =>
-      db.signalStore.where('id').startsWith(query.prefix).toArray(),
   };
 }

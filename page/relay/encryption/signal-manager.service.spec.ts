@@ -2,7 +2,8 @@ import { getUserInformationFromUserObject, SignalErrorStatus } from '@core/recor
 import { ProtectedStorage } from '@core/shell/protected-storage';
 import { DbOperationService } from '@db/db-operation.service';
 import { TestDatabase } from '@db/testing/test-database';
-import { type CipherMessage, readBundle, SignalDevice } from '../signal';
+import { type CipherMessage, readBundle } from '../signal';
+import { SignalDevice } from '../signal/testing/signal-device';
 import { type PlayerFactory, recordedConversations, replay } from '../signal/testing/vectors';
 import { TestDevice, TestPeer } from '../testing/test-device';
 import { RetryLater } from './retry-later';

@@ -9,5 +9,4 @@ export { type Base64, fromBase64, toBase64 } from './bytes';
 export { generateKeyPair, type KeyPair, type KeyPairSource, verifySignature } from './curve';
 export * from './peer';
 export * from './protocol-error';
-export * from './signal-device';
 export { type CipherMessage, CipherType, type Opening, openingOf } from './wire';

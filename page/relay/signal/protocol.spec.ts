@@ -7,12 +7,11 @@ import {
   generatePreKeys,
   ProtocolError,
   readBundle,
-  SignalDevice,
-  type SignalDeviceState,
   toBase64,
   verifySignature,
 } from '.';
 import { sign } from './curve';
+import { SignalDevice, type SignalDeviceState } from './testing/signal-device';
 import { recordedConversations, recordedSignatures, replay } from './testing/vectors';
 import { openingOf, readMessage, writeMessage } from './wire';
 

@@ -13,9 +13,9 @@ import {
   generatePreKeys,
   readBundle,
   type Registration,
-  SignalDevice,
   toBundleUpload,
 } from '../signal';
+import { SignalDevice } from '../signal/testing/signal-device';
 
 export const OWN = { userId: 'my-desk', linkId: 'me', deviceId: 7 };
 

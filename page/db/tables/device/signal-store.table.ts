@@ -31,11 +31,6 @@ export class SignalStoreTable extends WorkerTable<TableName.signalStoreDB> {
     return this.send('get', { query: { id } }, `${READ_FAILED} ${id}`);
   }
 
-  /** In the order of their ids. */
-  getSignalDataByPrefix(prefix: string): Promise<SignalStoreRecord[]> {
-    return this.send('getSignalDataByPrefix', { query: { prefix } }, `${READ_FAILED} ${prefix}`);
-  }
-
   getAllSignalData(): Promise<SignalStoreRecord[]> {
     return this.send('getAll', {}, 'SignalStoreTable::Webworker Error occur while getting all signal data from db');
   }

@@ -1,7 +1,7 @@
-import { type BundleUpload, createRegistration, type PreKeyBundle, type Registration, toBundleUpload } from './bundle';
-import { generateKeyPair, type KeyPairSource } from './curve';
-import { decrypt, encrypt, type Peer, startSession } from './peer';
-import type { CipherMessage } from './wire';
+import { type BundleUpload, createRegistration, type PreKeyBundle, type Registration, toBundleUpload } from '../bundle';
+import { generateKeyPair, type KeyPairSource } from '../curve';
+import { decrypt, encrypt, type Peer, startSession } from '../peer';
+import type { CipherMessage } from '../wire';
 
 export interface SignalDeviceState {
   readonly registration: Registration;
