@@ -122,11 +122,13 @@ describe('files', () => {
     expect(await sharp(bytesOf(pasted)).metadata()).toMatchObject({ width: 30, height: 20 });
 
     const animation = makeSample(join(folder, 'moves.gif'), '32x32', 3);
-    for (const name of ['broken.mp4', 'broken.heic']) writeFileSync(join(folder, name), 'no picture');
+    for (const name of ['broken.mp4', 'broken.heic', 'photo%d.jpg']) writeFileSync(join(folder, name), 'no picture');
+    copyFileSync(join(folder, 'photo.jpg'), join(folder, 'photo1.jpg'));
+    for (const name of ['list.png', 'list.mp4']) writeFileSync(join(folder, name), 'ffconcat version 1.0\nfile photo.jpg\n');
     for (const [kind, filePath] of [
       ['image', animation],
-      ['video', join(folder, 'broken.mp4')],
-      ['image', join(folder, 'broken.heic')],
+      ...['broken.mp4', 'list.mp4'].map((name) => ['video', join(folder, name)] as const),
+      ...['broken.heic', 'list.png', 'photo%d.jpg'].map((name) => ['image', join(folder, name)] as const),
     ] as const) {
       const unchanged = await answerTo(kind, { filePath, mimeType: 'given/type' });
       expect([unchanged.fileName, unchanged.mimeType, bytesOf(unchanged)]).toEqual([

@@ -28,7 +28,7 @@ export interface VideoMetadata {
 }
 
 export async function getVideoMetadata(path: string, signal?: AbortSignal): Promise<VideoMetadata> {
-  const output = await run(ffmpeg.ffprobePath, ['-of', 'json', '-show_streams', '-show_format', asFile(path)], signal);
+  const output = await run(ffmpeg.ffprobePath, ['-of', 'json', '-show_streams', '-show_format', ...inputOptions(path)], signal);
   const { streams, format } = JSON.parse(output) as { streams?: ProbedStream[]; format?: { duration?: string } };
   if (!streams || !format?.duration) throw new Error('Fail to parse metadata');
   const video = streams.find((stream) => stream.codec_type === 'video');
@@ -53,8 +53,20 @@ export function transcodingOptions({ width, height, bit_rate, side_data_list }: 
 /** The output's extension chooses its format. */
 export async function convert(source: string, output: string, options: string[], signal?: AbortSignal): Promise<void> {
   eLogger.info('ffmpeg started. command:', ffmpeg.ffmpegPath, ...options);
-  await run(ffmpeg.ffmpegPath, ['-nostdin', '-i', asFile(source), ...options, asFile(output)], signal);
+  await run(ffmpeg.ffmpegPath, ['-nostdin', ...inputOptions(source), ...options, asFile(output)], signal);
 }
+
+/**
+ * ffmpeg goes by a file's content, and some formats are mere lists of other files: a text called "photo.png" would send a
+ * picture of its writer's choice.
+ */
+const SELF_CONTAINED_FORMATS = [
+  ...['mov', 'matroska', 'avi', 'mpegts', 'mpeg', 'mpegvideo', 'm4v', 'h264', 'hevc', 'flv', 'asf', 'ogg', 'gif', 'apng', 'ico'],
+  ...['png', 'jpeg', 'webp', 'bmp', 'tiff', 'jpegxl', 'j2k', 'psd', 'qoi', 'pam', 'ppm'].map((picture) => `${picture}_pipe`),
+  'image2',
+];
+
+const inputOptions = (path: string) => ['-format_whitelist', SELF_CONTAINED_FORMATS.join(), '-i', asFile(path)];
 
 /** Keeps a name from being read as an option or as an address of another protocol. */
 const asFile = (path: string) => `file:${resolve(path)}`;

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { createReadStream, mkdtempSync, rmSync } from 'node:fs';
-import { stat, writeFile } from 'node:fs/promises';
+import { copyFile, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, extname, join, parse } from 'node:path';
 import { buffer } from 'node:stream/consumers';
@@ -10,6 +10,9 @@ import type { SendToPage } from '../../configuration/page-link';
 import { lastPathComponent } from '../file-names';
 import { convert, getVideoMetadata, transcodingOptions } from './ffmpeg';
 import { convertHeicToPng, isHeic } from './heic';
+
+/** For what takes a second or two. A file that needs longer keeps its tool waiting for something that never comes. */
+const QUICK_WORK_MS = 60_000;
 
 interface MediaFile {
   path: string;
@@ -29,7 +32,7 @@ export class MediaService {
 
   compressVideo(request: MediaCompressionRequest): Promise<void> {
     return this.compress(request, 'video', async (source, folder) => {
-      const { video } = await getVideoMetadata(source.path, this.stop.signal);
+      const { video } = await getVideoMetadata(source.path, this.stopSoon());
       const path = join(folder, `converted${extname(lastPathComponent(source.fileName))}`);
       await convert(source.path, path, transcodingOptions(video), this.stop.signal);
       return { ...source, path };
@@ -41,8 +44,14 @@ export class MediaService {
     return this.compress(request, 'image', async (source, folder) => {
       if (source.mimeType === 'image/gif' || /\.gif$/i.test(source.path)) return source; // a PNG would not move
       const path = join(folder, 'converted.png');
-      if (isHeic(source.path)) await convertHeicToPng(source.path, path);
-      else await convert(source.path, path, [], this.stop.signal);
+      if (isHeic(source.path)) {
+        await convertHeicToPng(source.path, path);
+      } else {
+        // Where it lies, a name like "photo%d.png" would stand for a whole series of files.
+        const copy = join(folder, `original${extname(source.path)}`);
+        await copyFile(source.path, copy);
+        await convert(copy, path, [], this.stopSoon());
+      }
       return { path, fileName: `${parse(source.path).name}.png`, mimeType: 'image/png' };
     });
   }
@@ -63,6 +72,10 @@ export class MediaService {
     this.stop.abort();
     this.stop = new AbortController();
     for (const folder of this.workFolders) this.removeWorkFolder(folder);
+  }
+
+  private stopSoon(): AbortSignal {
+    return AbortSignal.any([this.stop.signal, AbortSignal.timeout(QUICK_WORK_MS)]);
   }
 
   /** The work is done in a folder that only the user can enter, and that goes once the page has the result. */
