@@ -2,7 +2,7 @@ import { getUserInformationFromUserObject, SignalErrorStatus } from '@core/recor
 import { ProtectedStorage } from '@core/shell/protected-storage';
 import { DbOperationService } from '@db/db-operation.service';
 import { TestDatabase } from '@db/testing/test-database';
-import { type CipherMessage, readBundle } from '../signal';
+import { type CipherMessage, openingOf, readBundle } from '../signal';
 import { SignalDevice } from '../signal/testing/signal-device';
 import { type PlayerFactory, recordedConversations, replay } from '../signal/testing/vectors';
 import { TestDevice, TestPeer } from '../testing/test-device';
@@ -34,29 +34,38 @@ describe('the recorded cases, through the manager and the stored table', () => {
   const createPlayer: PlayerFactory = async (registration, drawKeyPair) => {
     const own = (device = await TestDevice.registered([{ provide: KEY_PAIR_SOURCE, useValue: drawKeyPair }], registration));
     let steps = 0;
+    /** What the directory names: the key of the first session with an address. */
+    const identityKeys = new Map<string, string>();
     /** Starts the program anew whenever the other side has acted, and every few steps besides. */
-    const turnTo = async (address: string) => {
+    const turnTo = async (address: string, identityKey = identityKeys.get(address)) => {
       if (device !== own || ++steps % 4 === 0) (device = own).restart();
       await own.get(SignalProtocolStore).open();
       const [id, deviceId] = [address.split('.')[0], Number(address.split('.')[1])];
-      own.learn(getUserInformationFromUserObject({ id, device_id: deviceId }));
+      own.learn(getUserInformationFromUserObject({ id, device_id: deviceId, identity_public_key: identityKey }));
       return { id, deviceId };
     };
     return {
       startSession: async (address, bundle) => {
         const { id, deviceId } = await turnTo(address);
         manager().processBundle(id, deviceId, bundle);
+        identityKeys.set(address, bundle.identityKey);
         await own.get(SignalProtocolStore).flush();
       },
       forget: async (address) => {
         const { id, deviceId } = await turnTo(address);
+        identityKeys.delete(address);
         await manager().removeSessionFromUser(id, deviceId);
       },
       encrypt: async (address, text) => {
         const { id } = await turnTo(address);
         return manager().encryptMsg(id, text);
       },
-      decrypt: async (address, message) => receive(await turnTo(address), message),
+      decrypt: async (address, message) => {
+        const identityKey = identityKeys.get(address) ?? openingOf(message)?.identityKey;
+        const text = await receive(await turnTo(address, identityKey), message);
+        if (identityKey) identityKeys.set(address, identityKey);
+        return text;
+      },
     };
   };
 
@@ -83,9 +92,9 @@ describe('SignalManagerService', () => {
       const upload = (await manager().initialize())!;
       device.restart();
 
-      const stranger = new SignalDevice();
-      stranger.startSession('me', readBundle({ ...upload, pre_key: upload.pre_keys[499] })!);
-      expect(await receive({ id: 'stranger', deviceId: 1 }, stranger.encrypt('me', 'hello'))).toBe('hello');
+      const gone = new SignalDevice();
+      gone.startSession('me', readBundle({ ...upload, pre_key: upload.pre_keys[499] })!);
+      expect(await receive({ id: 'gone', deviceId: 1 }, gone.encrypt('me', 'hello'))).toBe('hello');
 
       const rows = await device.get(DbOperationService).signalTable.getAllSignalData();
       expect(rows.map(({ id }) => id).filter((id) => /ben|preKey500/.test(id))).toEqual([]);
@@ -163,11 +172,19 @@ describe('SignalManagerService', () => {
     await expectConversation(benAnew);
   });
 
-  it('never writes into a session that somebody opened under another person’s address', async () => {
-    await expect(receive(ben, new TestPeer('ben').encrypt(device, 'forged'))).rejects.toThrow('identity-changed');
-
+  it('takes the first message under a person’s address only with the key that the directory names', async () => {
     const cleo = new TestPeer('cleo');
-    await receive(cleo, new TestPeer('cleo').encrypt(device, 'forged while she is unknown here'));
+    device.directory.set('cleo', cleo.user);
+    const forgeries = [new TestPeer('ben'), new TestPeer('cleo'), new TestPeer('cleo', 99)];
+    for (const forger of forgeries)
+      await expect(receive(forger, forger.encrypt(device, 'forged'))).rejects.toThrow('identity-changed');
+    expect(await receive(cleo, cleo.encrypt(device, 'genuine'))).toBe('genuine');
+    await expectConversation(cleo);
+  });
+
+  it('never writes into a session that somebody opened under an address while nobody had it', async () => {
+    const cleo = new TestPeer('cleo');
+    await receive(cleo, new TestPeer('cleo').encrypt(device, 'from nobody'));
     device.directory.set('cleo', cleo.user);
     await expectConversation(cleo);
   });

@@ -173,17 +173,21 @@ export class SignalManagerService {
     return message;
   }
 
-  /** A key that contradicts what is known of the address counts only when the sender's fresh record holds it too. */
+  /**
+   * A key that is new for the address counts only when the sender's fresh record holds it too. Of a registration that no
+   * longer exists nothing can be asked; its first key passes.
+   */
   private async checkIdentity(userId: string, deviceId: number, identityKey: string): Promise<void> {
     if (this.store.loadRetiredPeer(userId, deviceId)?.identityKey === identityKey) return;
     const keyOf = (user?: User | null) => (user?.device_id === deviceId && user.identity_public_key) || undefined;
     const knownKey = this.store.loadPeer(userId, deviceId)?.identityKey ?? keyOf(this.users.getUserFromState(userId));
-    if (!knownKey || knownKey === identityKey) return;
+    if (knownKey === identityKey) return;
 
-    const fresh = await this.directory.fetchUser(userId, true).catch((cause: unknown) => {
+    // Without asking for a pre-key, which would put any stranger on the contact list.
+    const fresh = await this.directory.fetchUser(userId).catch((cause: unknown) => {
       throw new RetryLater(`The key of ${userId} cannot be checked`, { cause });
     });
-    if (keyOf(fresh) !== identityKey) throw new protocol.ProtocolError('identity-changed');
+    if (fresh ? keyOf(fresh) !== identityKey : knownKey) throw new protocol.ProtocolError('identity-changed');
     if (this.store.loadPeer(userId, deviceId)?.identityKey !== identityKey) this.store.removeSessionFromUser(userId, deviceId);
   }
 

@@ -9,6 +9,7 @@ import {
   MessageContentType,
   quoteOf,
   type RelayJson,
+  type User,
 } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { DbOperationService } from '@db/db-operation.service';
@@ -74,6 +75,7 @@ export class Admission {
     if (received.contentType === MessageContentType.systemMessage) throw new Refusal('system messages are made here');
     if (!received.from || (envelope && envelope.from !== received.from)) throw new Refusal('names another sender');
     if (topicGroupId && topicGroupId !== received.groupId) throw new Refusal('names another group');
+    if (!envelope && !topicGroupId) await this.checkInClear(received);
 
     const fromLinkId = await this.linkIdOf(received);
     if (received.fromLinkId && received.fromLinkId !== fromLinkId) throw new Refusal('names another sender');
@@ -83,11 +85,24 @@ export class Admission {
     return record.threadId === conversationRefId ? { ...record, threadId: null, messageThreadId: null } : record;
   }
 
-  /** For an account that no longer exists, the record's own word serves. */
+  /** This desktop always has keys, so whoever has some himself could have proved who he is by enciphering. */
+  private async checkInClear({ from }: RelayJson): Promise<void> {
+    const hasKeys = (sender: User | null | undefined) => !!sender?.identity_public_key;
+    if (hasKeys(this.dataShareService.getUserFromState(from)) || hasKeys(await this.lookUp(from)))
+      throw new Refusal('could have been enciphered');
+  }
+
+  /** A registration that no longer exists may name its person, unless it names one whom the directory knows. */
   private async linkIdOf({ from, fromLinkId }: RelayJson): Promise<string> {
+    const sender = this.dataShareService.getUserFromState(from) ?? (await this.lookUp(from));
+    if (sender) return sender.linkId;
+    if (fromLinkId && fromLinkId !== from && (await this.lookUp(fromLinkId))) throw new Refusal('names another sender');
+    return fromLinkId || from;
+  }
+
+  private async lookUp(userId: string): Promise<User | null> {
     try {
-      const sender = this.dataShareService.getUserFromState(from) ?? (await this.directory.fetchUser(from));
-      return sender?.linkId ?? (fromLinkId || from);
+      return await this.directory.fetchUser(userId);
     } catch {
       throw new RetryLater('The sender could not be looked up');
     }

@@ -40,6 +40,11 @@ describe('a message that arrives', () => {
     ]);
   });
 
+  it('needs no cipher when its sender has no keys', async () => {
+    await desk.deliver('ana-desk/inbox', desk.message({ from: 'cleo' }));
+    expect(await desk.texts('cleo')).toEqual(['Text 1']);
+  });
+
   it('is neither counted nor acknowledged when it cannot be stored', async () => {
     desk.get(TestDatabase).failsWhen = ({ operationType }) => operationType === 'saveMessage';
     await expect(desk.receive(desk.message())).rejects.toThrow();
@@ -53,13 +58,13 @@ describe('a message that arrives', () => {
     await eventually(() => expect(desk.conversation('ben')).toMatchObject({ unreadCount: 1, lastMessageId: cutOff.messageId }));
   });
 
-  it('waits while its sender cannot be looked up, and is believed when the account is gone', async () => {
+  it('waits while its sender cannot be looked up, and is taken when the account is gone', async () => {
     desk.isBackEndDown = true;
     await expect(desk.receive(desk.message({ from: 'eve-desk' }))).rejects.toBeInstanceOf(RetryLater);
     await expect(desk.receive(desk.message({ from: 'dov', groupId: 'design' }))).rejects.toBeInstanceOf(RetryLater);
     desk.isBackEndDown = false;
-    await desk.receive(desk.message({ from: 'gone-desk', fromLinkId: 'fay', msg: 'Farewell' }));
-    expect(await desk.texts('fay')).toEqual(['Farewell']);
+    await desk.receive(desk.message({ from: 'gone-desk', fromLinkId: 'gone', msg: 'Farewell' }));
+    expect(await desk.texts('gone')).toEqual(['Farewell']);
   });
 
   it('is kept when its sender has run out of sequence ids', async () => {
@@ -86,7 +91,12 @@ describe('a forged record', () => {
   it.each<[string, Forgery]>([
     ["another sender than the envelope's", () => desk.receiveFrom('cleo', inGroup({ from: 'ben-desk' }))],
     ["another person's link id", () => desk.receive(inGroup({ from: 'cleo', fromLinkId: 'ben' }))],
-    ['the own link id in a plain record', () => desk.deliver('ana-desk/inbox', desk.message({ from: 'dov', fromLinkId: 'ana' }))],
+    [
+      'the own link id in a plain record',
+      () => desk.deliver('ana-desk/inbox', desk.message({ from: 'cleo', fromLinkId: 'ana' })),
+    ],
+    ['no cipher, from a device that has keys', () => desk.deliver('ana-desk/inbox', desk.message())],
+    ["a person's link id beside a made-up sender", () => desk.receive(desk.message({ from: 'gone-desk', fromLinkId: 'ben' }))],
     ['a group that the sender is not in', () => desk.receive(inGroup({ from: 'dov' }))],
     ['a group that does not exist', () => desk.receive(inGroup({ groupId: 'ben' }))],
     ["another group than the topic's", () => desk.deliver('weekend/ginbox', inGroup({}))],

@@ -40,7 +40,7 @@ import { MessageInfoService } from '../../receipts/message-info.service';
 import { MessageThreadService } from '../../threads/message-thread.service';
 import { PayloadProcessorService } from '../payload-processor.service';
 
-/** A registration's person is its id up to the first "-". Ben owns the group, and Dov is not in it. */
+/** A registration's person is its id up to the first "-". Ben owns the group, Dov is not in it, and Cleo has no keys. */
 const REGISTRATIONS = ['ana', 'ana-desk', 'ana-laptop', 'ben', 'ben-desk', 'cleo', 'dov'];
 const DESIGN: ConversationRecord = {
   id: 'design',
@@ -258,5 +258,6 @@ function personOf(userId: string): string {
 
 function userOf(id: string) {
   const linkId = personOf(id);
-  return getUserInformationFromUserObject({ id, linkId, serverName: linkId[0].toUpperCase() + linkId.slice(1) });
+  const serverName = linkId[0].toUpperCase() + linkId.slice(1);
+  return getUserInformationFromUserObject({ id, linkId, serverName, identity_public_key: id === 'cleo' ? null : 'key' });
 }
