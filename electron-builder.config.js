@@ -1,8 +1,4 @@
-/**
- * Installers for the system on which this runs: `npm run package`, or `VELMORA_EDITION=agent npm run package`.
- * From the project's folder it takes `deployment.json`, the addresses and keys of the back end, and
- * `extraResources/`, this system's native programs: ffmpeg, ffprobe, the calls and the metaverse program.
- */
+/** Installers for the system on which this runs; README says what they need. */
 import { existsSync, readFileSync } from 'node:fs';
 
 const EDITIONS = {
@@ -16,19 +12,31 @@ const EDITIONS = {
   },
 };
 
-const { name, appId, title, scheme, icon } = EDITIONS[process.env.VELMORA_EDITION ?? 'main'];
-if (!existsSync('deployment.json')) throw new Error('deployment.json is missing: the program would know no back end.');
+const wanted = process.env.VELMORA_EDITION ?? 'main';
+if (!Object.hasOwn(EDITIONS, wanted))
+  giveUp(`There is no edition "${wanted}". VELMORA_EDITION is one of: ${Object.keys(EDITIONS).join(', ')}.`);
+const { name, appId, title, scheme, icon } = EDITIONS[wanted];
+
+const suffix = process.platform === 'win32' ? '.exe' : '';
+const needed = ['deployment.json', `extraResources/ffmpeg${suffix}`, `extraResources/ffprobe${suffix}`];
+const missing = needed.filter((file) => !existsSync(file));
+if (missing.length > 0) giveUp(`Missing in the project's folder: ${missing.join(', ')}. README says what they are.`);
+
+const { appBaseUrl } = JSON.parse(readFileSync('deployment.json', 'utf8'));
+const hasCertificate = !!(process.env.CSC_LINK || process.env.CSC_NAME);
 
 export default {
   appId,
   productName: title,
   electronVersion: JSON.parse(readFileSync('package.json', 'utf8')).devDependencies.electron,
-  extraMetadata: { name }, // the shell tells the editions apart by it
+  // The shell tells the editions apart by the name; Linux finds a window's icon and links by the desktop file.
+  extraMetadata: { name, desktopName: `${name}.desktop`, homepage: appBaseUrl },
   directories: { app: 'dist/shell', output: `release/${name}` },
-  files: ['**/*', { from: '../..', filter: 'deployment.json' }],
+  // The build is whole. Without packages of its own, the packager would add those of the project.
+  files: ['**/*', '!node_modules', { from: '../..', filter: 'deployment.json' }],
+  npmRebuild: false,
   icon: `dist/shell/assets/${icon}`,
   extraResources: ['extraResources/**'],
-  asarUnpack: ['node_modules/sharp/**', 'node_modules/@img/**'],
   protocols: { name: title, schemes: [scheme] },
   electronFuses: {
     runAsNode: false,
@@ -38,7 +46,26 @@ export default {
     onlyLoadAppFromAsar: true,
     grantFileProtocolExtraPrivileges: false,
   },
-  linux: { target: 'AppImage', category: 'Network;InstantMessaging', executableName: name },
-  mac: { target: 'dmg', category: 'public.app-category.social-networking' },
-  win: { target: 'nsis' },
+  toolsets: { appimage: '1.0.3' }, // the default one needs a library that current systems have dropped
+  linux: {
+    target: ['deb', 'AppImage'],
+    category: 'Network;InstantMessaging',
+    executableName: name,
+    syncDesktopName: true,
+    maintainer: `Velmora <noreply@${new URL(appBaseUrl).hostname}>`, // a package without an address is refused
+  },
+  mac: {
+    target: 'dmg',
+    category: 'public.app-category.social-networking',
+    extendInfo: { LSFileQuarantineEnabled: true }, // marks saved files as coming from others
+    // Apple's chips start nothing unsigned, and the fuses above break the signature that Electron comes with.
+    ...(hasCertificate ? {} : { identity: '-', hardenedRuntime: false }),
+  },
+  // The id that the program gives itself: Windows shows no notification of one that no shortcut has.
+  win: { target: 'nsis', appId: title },
 };
+
+function giveUp(reason) {
+  console.error(reason);
+  process.exit(1);
+}

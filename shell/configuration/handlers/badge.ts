@@ -1,7 +1,10 @@
-import { app, nativeImage, type NativeImage } from 'electron';
+import { app } from 'electron';
 import { appInfo } from '../app-info';
 import { page } from '../page-link';
 import { assetImage, type ShellApp } from '../window/shell-app';
+
+/** A window that was hidden gets a new button on the taskbar a moment after it is shown. */
+const TASKBAR_BUTTON_TIME_MS = 500;
 
 /** The unread count on launcher, dock or taskbar, and the dot on the tray icon. */
 export function handleBadge(shellApp: ShellApp): void {
@@ -14,21 +17,18 @@ export function handleBadge(shellApp: ShellApp): void {
     showInTray(count);
   });
 
-  let drawing = Promise.resolve();
+  let unread: number | null = null;
   page.onBlocking('update-badge', (count) => {
+    unread = count;
     showInTray(count);
-    if (!appInfo.isWin32) return;
-    const draw = async () =>
-      shellApp.getMainWindow()?.setOverlayIcon(count ? await overlayOf(count) : null, `${count ?? 0} unread`);
-    drawing = drawing.then(draw, draw); // in turn, so that the last count stays
+    showOnTaskbar();
   });
-}
+  if (appInfo.isWin32)
+    shellApp.withEveryMainWindow((window) => window.on('show', () => setTimeout(showOnTaskbar, TASKBAR_BUTTON_TIME_MS)));
 
-async function overlayOf(count: number): Promise<NativeImage> {
-  const { default: sharp } = await import('sharp');
-  const picture = `<svg xmlns="http://www.w3.org/2000/svg" width="32" height="32">
-    <rect width="32" height="32" rx="30" fill="#FF3B30"/>
-    <text x="16" y="23" text-anchor="middle" font-family="calibri" font-size="22" fill="#f4f5f8">${Number(count)}</text>
-  </svg>`;
-  return nativeImage.createFromBuffer(await sharp(Buffer.from(picture)).png().toBuffer());
+  function showOnTaskbar(): void {
+    const window = shellApp.getMainWindow();
+    if (!appInfo.isWin32 || !window || window.isDestroyed()) return;
+    window.setOverlayIcon(unread ? assetImage(`badges/${Number(unread)}.png`) : null, `${unread ?? 0} unread`);
+  }
 }

@@ -1,9 +1,12 @@
-/** Decodes the HEIC file whose path it is started with; see heic.ts. */
-import { readFileSync } from 'node:fs';
-import { parentPort, workerData } from 'node:worker_threads';
+/** Decodes a HEIC file into one that ffmpeg reads; see heic.ts. */
+import { appendFileSync, readFileSync, writeFileSync } from 'node:fs';
+import { workerData } from 'node:worker_threads';
 import decode from 'heic-decode';
-import type { DecodedPicture } from './heic';
+import type { HeicPaths } from './heic';
 
-void decode({ buffer: readFileSync(workerData as string) }).then(({ width, height, data }) => {
-  parentPort?.postMessage({ width, height, data } satisfies DecodedPicture);
+const { source, output } = workerData as HeicPaths;
+
+void decode({ buffer: readFileSync(source) }).then(({ width, height, data }) => {
+  writeFileSync(output, `P7\nWIDTH ${width}\nHEIGHT ${height}\nDEPTH 4\nMAXVAL 255\nTUPLTYPE RGB_ALPHA\nENDHDR\n`);
+  appendFileSync(output, new Uint8Array(data.buffer));
 });

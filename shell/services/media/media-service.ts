@@ -9,7 +9,7 @@ import { eLogger } from '../../configuration/logger';
 import type { SendToPage } from '../../configuration/page-link';
 import { lastPathComponent } from '../file-names';
 import { convert, getVideoMetadata, transcodingOptions } from './ffmpeg';
-import { convertHeicToPng, isHeic } from './heic';
+import { decodeHeic, isHeic } from './heic';
 
 /** For what takes a second or two. A file that needs longer keeps its tool waiting for something that never comes. */
 const QUICK_WORK_MS = 60_000;
@@ -44,14 +44,11 @@ export class MediaService {
     return this.compress(request, 'image', async (source, folder) => {
       if (source.mimeType === 'image/gif' || /\.gif$/i.test(source.path)) return source; // a PNG would not move
       const path = join(folder, 'converted.png');
-      if (isHeic(source.path)) {
-        await convertHeicToPng(source.path, path);
-      } else {
-        // Where it lies, a name like "photo%d.png" would stand for a whole series of files.
-        const copy = join(folder, `original${extname(source.path)}`);
-        await copyFile(source.path, copy);
-        await convert(copy, path, [], this.stopSoon());
-      }
+      // Where it lies, a name like "photo%d.png" would stand for a whole series of files.
+      const readable = join(folder, `original${isHeic(source.path) ? '.pam' : extname(source.path)}`);
+      if (isHeic(source.path)) await decodeHeic(source.path, readable);
+      else await copyFile(source.path, readable);
+      await convert(readable, path, [], this.stopSoon());
       return { path, fileName: `${parse(source.path).name}.png`, mimeType: 'image/png' };
     });
   }
@@ -131,7 +128,8 @@ export class MediaService {
 
   private removeWorkFolder(folder: string): void {
     this.workFolders.delete(folder);
-    rmSync(folder, { recursive: true, force: true });
+    // On Windows, ffmpeg holds its file for a moment after it was killed.
+    rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
   }
 }
 
