@@ -10,7 +10,7 @@ import {
   type Registration,
   startSession,
   toBundleUpload,
-} from '@relay/signal/index';
+} from '@relay/signal';
 import type { Store, Table } from '../store';
 
 /** Far fewer than a real device draws, so that the back end starts fast. Sessions can also be built without one. */

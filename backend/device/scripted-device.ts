@@ -23,7 +23,7 @@ import {
   type TypingPayload,
   updatepayloadBeforePublishing,
 } from '@core/records';
-import { addressOf, isRefusal, readBundle } from '@relay/signal/index';
+import { addressOf, isRefusal, readBundle } from '@relay/signal';
 import type { Table } from '../store';
 import { AddressBook } from './address-book';
 import { type Author, completed, type Draft } from './drafts';

@@ -14,7 +14,7 @@ import {
   type RestUser,
   type TokenAnswer,
 } from '@core/records';
-import { addressOf, createRegistration, generatePreKeys, readBundle } from '@relay/signal/index';
+import { addressOf, createRegistration, generatePreKeys, readBundle } from '@relay/signal';
 import { SignalDevice } from '@relay/signal/testing/signal-device';
 import { completed, type Draft } from '../device/drafts';
 import { seeded } from '../seed/ids';

@@ -1,5 +1,5 @@
 import { type EncryptedInboxEnvelope, MessageContentType, type RelayJson } from '@core/records';
-import { createRegistration, generatePreKeys, readBundle } from '@relay/signal/index';
+import { createRegistration, generatePreKeys, readBundle } from '@relay/signal';
 import { SignalDevice } from '@relay/signal/testing/signal-device';
 
 export const OWN = { userId: 'my-desk', linkId: 'me', deviceId: 1 };

@@ -1,6 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
 import { ChatLayout, ChatThreadInfoList, shows, TOTAL_COLUMN_SIZE } from '@core/columns';
-import { FileDownloadService, ToastDisplayService, UploadBatches } from '@media/index';
+import { FileDownloadService, ToastDisplayService, UploadBatches } from '@media';
 import { ColumnCell } from './columns/column-cell';
 import { ConversationCellComponent } from './columns/conversation-cell.component';
 import { InformationCellComponent } from './columns/information-cell.component';

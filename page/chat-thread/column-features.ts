@@ -1,4 +1,4 @@
-import { DropActions } from '@message-actions/index';
+import { DropActions } from '@message-actions/drag-forward';
 import {
   DragSelection,
   DropTargets,

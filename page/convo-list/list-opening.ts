@@ -9,7 +9,7 @@ import { DataShareService } from '@core/state/data-share.service';
 import { MessageJumps } from '@core/state/message-jumps';
 import { type ThreadOpenRequest, ThreadViews } from '@core/state/thread-views';
 import { AppUtils } from '@core/utils';
-import { ContactListComponent, type ContactPick } from '@groups/index';
+import { ContactListComponent, type ContactPick } from '@groups';
 import { type NotificationClickEvent, NotificationService } from '@relay/notifications/notification.service';
 import { MessageThreadService } from '@relay/threads/message-thread.service';
 import { rootOfThread } from '@relay/threads/thread-rows';

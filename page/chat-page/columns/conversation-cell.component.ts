@@ -1,5 +1,5 @@
 import { ChangeDetectionStrategy, Component, inject, input } from '@angular/core';
-import { ChatThreadComponent } from '@chat-thread/index';
+import { ChatThreadComponent } from '@chat-thread';
 import { shows } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
 import { ThreadWindows } from '../threads/thread-windows';

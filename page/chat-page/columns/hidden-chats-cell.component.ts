@@ -1,5 +1,5 @@
 import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
-import { HiddenChatsComponent } from '@convo-list/index';
+import { HiddenChatsComponent } from '@convo-list';
 import { ColumnCell } from './column-cell';
 import { PageColumns } from './page-columns';
 import { SidePanels } from './side-panels';

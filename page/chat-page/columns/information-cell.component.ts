@@ -1,6 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
 import { DataShareService } from '@core/state/data-share.service';
-import { ThreadInfoComponent } from '@groups/info/index';
+import { ThreadInfoComponent } from '@groups/info';
 import { ColumnCell } from './column-cell';
 import { ConversationCardComponent } from './conversation-card.component';
 import { SidePanels } from './side-panels';

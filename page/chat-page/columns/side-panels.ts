@@ -1,6 +1,6 @@
 import { Injectable, Injector, afterNextRender, inject } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
-import { isCloseShortcut } from '@chat-thread/index';
+import { isCloseShortcut } from '@chat-thread';
 import {
   type ChatColumn,
   ChatThreadInfoList,

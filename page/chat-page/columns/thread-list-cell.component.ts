@@ -1,6 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
 import { allThreadsTitle } from '@core/messages/thread-texts';
-import { ThreadListComponent } from '@notes/thread-list/index';
+import { ThreadListComponent } from '@notes/thread-list';
 import { ThreadWindows } from '../threads/thread-windows';
 import { ColumnCell } from './column-cell';
 import { ConversationCardComponent } from './conversation-card.component';

@@ -3,8 +3,8 @@ import { UserService } from '@account/directory/user.service';
 import { LoggerService } from '@core/logging/logger.service';
 import type { User } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
-import type { CroppedImage } from '@groups/index';
-import { PhotoUploadService } from '@media/index';
+import type { CroppedImage } from '@groups';
+import { PhotoUploadService } from '@media';
 import { Toasts } from '@ui/overlays';
 import { firstValueFrom } from 'rxjs';
 

@@ -1,5 +1,5 @@
 import { ChangeDetectionStrategy, Component, Injector, afterNextRender, inject, signal } from '@angular/core';
-import { ConvoListComponent, type FirstColumnEvent } from '@convo-list/index';
+import { ConvoListComponent, type FirstColumnEvent } from '@convo-list';
 import { PageColumns } from '../columns/page-columns';
 import { SidePanels } from '../columns/side-panels';
 import { ThreadWindows } from '../threads/thread-windows';

@@ -1,5 +1,5 @@
 import { ChangeDetectionStrategy, Component, computed, inject, output } from '@angular/core';
-import { PhotoChooser } from '@groups/index';
+import { PhotoChooser } from '@groups';
 import { EditableText } from '@ui/editable-text/editable-text';
 import { OwnProfile } from './own-profile';
 import { SidePageComponent } from './side-page.component';

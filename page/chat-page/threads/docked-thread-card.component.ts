@@ -5,7 +5,7 @@ import { resolveThreadPreview, resolveThreadTypeFallbackLabel } from '@core/mess
 import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
-import { ThreadPicture } from '@media/index';
+import { ThreadPicture } from '@media';
 import { MessageThreadService } from '@relay/threads/message-thread.service';
 import { filter, merge, switchMap } from 'rxjs';
 

@@ -6,7 +6,7 @@ import type { RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { MessageJumps } from '@core/state/message-jumps';
 import { type ThreadOpenRequest, ThreadViews } from '@core/state/thread-views';
-import { MediaViewer } from '@media/index';
+import { MediaViewer } from '@media';
 import { MessageDeletionService } from '@relay/incoming/message-deletion.service';
 import { Overlays, Toasts } from '@ui/overlays';
 import { merge } from 'rxjs';

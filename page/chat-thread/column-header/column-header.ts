@@ -1,5 +1,5 @@
 import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
-import { ConversationMenu } from '@message-actions/index';
+import { ConversationMenu } from '@message-actions/conversation-menu';
 import { Avatar } from '@ui/avatar';
 import { Icon } from '@ui/icon';
 import { InfoTickerComponent } from '@ui/info-ticker/info-ticker.component';

@@ -1,6 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
 import { ShellBridge } from '@core/shell/shell-bridge';
-import { ColumnSwitches } from '@message-actions/index';
+import { ColumnSwitches } from '@message-actions/conversation-menu';
 import { type Switch, SwitchStrip } from '@ui/switch-strip';
 import { closeOutline } from 'ionicons/icons';
 import { closeShortcutLabel } from '../column-shortcuts';

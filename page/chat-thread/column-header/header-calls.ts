@@ -2,7 +2,7 @@ import { computed, inject, Injectable } from '@angular/core';
 import { callOutline, planetOutline, videocamOutline } from 'ionicons/icons';
 import { ChatThreadInfoList } from '@core/columns';
 import { ShellBridge } from '@core/shell/shell-bridge';
-import { CallStart } from '@groups/index';
+import { CallStart } from '@groups';
 import type { MenuItem } from '@ui/overlays';
 import { ChatThreadState, ColumnConversation } from '../core';
 

@@ -1,7 +1,7 @@
 import { computed, DOCUMENT, inject, Injectable } from '@angular/core';
 import { MessageContentType } from '@core/records';
 import { Drafts } from '@core/state/drafts';
-import { kindOfFile } from '@media/index';
+import { kindOfFile } from '@media';
 import { Alerts } from '@ui/overlays';
 import { ChatThreadState } from '../core';
 import { ComposerEditor } from './composer-editor';

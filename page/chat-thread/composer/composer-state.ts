@@ -2,7 +2,7 @@ import { computed, inject, Injectable, linkedSignal, signal } from '@angular/cor
 import { isMedia } from '@core/files/file-kinds';
 import { MessageContentType, type RelayJson } from '@core/records';
 import { Drafts, type DraftFiles } from '@core/state/drafts';
-import { DragForwardService } from '@message-actions/index';
+import { DragForwardService } from '@message-actions/drag-forward';
 import type { MentionSuggestions, TextFormat } from '@ui/editor/editor-host';
 import { ChatThreadState } from '../core';
 

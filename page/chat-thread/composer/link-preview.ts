@@ -7,7 +7,7 @@ import { coerceToString } from '@core/messages/content-json';
 import { contentOf, MessageContentType, type RelayJson, type UrlMetaData } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { AppUtils } from '@core/utils';
-import type { LinkCard } from '@media/index';
+import type { LinkCard } from '@media';
 import { getFirstLinkFromMsg, isEmail, webAddressOf } from '@ui/markdown/links';
 import { ComposerEditor } from './composer-editor';
 import { ComposerState } from './composer-state';

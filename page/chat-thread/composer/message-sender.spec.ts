@@ -3,7 +3,7 @@ import { TestBed } from '@angular/core/testing';
 import { DataShareService } from '@core/state/data-share.service';
 import { Drafts } from '@core/state/drafts';
 import { provideTestDatabase } from '@db/testing/test-database';
-import { UploadBatches, WebLinkSender } from '@media/index';
+import { UploadBatches, WebLinkSender } from '@media';
 import { OutgoingMessages } from '@relay/outgoing/outgoing-messages';
 import { Toasts } from '@ui/overlays';
 import { ChatThreadState, ChatType, ColumnConversation, MessageHighlights, MessageWindow, Presence } from '../core';

@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { LoggerService } from '@core/logging/logger.service';
-import { UploadBatches, WebLinkSender } from '@media/index';
+import { UploadBatches, WebLinkSender } from '@media';
 import { type DraftOptions, OutgoingMessages } from '@relay/outgoing/outgoing-messages';
 import { Toasts } from '@ui/overlays';
 import { ChatThreadState } from '../core';

@@ -1,9 +1,9 @@
 import { inject, Injectable } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
 import { MessageLayout, type RelayJson } from '@core/records';
-import { UploadBatches } from '@media/index';
-import { MessageForwardService } from '@message-actions/index';
-import { NoteFloatShellService, type NotesModalSaveData } from '@notes/index';
+import { UploadBatches } from '@media';
+import { MessageForwardService } from '@message-actions/forwarding';
+import { NoteFloatShellService, type NotesModalSaveData } from '@notes';
 import { OutgoingMessages, type TextOptions } from '@relay/outgoing/outgoing-messages';
 import { Toasts } from '@ui/overlays';
 import { Subject } from 'rxjs';

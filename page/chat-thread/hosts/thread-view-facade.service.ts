@@ -3,7 +3,7 @@ import type { RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { MessageJumps } from '@core/state/message-jumps';
 import type { ThreadOpenRequest } from '@core/state/thread-views';
-import type { ThreadPanel } from '@media/index';
+import type { ThreadPanel } from '@media';
 import type { ThreadShell } from '../core';
 import { ThreadViewHostComponent } from './thread-view-host.component';
 

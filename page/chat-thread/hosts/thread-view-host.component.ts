@@ -3,7 +3,7 @@ import type { Conversation } from '@core/conversations/conversation';
 import type { RelayJson } from '@core/records';
 import type { ThreadOpenRequest } from '@core/state/thread-views';
 import type { ThreadShell } from '../core';
-import { ChatThreadComponent, ChatType } from '../index';
+import { ChatThreadComponent, ChatType } from '@chat-thread';
 
 /** Holds the view of one thread, so that it can be made, and moved, outside any template. */
 @Component({

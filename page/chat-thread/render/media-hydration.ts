@@ -4,7 +4,7 @@ import { addressOf } from '@core/files/attachment-transfer';
 import { isTombstone, isUploadUnfinished, MediaType, type RelayJson } from '@core/records';
 import { AppUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
-import { FileDownloadService, hasStoredThumb, MediaLoader, MediaThumbCacheService } from '@media/index';
+import { FileDownloadService, hasStoredThumb, MediaLoader, MediaThumbCacheService } from '@media';
 import { MessageWindow } from '../core';
 
 /** Has the files of a column's messages fetched as they come into its window, tries again on request, and saves them. */

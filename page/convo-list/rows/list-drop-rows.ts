@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { type DragForwardHoverTarget, DragForwardService, type DragForwardSession } from '@message-actions/index';
+import { type DragForwardHoverTarget, DragForwardService, type DragForwardSession } from '@message-actions/drag-forward';
 import { ListSections } from './list-sections';
 
 /** Makes the sidebar's rows targets for dragged messages. The row of the conversation or thread that they come from is none. */

@@ -2,7 +2,7 @@ import { ChangeDetectionStrategy, Component, computed, inject, input } from '@an
 import { Today } from '@core/state/today';
 import { UserState } from '@core/state/user-state';
 import { customDate } from '@core/utils/dates';
-import { TeamChip } from '@groups/index';
+import { TeamChip } from '@groups';
 import { Avatar } from '@ui/avatar';
 import { getPreviewTextFromMessage } from '../rows/row-values';
 import type { MessageHit } from './search-lookup';

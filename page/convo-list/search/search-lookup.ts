@@ -3,7 +3,7 @@ import type { Conversation } from '@core/conversations/conversation';
 import type { RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { TextSearchService } from '@db/search/text-search.service';
-import { DirectoryEntries, type DirectoryEntry } from '@groups/index';
+import { DirectoryEntries, type DirectoryEntry } from '@groups';
 
 export type SearchCategory = 'chats' | 'groupContacts' | 'messages' | 'notes';
 

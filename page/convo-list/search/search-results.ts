@@ -1,5 +1,5 @@
 import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
-import { DirectoryRow } from '@groups/index';
+import { DirectoryRow } from '@groups';
 import { ListOpening } from '../list-opening';
 import { HitRow } from './hit-row';
 import { ListSearch } from './list-search';

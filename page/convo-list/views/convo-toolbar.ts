@@ -2,7 +2,7 @@ import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
 import { arrowBackOutline, createOutline, ellipsisHorizontal, videocamOutline } from 'ionicons/icons';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { AppUtils } from '@core/utils';
-import { CallContinuity, CallIndicator } from '@groups/index';
+import { CallContinuity, CallIndicator } from '@groups';
 import { Icon } from '@ui/icon';
 import { Tooltip } from '@ui/tooltip';
 import { ListKeyboard } from '../list-keyboard';

@@ -3,7 +3,7 @@ import { SpecialColumnId } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { AppUtils } from '@core/utils';
-import { ColumnSwitches } from '@message-actions/index';
+import { ColumnSwitches } from '@message-actions/conversation-menu';
 import { SwitchStrip } from '@ui/switch-strip';
 import { ConvoRow } from './convo-row';
 

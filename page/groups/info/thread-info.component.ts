@@ -2,7 +2,7 @@ import { ChangeDetectionStrategy, Component, computed, inject, input, output } f
 import { arrowBackOutline, closeOutline } from 'ionicons/icons';
 import { ChatThreadInfoList } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
-import { ChatDeleteService } from '@message-actions/index';
+import { ChatDeleteService } from '@message-actions/conversation-menu';
 import { Icon } from '@ui/icon';
 import { Tooltip } from '@ui/tooltip';
 import { ContactInfoComponent } from './contact-info.component';

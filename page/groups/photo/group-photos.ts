@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { PhotoUploadService } from '@media/index';
+import { PhotoUploadService } from '@media';
 import { GroupRequests } from '../group-requests';
 import type { CroppedImage } from './image-cropper-modal.component';
 

@@ -11,7 +11,7 @@ import { MessageService } from '@relay/outgoing/message.service';
 import { editRecord, newTextRecord, type Origin, originOf } from '@relay/outgoing/outgoing-records';
 import { MessageInfoService } from '@relay/receipts/message-info.service';
 import { Overlays, Toasts } from '@ui/overlays';
-import { type ChatDeleteChoice, ChatDeleteModalComponent } from '../dialogs/chat-delete-modal.component';
+import { type ChatDeleteChoice, ChatDeleteModalComponent } from './chat-delete-modal.component';
 
 /** Deletes a conversation's history: here, on the user's other devices, and if they wish and may, on everybody's. */
 @Injectable({ providedIn: 'root' })

@@ -5,7 +5,7 @@ import { isTombstone, isUploadUnfinished, MessageLayout, type RelayJson } from '
 import { DataShareService } from '@core/state/data-share.service';
 import { DbOperationService } from '@db/db-operation.service';
 import { Toasts } from '@ui/overlays';
-import { MessageForwardService } from '../forwarding/message-forward.service';
+import { MessageForwardService } from '@message-actions/forwarding';
 import { labelOfTarget } from './drag-captions';
 import { DragOverlay } from './drag-overlay';
 import type { ForwardTarget, MessageTarget } from './drag-records';

@@ -5,7 +5,7 @@ import { ConversationListModel } from '@core/conversations/conversation-list.mod
 import { formatMemberCount } from '@core/conversations/conversation-preview';
 import { canPostInGroup, type User } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
-import { DirectoryEntries, type DirectoryEntry, sortedByName } from '@groups/index';
+import { DirectoryEntries, type DirectoryEntry, sortedByName } from '@groups';
 
 export interface ForwardTarget {
   readonly entry: DirectoryEntry;

@@ -5,11 +5,11 @@ import { LoggerService } from '@core/logging/logger.service';
 import { isThreadAttachmentMessage, isTombstone, isUploadUnfinished, quoteOf, QuoteType, type RelayJson } from '@core/records';
 import { UtilityService } from '@core/utility.service';
 import { DbOperationService } from '@db/db-operation.service';
-import { UploadQueue } from '@media/index';
+import { UploadQueue } from '@media';
 import { MessageDeletionService } from '@relay/incoming/message-deletion.service';
 import { OutgoingMessages } from '@relay/outgoing/outgoing-messages';
 import { Overlays, Toasts } from '@ui/overlays';
-import { type ChatDeleteChoice, ChatDeleteModalComponent } from '../index';
+import { type ChatDeleteChoice, ChatDeleteModalComponent } from '@message-actions/conversation-menu';
 
 /** Deletes a message of the column. */
 @Injectable()

@@ -13,10 +13,12 @@ import { DataShareService } from '@core/state/data-share.service';
 import { Drafts } from '@core/state/drafts';
 import { UtilityService } from '@core/utility.service';
 import { ConversationUtils } from '@core/utils';
-import { FileDownloadService, MediaViewer, resolvePreviewUrl } from '@media/index';
+import { FileDownloadService, MediaViewer, resolvePreviewUrl } from '@media';
 import { type Anchor, Menus, Overlays } from '@ui/overlays';
 import { chatbubbleOutline, personOutline } from 'ionicons/icons';
-import { DragOverlay, ForwardDialog, MessageInfoModalComponent } from '../index';
+import { MessageInfoModalComponent } from '@message-actions/dialogs';
+import { DragOverlay } from '@message-actions/drag-forward';
+import { ForwardDialog } from '@message-actions/forwarding';
 import { DragSelection } from './drag/drag-selection';
 import { hasFile } from './menu-rules';
 

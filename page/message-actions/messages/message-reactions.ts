@@ -6,7 +6,7 @@ import type { RelayJson } from '@core/records';
 import { OutgoingMessages } from '@relay/outgoing/outgoing-messages';
 import { EmojiPicker } from '@ui/editor/emoji-picker';
 import { Overlays, Toasts } from '@ui/overlays';
-import { MessageReactionModalComponent, ReactionStrip } from '../index';
+import { MessageReactionModalComponent, ReactionStrip } from '@message-actions/dialogs';
 import { MessagePopovers } from './message-popovers';
 
 /** Picks, sends and takes back the user's reactions, and shows who reacted. */

@@ -5,7 +5,7 @@ import { contentOf, MessageContentType as Type, type RelayJson } from '@core/rec
 import { UserState } from '@core/state/user-state';
 import { UtilityService } from '@core/utility.service';
 import { isYoutubeVideoUrl } from '@core/utils/youtube';
-import { FileKind, hasThumbnail, MediaLoader, sameFiles } from '@media/index';
+import { FileKind, hasThumbnail, MediaLoader, sameFiles } from '@media';
 import { Avatar } from '@ui/avatar';
 import { Icon } from '@ui/icon';
 import { Tooltip } from '@ui/tooltip';

@@ -13,7 +13,7 @@ import {
 } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
 import { UserState } from '@core/state/user-state';
-import { People } from '@groups/index';
+import { People } from '@groups';
 import type { EditorHost, Mentionable, MentionSuggestions, TextFormat } from '@ui/editor/editor-host';
 import { FormatBar } from '@ui/editor/format-bar';
 import { MentionList } from '@ui/editor/mention-list';

@@ -2,7 +2,7 @@ import { ChangeDetectionStrategy, Component, computed, inject, input, output } f
 import type { Conversation } from '@core/conversations/conversation';
 import type { NoteContentJson } from '@core/records';
 import { UserState } from '@core/state/user-state';
-import { ParticipantPicker } from '@groups/index';
+import { ParticipantPicker } from '@groups';
 import { Avatar } from '@ui/avatar';
 import { ChipPages } from './chip-pages';
 import { NoteChip } from './note-chip';

@@ -20,7 +20,7 @@ import type { ThreadRecord } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import type { ThreadOpenRequest } from '@core/state/thread-views';
 import { ThemeService } from '@core/theme/theme.service';
-import { ColumnSwitches } from '@message-actions/index';
+import { ColumnSwitches } from '@message-actions/conversation-menu';
 import { rootOfThread } from '@relay/threads/thread-rows';
 import { Avatar } from '@ui/avatar';
 import { FocusOnShow } from '@ui/focus-on-show';

@@ -17,9 +17,9 @@ import { newNoteContent, type NoteContentJson, type RelayJson, withNoteChange } 
 import { UserState } from '@core/state/user-state';
 import { ThemeService } from '@core/theme/theme.service';
 import { UtilityService } from '@core/utility.service';
-import { ContactListComponent, type ContactPick, TeamChip } from '@groups/index';
-import { FileTile, MediaViewer } from '@media/index';
-import { MessageForwardService } from '@message-actions/index';
+import { ContactListComponent, type ContactPick, TeamChip } from '@groups';
+import { FileTile, MediaViewer } from '@media';
+import { MessageForwardService } from '@message-actions/forwarding';
 import { Avatar } from '@ui/avatar';
 import { Icon } from '@ui/icon';
 import { OverlayHandle, Overlays } from '@ui/overlays';

@@ -7,13 +7,7 @@ import { contentOf, MessageContentType as Type, noteContentOf, type RelayJson } 
 import { UserState } from '@core/state/user-state';
 import { UtilityService } from '@core/utility.service';
 import { getClockTime, getShortDate } from '@core/utils/dates';
-import {
-  AttachmentThumbPipe,
-  DownloadProgressStatusUiComponent,
-  FileKind,
-  hasThumbnail,
-  WebLinkPreviewComponent,
-} from '@media/index';
+import { AttachmentThumbPipe, DownloadProgressStatusUiComponent, FileKind, hasThumbnail, WebLinkPreviewComponent } from '@media';
 import { Avatar } from '@ui/avatar';
 import { Icon } from '@ui/icon';
 import { Tooltip } from '@ui/tooltip';

@@ -1,5 +1,5 @@
 import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
-import { FileTile, MediaViewer } from '@media/index';
+import { FileTile, MediaViewer } from '@media';
 import { ComposerAttachments } from '../composer-attachments';
 import { ComposerState } from '../composer-state';
 

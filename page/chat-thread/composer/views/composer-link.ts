@@ -1,7 +1,7 @@
 import { AsyncPipe } from '@angular/common';
 import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
 import { ShellBridge } from '@core/shell/shell-bridge';
-import { hasThumbnail, MediaLoader, ObjectUrlPipe } from '@media/index';
+import { hasThumbnail, MediaLoader, ObjectUrlPipe } from '@media';
 import { Icon } from '@ui/icon';
 import { Tooltip } from '@ui/tooltip';
 import { closeOutline, linkOutline } from 'ionicons/icons';

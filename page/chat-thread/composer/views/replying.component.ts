@@ -5,7 +5,7 @@ import { summarizeContent } from '@core/messages/content-summary';
 import { MessageContentType, noteContentOf } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { UtilityService } from '@core/utility.service';
-import { AttachmentThumbPipe, hasThumbnail, sameFiles } from '@media/index';
+import { AttachmentThumbPipe, hasThumbnail, sameFiles } from '@media';
 import { Icon } from '@ui/icon';
 import { createOutline, returnDownBackOutline } from 'ionicons/icons';
 import type { ReplyWindowData } from '../composer-state';

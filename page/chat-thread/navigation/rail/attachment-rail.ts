@@ -11,7 +11,7 @@ import {
   viewChild,
   viewChildren,
 } from '@angular/core';
-import { DragForwardService } from '@message-actions/index';
+import { DragForwardService } from '@message-actions/drag-forward';
 import { Icon } from '@ui/icon';
 import { addOutline, chevronBackOutline, chevronForwardOutline, createOutline } from 'ionicons/icons';
 import { ComposerAttachments, ComposerSession } from '../../composer';

@@ -2,7 +2,7 @@
 import { coerceToString, normalizeContentType } from '@core/messages/content-json';
 import { resolveMessagePreviewIcon, resolveMessagePreviewLabel } from '@core/messages/message-preview';
 import { contentOf, MessageContentType as Type, type RelayJson } from '@core/records';
-import { canOpenMessageInImageModal, hasThumbnail } from '@media/index';
+import { canOpenMessageInImageModal, hasThumbnail } from '@media';
 import { fittedSizeOf } from '../../render';
 
 const TILE_HEIGHT = 64;

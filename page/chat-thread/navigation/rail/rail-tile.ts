@@ -16,7 +16,7 @@ import { coerceToString } from '@core/messages/content-json';
 import { getDragForwardPreviewSnippet } from '@core/messages/message-snippet';
 import { isUploadUnfinished } from '@core/records';
 import { UserState } from '@core/state/user-state';
-import { AttachmentThumbPipe, FileKind, sameFiles, UploadProgressStatusUiComponent } from '@media/index';
+import { AttachmentThumbPipe, FileKind, sameFiles, UploadProgressStatusUiComponent } from '@media';
 import { Avatar } from '@ui/avatar';
 import { Icon } from '@ui/icon';
 import { play } from 'ionicons/icons';

@@ -5,7 +5,7 @@ import type { RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { UtilityService } from '@core/utility.service';
 import { AppUtils } from '@core/utils';
-import { AttachmentThumbPipe, hasThumbnail, QuoteThumbPipe, sameFiles } from '@media/index';
+import { AttachmentThumbPipe, hasThumbnail, QuoteThumbPipe, sameFiles } from '@media';
 import { Avatar } from '@ui/avatar';
 import { Icon } from '@ui/icon';
 import { chevronDownOutline, play } from 'ionicons/icons';

@@ -1,7 +1,7 @@
 import { ChangeDetectionStrategy, Component, computed, input } from '@angular/core';
 import { summarizeContent } from '@core/messages/content-summary';
 import type { RelayJson } from '@core/records';
-import { WebLinkPreviewComponent } from '@media/index';
+import { WebLinkPreviewComponent } from '@media';
 import { Icon } from '@ui/icon';
 import { Tooltip } from '@ui/tooltip';
 import { AudioPlayer } from '../content/audio-player';

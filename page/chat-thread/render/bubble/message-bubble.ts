@@ -4,7 +4,7 @@ import { MessageText } from '@core/messages/message-text';
 import type { RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { ConversationUtils } from '@core/utils';
-import { NoteDetailsPreviewComponent, NoteKind } from '@notes/index';
+import { NoteDetailsPreviewComponent, NoteKind } from '@notes';
 import { Avatar } from '@ui/avatar';
 import { Icon } from '@ui/icon';
 import { trashOutline } from 'ionicons/icons';

@@ -18,7 +18,7 @@ import { DataShareService } from '@core/state/data-share.service';
 import { UtilityService } from '@core/utility.service';
 import { AppUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
-import { QuoteThumbPipe, sameFiles } from '@media/index';
+import { QuoteThumbPipe, sameFiles } from '@media';
 import { Icon } from '@ui/icon';
 import { Tooltip } from '@ui/tooltip';
 import { warning } from 'ionicons/icons';

@@ -2,7 +2,7 @@ import { AsyncPipe } from '@angular/common';
 import { ChangeDetectionStrategy, Component, computed, inject, input, linkedSignal } from '@angular/core';
 import { coerceToString, formatBytes } from '@core/messages/content-json';
 import { contentOf, isUploadUnfinished, MessageContentType, type RelayJson } from '@core/records';
-import { AttachmentPipe, sameFiles, UploadProgressStatusUiComponent } from '@media/index';
+import { AttachmentPipe, sameFiles, UploadProgressStatusUiComponent } from '@media';
 import { Icon } from '@ui/icon';
 import { downloadOutline, pause, play } from 'ionicons/icons';
 import { MediaHydration } from '../media-hydration';

@@ -10,7 +10,7 @@ import {
   hasThumbnail,
   sameFiles,
   UploadProgressStatusUiComponent,
-} from '@media/index';
+} from '@media';
 import { Tooltip } from '@ui/tooltip';
 import { ColumnActions } from '../../core';
 import { fittedSizeOf } from './content-layout';

@@ -1,7 +1,7 @@
 import { AsyncPipe } from '@angular/common';
 import { ChangeDetectionStrategy, Component, computed, inject, input, linkedSignal } from '@angular/core';
 import { isUploadUnfinished, MessageContentType, type RelayJson } from '@core/records';
-import { AttachmentPipe, AttachmentThumbPipe, sameFiles, UploadProgressStatusUiComponent } from '@media/index';
+import { AttachmentPipe, AttachmentThumbPipe, sameFiles, UploadProgressStatusUiComponent } from '@media';
 import { Icon } from '@ui/icon';
 import { imageOutline, play } from 'ionicons/icons';
 import { ColumnActions } from '../../core';

@@ -1,6 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input, type OnDestroy, viewChild } from '@angular/core';
 import type { RelayJson } from '@core/records';
-import { NoteEditor } from '@notes/index';
+import { NoteEditor } from '@notes';
 import { ChatThreadState, ColumnActions, elementId } from '../../core';
 import { QuickActions } from '../bubble/quick-actions';
 import { ReactionsRow } from '../bubble/reactions-row';

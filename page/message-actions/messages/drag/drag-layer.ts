@@ -2,7 +2,7 @@ import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/c
 import { arrowForwardOutline, trashOutline } from 'ionicons/icons';
 import { ChatThreadState } from '@chat-thread/core';
 import { Icon } from '@ui/icon';
-import { DragForwardService } from '../../index';
+import { DragForwardService } from '@message-actions/drag-forward';
 import { DragSelection } from './drag-selection';
 import { DropTargets } from './drop-targets';
 

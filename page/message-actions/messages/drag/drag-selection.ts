@@ -4,7 +4,7 @@ import { canShowDragForwardHandle, ChatThreadState, MessageWindow } from '@chat-
 import { KeyDispatcher, KeyRank } from '@core/keyboard';
 import { MessageLayout, type RelayJson } from '@core/records';
 import { fromEvent } from 'rxjs';
-import { DragForwardService } from '../../index';
+import { DragForwardService } from '@message-actions/drag-forward';
 
 /** The messages of a column that are ticked to be dragged together. It keeps those that paging takes off the screen. */
 @Injectable()

@@ -3,7 +3,8 @@ import { ChatThreadState, MessageWindow } from '@chat-thread/core';
 import { coerceToString, normalizeContentType } from '@core/messages/content-json';
 import { isTombstone, isUploadUnfinished, MessageContentType as Type, type RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
-import { type DragForwardHoverTarget, DragForwardService, type DragForwardSession, MessageForwardService } from '../../index';
+import { type DragForwardHoverTarget, DragForwardService, type DragForwardSession } from '@message-actions/drag-forward';
+import { MessageForwardService } from '@message-actions/forwarding';
 
 /** What a column offers to dragged messages: its own messages, and the zone at its foot. */
 @Injectable()

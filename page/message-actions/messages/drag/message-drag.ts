@@ -13,7 +13,7 @@ import {
   type DragStart,
   type Drop,
   DropActions,
-} from '../../index';
+} from '@message-actions/drag-forward';
 import { MessageDeletion } from '../message-deletion';
 import { MessageMenu } from '../message-menu';
 import { DragSelection } from './drag-selection';

@@ -1,0 +1,2 @@
+/** What the program's routes open. */
+export { VelmoraPage } from './velmora.page';
