@@ -47,12 +47,11 @@ describe('files', () => {
 
     const filePath = join(program.downloadsFolder, 'plan.pdf');
     await page.evaluate((path) => bridge.send('showItemInFolder', path), filePath);
-    const errors = await page.evaluate(
-      (path) => Promise.all([bridge.shell?.openPath(path), bridge.shell?.openPath(`${path}x`)]),
-      filePath,
-    );
-    expect(errors.map(Boolean)).toEqual([false, true]);
-    expect(await program.state()).toMatchObject({ shownInFolder: [filePath], opened: [filePath] });
+    const programs = ['plan.pdf.exe', 'plan.desktop', 'my.pdf/plan'].map((name) => join(program.downloadsFolder, name));
+    const paths = [filePath, '/missing.pdf', ...programs];
+    const errors = await page.evaluate((paths) => Promise.all(paths.map((path) => bridge.shell!.openPath(path))), paths);
+    expect(errors.map(Boolean)).toEqual([false, true, false, false, false]);
+    expect(await program.state()).toMatchObject({ shownInFolder: [filePath, ...programs], opened: [filePath] });
 
     await page.locator('input').setInputFiles(filePath);
     const pathOfChosen = (input: HTMLInputElement) => bridge.getPathForFile(input.files![0]);

@@ -32,12 +32,12 @@ describe('the page in the window', () => {
         'file:///bin/sh',
         'smb://host/share',
         'no address',
-        'mailto:ben@example.org',
+        'mailto:ben@example.org?subject=A%20plan&attach=/etc/passwd&%61ttach=x',
         'https://example.org/',
       ])
         await bridge.shell?.openExternal(address);
     });
-    expect((await program.state()).opened).toEqual(['mailto:ben@example.org', 'https://example.org/']);
+    expect((await program.state()).opened).toEqual(['mailto:ben@example.org?subject=A%20plan', 'https://example.org/']);
     await expect
       .poll(() =>
         page

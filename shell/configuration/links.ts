@@ -1,5 +1,6 @@
 import { app, shell } from 'electron';
 import { appInfo } from './app-info';
+import { isDocument } from '../services/file-names';
 import { eLogger } from './logger';
 import { page } from './page-link';
 
@@ -33,6 +34,24 @@ export function takeSharedUrl(): string {
 /** Addresses come from other people, and the system would start a program for any scheme: only web and mail pass. */
 export async function openExternal(address: string): Promise<void> {
   const url = URL.canParse(address) ? new URL(address) : undefined;
-  if (url && ['http:', 'https:', 'mailto:'].includes(url.protocol)) await shell.openExternal(url.href);
-  else eLogger.warn('Refused to open an address of the scheme', url?.protocol ?? 'none');
+  if (!url || !['http:', 'https:', 'mailto:'].includes(url.protocol)) {
+    eLogger.warn('Refused to open an address of the scheme', url?.protocol ?? 'none');
+    return;
+  }
+  if (url.protocol === 'mailto:') url.search = textFields(url.search); // "attach" would add a file of this machine
+  await shell.openExternal(url.href);
+}
+
+const textFields = (search: string) =>
+  search
+    .slice(1)
+    .split('&')
+    .filter((field) => /^(subject|body|cc|bcc)=/i.test(field))
+    .join('&');
+
+/** Files come from other people too: one that might be a program is only shown in its folder. Gives an error text or none. */
+export async function openFile(path: string): Promise<string> {
+  if (isDocument(path)) return shell.openPath(path);
+  shell.showItemInFolder(path);
+  return '';
 }

@@ -53,8 +53,9 @@ export function isOwnAddress(url: string): boolean {
   return url.startsWith(`${appInfo.customUrlScheme}://`);
 }
 
-/** Only the main window's top frame has the bridge, and it never leaves the program's scheme. */
+/** Only the main window's top frame has the bridge. */
 function isFromOwnPage({ sender, senderFrame }: IpcMainEvent | IpcMainInvokeEvent): boolean {
   const window = appInfo.focusWindow;
-  return !!window && !window.isDestroyed() && sender === window.webContents && senderFrame?.parent === null;
+  const isMainWindow = !!window && !window.isDestroyed() && sender === window.webContents;
+  return isMainWindow && senderFrame?.parent === null && isOwnAddress(senderFrame.url);
 }

@@ -17,6 +17,9 @@ export class ShellEvents {
   private readonly dataShare = inject(DataShareService);
   private readonly logger = inject(LoggerService);
 
+  /** The back end knows this device by it. The shell keeps it, and reports it after every load of the page. */
+  pushToken = '';
+
   listen(): void {
     this.bridge.on('browser-window', (_, state) => this.windowEvents.setFocus(state));
     this.bridge.on('current-platform', (_, platform) => AppUtils.setPlatformName(platform));
@@ -32,8 +35,8 @@ export class ShellEvents {
   }
 
   private startPushReceiver(): void {
-    this.bridge.on(NOTIFICATION_SERVICE_STARTED, (_, token) => AppUtils.setFcmToken(token));
-    this.bridge.on(TOKEN_UPDATED, (_, token) => AppUtils.setFcmToken(token));
+    this.bridge.on(NOTIFICATION_SERVICE_STARTED, (_, token) => (this.pushToken = token));
+    this.bridge.on(TOKEN_UPDATED, (_, token) => (this.pushToken = token));
     this.bridge.on(NOTIFICATION_RECEIVED, (_, { data: push }) => {
       if (push?.type === 'session_expire' && push.data) this.dataShare.sessionExpireFcmPushObserver.next(push.data);
     });

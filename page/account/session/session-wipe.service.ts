@@ -5,7 +5,7 @@ import { DbOperationService } from '@db/db-operation.service';
 import { AuthService } from '../auth/auth.service';
 
 /** These describe the running window, not the account, and nobody would report them again. */
-const WINDOW_KEYS = ['fcm_id', 'browser_window', 'platform_theme'];
+const WINDOW_KEYS = ['browser_window', 'platform_theme'];
 
 /** Removes whatever a session, whole or half made, has left on this device. */
 @Injectable({ providedIn: 'root' })

@@ -8,6 +8,7 @@ import { SignalManagerService } from '@relay/encryption/signal-manager.service';
 import { firstValueFrom } from 'rxjs';
 import { AuthService } from '../auth/auth.service';
 import { UserService } from '../directory/user.service';
+import { ShellEvents } from '../host/shell-events.service';
 import { pause } from '../pause';
 import { SessionWipe } from '../session/session-wipe.service';
 
@@ -21,6 +22,7 @@ export class DeviceRegistration {
   private readonly auth = inject(AuthService);
   private readonly userService = inject(UserService);
   private readonly signalManager = inject(SignalManagerService);
+  private readonly shellEvents = inject(ShellEvents);
   private readonly sessionWipe = inject(SessionWipe);
   private readonly dataShare = inject(DataShareService);
   private readonly router = inject(Router);
@@ -51,7 +53,7 @@ export class DeviceRegistration {
       this.userService.registerUserInfo({
         ...bundle,
         apns_id: '',
-        gcm_id: AppUtils.getFcmToken() ?? '',
+        gcm_id: this.shellEvents.pushToken,
         device_type: AppUtils.getDeviceType(),
         device_id: deviceId,
       }),

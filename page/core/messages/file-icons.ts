@@ -14,10 +14,6 @@ const COLOURS: [extensions: RegExp, colour: string][] = [
   [/^(json|xml|html?|css|js|ts|py|java|c|cpp|sh)$/, '#6B4FC0'],
 ];
 
-/** What is read or played, never run, by the program that the system opens it with. */
-const DOCUMENTS =
-  /^(pdf|docx?|xlsx?|pptx?|od[tsp]|rtf|txt|md|csv|json|epub|vcf|ics|zip|jpe?g|png|gif|webp|bmp|tiff?|hei[cf]|mp[34]|m4[av]|aac|wav|ogg|opus|flac|mov|webm|mkv|avi)$/;
-
 /** In lower case, without the dot; empty when there is none. */
 export function extensionOf(fileName: string): string {
   return /\.([a-z\d]+)$/i.exec(fileName)?.[1].toLowerCase() ?? '';
@@ -34,9 +30,4 @@ export function getFileExtensionIcon(ending: string): FileTypeIcon {
     label: extension.length <= 4 ? extension.toUpperCase() : '',
     colour: COLOURS.find(([extensions]) => extensions.test(extension))?.[1],
   };
-}
-
-/** False for programs and scripts, and for every kind that might be one. */
-export function isSafeToOpen(fileName: string): boolean {
-  return DOCUMENTS.test(extensionOf(fileName));
 }

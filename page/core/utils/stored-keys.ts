@@ -12,7 +12,6 @@ export const [getDeviceId, setDeviceId] = text('user_device_id');
 export const [getDeviceName, setDeviceName] = text('user_device_name');
 export const [getMobileAppVersion, setMobileAppVersion] = text('mobile_app_version');
 export const [getMobileAppPlatform, setMobileAppPlatform] = text('mobile_app_platform');
-export const [getFcmToken, setFcmToken] = text('fcm_id');
 export const [getBrowserWindow, setBrowserWindow] = text<'focus' | 'blur' | ''>('browser_window');
 export const [getCurrentActiveConversationId, setCurrentActiveConversationId] = text('current_active_conversation');
 export const [getCurrentActiveThreadId, setCurrentActiveThreadId] = text('current_active_thread');

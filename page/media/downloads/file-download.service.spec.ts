@@ -18,12 +18,12 @@ afterEach(() => {
 
 function setUp({ isInShell = true, answers = [] as StorageAnswer[] } = {}) {
   const listeners = new Map<string, (reply: null, data: unknown) => void>();
-  const [send, openPath, alert, presentToast] = [vi.fn(), vi.fn(() => Promise.resolve('')), vi.fn(), vi.fn()];
+  const [send, alert, presentToast] = [vi.fn(), vi.fn(), vi.fn()];
   TestBed.configureTestingModule({
     providers: [
       provideTestDatabase(),
       new TestStorage(answers).provider,
-      { provide: ShellBridge, useValue: { isInShell, bridge: { send, on: listeners.set.bind(listeners), shell: { openPath } } } },
+      { provide: ShellBridge, useValue: { isInShell, bridge: { send, on: listeners.set.bind(listeners) } } },
       { provide: AccountDialogs, useValue: { alert } },
       { provide: Toasts, useValue: { presentToast } },
     ],
@@ -31,7 +31,7 @@ function setUp({ isInShell = true, answers = [] as StorageAnswer[] } = {}) {
   const downloads = TestBed.inject(FileDownloadService);
   const requests = () => send.mock.calls.filter(([channel]) => channel === 'download').map(([, data]) => data as DownloadRequest);
   return {
-    ...{ downloads, send, openPath, alert, presentToast, requests },
+    ...{ downloads, send, alert, presentToast, requests },
     tell: <Channel extends keyof ShellMessages>(channel: Channel, data: ShellMessages[Channel]) =>
       listeners.get(channel)!(null, data),
     shellWasAsked: (times: number) => vi.waitUntil(() => requests().length === times),
@@ -81,22 +81,6 @@ test('the shell is never sent to an address without a key', async () => {
   downloads.downloadFileToDirectory({ ...message, attachmentKey: '' });
   await vi.waitUntil(() => alert.mock.calls.length > 0);
   expect([statuses(), requests()]).toEqual([['download-failed'], []]);
-});
-
-test.each([
-  ['/Downloads/plan.PDF', true],
-  ['/Downloads/plan.pdf.exe', false],
-  ['/Downloads/plan.desktop', false],
-  ['/my.pdf/plan', false],
-])('a press on the file saved as %s opens it: %s', async (uri, opens) => {
-  const { downloads, tell, shellWasAsked, send, openPath } = setUp();
-  downloads.downloadFileToDirectory(message);
-  await shellWasAsked(1);
-  tell('download complete', { downloadId, uri, srcPreview: false });
-
-  expect(await downloads.openDownloadedFile(message)).toBe(true);
-  expect(openPath.mock.calls).toEqual(opens ? [[uri]] : []);
-  expect(send.mock.calls.slice(1)).toEqual(opens ? [] : [['showItemInFolder', uri]]);
 });
 
 test('a file that an edit has replaced is neither opened nor saved in place of the new one', async () => {

@@ -5,7 +5,7 @@ import type { AttachmentSecret } from '@core/files/attachment-cipher';
 import { addressOf, AttachmentTransfer, fileKeyOf } from '@core/files/attachment-transfer';
 import { readFileAsync } from '@core/files/data-url';
 import { LoggerService } from '@core/logging/logger.service';
-import { extensionOf, isSafeToOpen } from '@core/messages/file-icons';
+import { extensionOf } from '@core/messages/file-icons';
 import { type DownloadState, MediaType, refusalText, type RelayJson, type ShellMessages } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { AppUtils } from '@core/utils';
@@ -109,14 +109,10 @@ export class FileDownloadService {
     if (location) this.shellBridge.bridge.send('showItemInFolder', location);
   }
 
-  /** Opens the message's saved file; one that might be a program is only shown in its folder. False when there is none. */
+  /** Opens the message's saved file, or its folder if it might be a program. False when there is none. */
   async openDownloadedFile(message: RelayJson): Promise<boolean> {
     const location = this.getDownloadedLocation(message);
     if (!location) return false;
-    if (!isSafeToOpen(location)) {
-      this.showInFolder(location);
-      return true;
-    }
     const failure = await this.shellBridge.bridge.shell?.openPath(location).catch(String);
     if (failure) this.loggerService.warn('ChatThread: failed to open attachment in default app', message.messageId);
     return !failure;

@@ -2,7 +2,7 @@ import { app, nativeTheme, shell } from 'electron';
 import { appInfo } from '../app-info';
 import { environment } from '../app-settings';
 import { protectedStorage } from '../key-store';
-import { openExternal, setPageListensForLinks, takeSharedUrl } from '../links';
+import { openExternal, openFile, setPageListensForLinks, takeSharedUrl } from '../links';
 import { clearLogs, eLogger, printLogInFile } from '../logger';
 import { page } from '../page-link';
 import type { ShellApp } from '../window/shell-app';
@@ -29,7 +29,7 @@ function handleBridge(): void {
   });
   page.on('bridge:listening-for-links', () => setPageListensForLinks(true));
   page.handle('bridge:open-external', openExternal);
-  page.handle('bridge:open-path', (path) => shell.openPath(path));
+  page.handle('bridge:open-path', openFile);
   page.on('showItemInFolder', (path) => shell.showItemInFolder(path));
 
   const secrets = protectedStorage();

@@ -13,12 +13,10 @@ export function confinePage(contents: WebContents): void {
     if (!isOwnAddress(event.url)) event.preventDefault();
   });
   contents.setWindowOpenHandler(({ url, referrer }) => {
-    if (isOwnAddress(url)) return { action: 'allow' };
     // Only the embedded video player has a web address; the page itself opens links through the bridge.
     if (isWebAddress(referrer.url) && isWebAddress(url)) void openExternal(url);
     return { action: 'deny' };
   });
-  contents.on('did-create-window', (window) => confinePage(window.webContents));
 
   const { session } = contents;
   session.setPermissionCheckHandler((_, permission, origin) => isPermitted(permission, origin));

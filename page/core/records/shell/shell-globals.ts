@@ -33,7 +33,7 @@ export interface Bridge extends ReplyHandle {
   readonly shell?: {
     /** Opens http, https and mailto addresses in the system's program for them, and no others. */
     openExternal(address: string): Promise<void>;
-    /** Gives an error text, empty when the file was opened. */
+    /** Opens a document, and the folder of what might be a program. Gives an error text, empty when that was done. */
     openPath(path: string): Promise<string>;
   };
   /** Absent outside the shell. `write` replaces everything; it returns when that is on the disk, or throws. */
