@@ -1,33 +1,10 @@
 import { Pipe, type PipeTransform, inject } from '@angular/core';
 import { DomSanitizer, type SafeHtml } from '@angular/platform-browser';
 import DOMPurify from 'dompurify';
-import {
-  call,
-  cubeOutline,
-  documentOutline,
-  filmOutline,
-  headsetOutline,
-  imageOutline,
-  micOutline,
-  personOutline,
-  videocam,
-  videocamOutline,
-} from 'ionicons/icons';
 import { svgOf } from './icon';
+import { NAMED_ICONS } from './named-icons';
 
-/** The icons that stored previews name in `<span class="vm-icon" data-icon="…">`. */
-const PREVIEW_ICONS = new Map([
-  ['call', call],
-  ['cube-outline', cubeOutline],
-  ['document-outline', documentOutline],
-  ['film-outline', filmOutline],
-  ['headset-outline', headsetOutline],
-  ['image-outline', imageOutline],
-  ['mic-outline', micOutline],
-  ['person-outline', personOutline],
-  ['videocam', videocam],
-  ['videocam-outline', videocamOutline],
-]);
+const ICONS = new Map<string, string>(Object.entries(NAMED_ICONS));
 
 const ALLOWED_TAGS = 'a b blockquote br code del em i img li ol p pre s span strong u ul'.split(' ');
 const ALLOWED_ATTR = ['alt', 'data-icon', 'dir', 'href', 'src', 'style'];
@@ -63,7 +40,7 @@ function keepColourOnly(element: HTMLElement): void {
 }
 
 function drawIcon(element: HTMLElement): void {
-  const icon = PREVIEW_ICONS.get(element.dataset['icon'] ?? '');
+  const icon = ICONS.get(element.dataset['icon'] ?? '');
   if (!icon) return element.remove();
   element.className = 'vm-icon vm-icon--inline';
   element.innerHTML = svgOf(icon);

@@ -1,16 +1,11 @@
-import { getCallType } from '../messages/message-facts';
+import type { IconName } from '@ui/named-icons';
+import { messageKindOf, messageNameOf } from '../messages/message-kinds';
 import { convertHTML, getCleanUpMarkdownText, LONGEST_PREVIEW, withMentionNames } from '../messages/plain-text';
 import { contentOf, type ConversationLastMessage, MessageContentType, quoteOf, QuoteType } from '../records';
 import type { UserState } from '../state/user-state';
 import { getDurationFromSeconds } from '../utils/dates';
 
 export type People = Pick<UserState, 'getUserFromState' | 'getCurrentUserLinkId' | 'getMentionName'>;
-
-const CALLS = {
-  VR: `${icon('cube-outline')}VR Call`,
-  Video: `${icon('videocam')}Video Call`,
-  Voice: `${icon('call')}Audio Call`,
-};
 
 /** The one-line preview of a message as an HTML fragment, in which whatever people wrote is escaped exactly once. */
 export function generateConversationLastMessage(message: ConversationLastMessage, people: People, withoutSender = false): string {
@@ -19,14 +14,13 @@ export function generateConversationLastMessage(message: ConversationLastMessage
   const text = convertHTML(withMentionNames(plain, (id) => people.getMentionName(id, message.mentionUsers)));
   if (plain.includes('@[')) return prefix + text;
 
-  const content = contentOf(message);
   switch (message.contentType) {
     case MessageContentType.reaction:
       return prefix + reactionPreview(message, text, people);
     case MessageContentType.webLink:
-      return leftToRight(prefix) + leftToRight(text || escape(content.baseUrl));
+      return leftToRight(prefix) + leftToRight(text || escape(messageNameOf(message)));
     case MessageContentType.note:
-      return leftToRight(escape(content.title) || 'Note');
+      return leftToRight(escape(messageNameOf(message)));
     default:
       return prefix + (text || attachmentLabel(message));
   }
@@ -42,7 +36,7 @@ function senderPrefix({ contentType, groupId, from }: ConversationLastMessage, p
   if (!from) return contentType === MessageContentType.systemMessage ? '' : 'Unknown User: ';
   const sender = people.getUserFromState(from);
   if (!sender) return '';
-  return (sender.linkId === people.getCurrentUserLinkId() ? 'You' : escape(sender.fullName)) + (isReaction ? ' ' : ': ');
+  return (sender.linkId === people.getCurrentUserLinkId() ? 'You' : escape(sender.fullName ?? '')) + (isReaction ? ' ' : ': ');
 }
 
 function titleOf(message: ConversationLastMessage): string | undefined {
@@ -66,34 +60,13 @@ function reactionPreview(reaction: ConversationLastMessage, emoji: string, peopl
 
 /** What stands for a message that has no text. */
 function attachmentLabel(message: ConversationLastMessage): string {
-  const content = contentOf(message);
-  const duration = getDurationFromSeconds(content.duration);
-  const inBrackets = duration && ` (${duration})`;
-  switch (message.contentType) {
-    case MessageContentType.image:
-    case MessageContentType.camera:
-      return `${icon('image-outline')}Photo`;
-    case MessageContentType.audio:
-      return `${icon('headset-outline')}Audio${inBrackets}`;
-    case MessageContentType.voice:
-      return `${icon('mic-outline')}Voice${inBrackets}`;
-    case MessageContentType.video:
-      return `${icon('videocam-outline')}Video`;
-    case MessageContentType.file:
-      return icon('document-outline') + escape(content.name);
-    case MessageContentType.call:
-      return CALLS[getCallType(content)];
-    case MessageContentType.giphy:
-      return `${icon('film-outline')}GIF`;
-    case MessageContentType.contact:
-      return `${icon('person-outline')}Contact`;
-    default:
-      return '';
-  }
+  const { icon, bubble } = messageKindOf(message);
+  const duration = bubble === 'audio' && getDurationFromSeconds(contentOf(message).duration);
+  return (icon ? iconHtml(icon) : '') + escape(messageNameOf(message)) + (duration ? ` (${duration})` : '');
 }
 
 /** Drawn when the preview is cleaned for display. */
-function icon(name: string): string {
+function iconHtml(name: IconName): string {
   return `<span class="vm-icon" data-icon="${name}"></span>&nbsp;`;
 }
 
@@ -101,7 +74,6 @@ function leftToRight(html: string): string {
   return `<span dir="ltr">${html}</span>`;
 }
 
-/** Takes whatever a peer put into a field that should hold text. */
-function escape(text: unknown): string {
-  return typeof text === 'string' ? convertHTML(text.slice(0, LONGEST_PREVIEW)) : '';
+function escape(text: string): string {
+  return convertHTML(text.slice(0, LONGEST_PREVIEW));
 }

@@ -1,5 +1,6 @@
 /** What kind of file a message carries, or would carry. */
 import { environment } from '../environment';
+import { messageKindOf } from '../messages/message-kinds';
 import { contentOf, MessageContentType as Type, type RelayJson } from '../records';
 import { isContentKept, shouldExistThumbInMediaDb } from './media-rules';
 
@@ -16,7 +17,7 @@ export function getFileContentType(mimeType: string): Type {
 
 /** Messages of this type can come with a file; a link's is its picture. */
 export function isMedia(contentType: Type): boolean {
-  return isMediaInDb(contentType) || contentType === Type.file || contentType === Type.document;
+  return !!messageKindOf({ contentType }).files;
 }
 
 /** The media store is where the message's file or picture belongs. Other files are only ever saved to the disk. */

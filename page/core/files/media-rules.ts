@@ -1,11 +1,7 @@
 /** Which files of a message the media store keeps, under which keys, and how large they are shown. */
-import { MediaType, MessageContentType, type RelayJson } from '../records';
+import { MediaType, type MessageContentType, type RelayJson } from '../records';
+import { messageKindOf } from '../messages/message-kinds';
 import { ATTACHMENT_ALGORITHM } from './attachment-cipher';
-
-const { audio, camera, contact, giphy, image, video, voice, webLink } = MessageContentType;
-const CONTENT_KEPT = [contact, image, camera, giphy, video, audio, voice];
-const THUMBNAIL_KEPT = [image, camera, giphy, video, webLink];
-const SHOWN_FROM_CONTENT = [contact, giphy, audio, voice];
 
 const BOX = { minHeight: 100, maxHeight: 330, minWidth: 122, maxWidth: 342 };
 
@@ -15,7 +11,7 @@ export function appendThumbPrefix(messageId: string, kind: MediaType): string {
 }
 
 export function isContentKept(contentType: MessageContentType): boolean {
-  return CONTENT_KEPT.includes(contentType);
+  return !!messageKindOf({ contentType }).files?.includes(MediaType.content);
 }
 
 export function shouldSaveContentInMediaDb(contentType: MessageContentType, contentUrls: string[] | undefined): boolean {
@@ -23,11 +19,11 @@ export function shouldSaveContentInMediaDb(contentType: MessageContentType, cont
 }
 
 export function shouldExistThumbInMediaDb(contentType: MessageContentType): boolean {
-  return THUMBNAIL_KEPT.includes(contentType);
+  return !!messageKindOf({ contentType }).files?.includes(MediaType.thumb);
 }
 
 export function shouldContentPresentBeforeRenderingUi(contentType: MessageContentType): boolean {
-  return SHOWN_FROM_CONTENT.includes(contentType);
+  return messageKindOf({ contentType }).files?.[0] === MediaType.content;
 }
 
 /** The message lacks the address of the file that its bubble is drawn from. */

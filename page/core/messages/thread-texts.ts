@@ -1,9 +1,9 @@
 /** How threads are named in lists, as plain text. */
 import type { People } from '../conversations/conversation-preview';
 import { environment } from '../environment';
-import { contentOf, MessageContentType, type ConversationLastMessage, type ThreadRecord } from '../records';
-import { notificationBodyMessageIcon } from '../utils/notification-utils';
-import { coerceToString, firstText, normalizeContentType } from './content-json';
+import { contentOf, type ConversationLastMessage, type ThreadRecord } from '../records';
+import { coerceToString, firstText } from './content-json';
+import { messageKindOf, messageNameOf } from './message-kinds';
 import { getCleanUpMarkdownText, stripHtmlTags, withMentionNames } from './plain-text';
 
 type Message = ConversationLastMessage;
@@ -28,31 +28,14 @@ export function resolveThreadPreview(root: Message, people: People): string {
   return truncateThreadPreview(plainLineOf(firstText(...candidates), root, people));
 }
 
-/** Stands for a message without text: "📷 Image". Empty for a text message. */
+/** Stands for a message without text: "📷 Photo". Empty for a text message. */
 export function resolveThreadTypeFallbackLabel(message: Message): string {
-  const type = normalizeContentType(message.contentType);
-  if (!type || type === MessageContentType.text) return '';
-  return `${notificationBodyMessageIcon[type]?.trim() ?? ''} ${labelOf(type, message)}`.trim();
+  return `${messageKindOf(message).emoji ?? ''} ${messageNameOf(message)}`.trim();
 }
 
 /** A text of the message on one line, without its Markdown and with the names of those it mentions. */
 export function plainLineOf(text: unknown, { mentionUsers }: Message, people: People): string {
   return withMentionNames(getCleanUpMarkdownText(coerceToString(text)), (id) => people.getMentionName(id, mentionUsers));
-}
-
-function labelOf(type: MessageContentType, message: Message): string {
-  const { name, title, baseUrl, url } = contentOf(message);
-  switch (type) {
-    case MessageContentType.file:
-    case MessageContentType.document:
-      return firstText(name, 'File');
-    case MessageContentType.webLink:
-      return firstText(title, baseUrl, url, 'Link');
-    case MessageContentType.voice:
-      return 'Voice message';
-    default:
-      return type;
-  }
 }
 
 function truncateThreadPreview(text: string): string {

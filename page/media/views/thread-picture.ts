@@ -2,8 +2,7 @@ import { AsyncPipe } from '@angular/common';
 import { ChangeDetectionStrategy, Component, computed, input } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
 import { addressOf } from '@core/files/attachment-transfer';
-import { normalizeContentType } from '@core/messages/content-json';
-import { getContentTypeIcon } from '@core/messages/content-summary';
+import { messageIconOf } from '@core/messages/message-kinds';
 import { MediaType, type RelayJson } from '@core/records';
 import { Avatar } from '@ui/avatar';
 import { hasStoredThumb } from '../loading/media-loader';
@@ -45,5 +44,5 @@ export class ThreadPicture {
   private readonly message = computed(() => this.root() as RelayJson);
   protected readonly files = sameFiles(this.message);
   protected readonly hasThumb = computed(() => hasStoredThumb(this.message()) || !!addressOf(this.message(), MediaType.thumb));
-  protected readonly sign = computed(() => getContentTypeIcon(normalizeContentType(this.message().contentType)));
+  protected readonly sign = computed(() => messageIconOf(this.message()));
 }

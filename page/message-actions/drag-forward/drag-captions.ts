@@ -3,22 +3,12 @@ import {
   albumsOutline,
   arrowForwardOutline,
   attachOutline,
-  chatbubbleEllipsesOutline,
   chatbubbleOutline,
-  documentAttachOutline,
-  documentOutline,
-  documentTextOutline,
   downloadOutline,
-  imageOutline,
-  imagesOutline,
-  linkOutline,
-  musicalNotesOutline,
-  personCircleOutline,
   trashOutline,
-  videocamOutline,
 } from 'ionicons/icons';
-import { normalizeContentType } from '@core/messages/content-json';
-import { MessageContentType as Type, type RelayJson } from '@core/records';
+import { resolveMessagePreviewIcon } from '@core/messages/message-preview';
+import type { RelayJson } from '@core/records';
 import type { Caption, DragForwardHoverTarget } from './drag-records';
 
 export const ACTIONS = {
@@ -30,19 +20,6 @@ export const ACTIONS = {
 } satisfies Record<string, Caption>;
 
 const LONGEST_LABEL = 60;
-const ICONS: Partial<Record<Type, string>> = {
-  [Type.image]: imageOutline,
-  [Type.camera]: imagesOutline,
-  [Type.giphy]: imagesOutline,
-  [Type.video]: videocamOutline,
-  [Type.audio]: musicalNotesOutline,
-  [Type.voice]: musicalNotesOutline,
-  [Type.document]: documentTextOutline,
-  [Type.file]: documentAttachOutline,
-  [Type.webLink]: linkOutline,
-  [Type.note]: documentOutline,
-  [Type.contact]: personCircleOutline,
-};
 
 /** What is dragged. `snippet` is that of the first message. */
 export function captionOfMessages(messages: readonly RelayJson[], snippet: string | null): Caption {
@@ -50,7 +27,7 @@ export function captionOfMessages(messages: readonly RelayJson[], snippet: strin
   const text = snippet ?? 'Selected message';
   return {
     text: text.length > LONGEST_LABEL ? `${text.slice(0, LONGEST_LABEL - 1)}…` : text,
-    icon: ICONS[normalizeContentType(messages[0].contentType) ?? Type.text] ?? chatbubbleEllipsesOutline,
+    icon: resolveMessagePreviewIcon(messages[0]),
   };
 }
 

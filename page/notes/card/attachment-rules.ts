@@ -1,4 +1,5 @@
 /** Which attached messages a strip shows, and what each of its cards says. */
+import { isMedia } from '@core/files/file-kinds';
 import { coerceToString, formatBytes } from '@core/messages/content-json';
 import { resolveMessagePreviewLabel } from '@core/messages/message-preview';
 import { getCleanUpMarkdownText } from '@core/messages/plain-text';
@@ -7,7 +8,6 @@ import { contentOf, MessageContentType as Type, type RelayJson } from '@core/rec
 /** As `--note-attachment-card-width` and `--note-attachment-card-gap` have them. */
 const CARD = { width: 116, gap: 8 };
 const LINES = 2;
-const FILE_TYPES = [Type.file, Type.image, Type.video, Type.audio, Type.giphy, Type.voice, Type.document];
 
 export function compareAttachmentsDesc(a: RelayJson, b: RelayJson): number {
   return b.createAt - a.createAt || b.sequenceId - a.sequenceId;
@@ -41,6 +41,6 @@ export function getAttachmentTooltipDescription(attachment: RelayJson): string {
   if (contentType === Type.note) return getCleanUpMarkdownText(coerceToString(details));
   if (contentType === Type.webLink) return coerceToString(url);
   if (contentType === Type.contact) return coerceToString(contactNumber);
-  if (!FILE_TYPES.includes(contentType)) return '';
+  if (!isMedia(contentType)) return '';
   return [formatBytes(size), /\.[^.]+$/.exec(coerceToString(name))?.[0]].filter(Boolean).join(' • ');
 }

@@ -1,7 +1,8 @@
 import { ChangeDetectionStrategy, Component, computed, input } from '@angular/core';
-import { noteIconOf } from '@core/messages/content-summary';
+import { noteIconOf } from '@core/messages/message-kinds';
 import type { NoteContentJson } from '@core/records';
 import { Icon } from '@ui/icon';
+import { NAMED_ICONS } from '@ui/named-icons';
 
 /** The tile that tells a note from a task, and a due task from a done one. Put it on a button to toggle with it. */
 @Component({
@@ -19,5 +20,5 @@ export class NoteKind {
   readonly note = input.required<NoteContentJson>();
 
   protected readonly isTask = computed(() => this.note().noteType === 'Task');
-  protected readonly icon = computed(() => noteIconOf(this.note()));
+  protected readonly icon = computed(() => NAMED_ICONS[noteIconOf(this.note())]);
 }

@@ -1,7 +1,8 @@
 import { AsyncPipe } from '@angular/common';
 import { ChangeDetectionStrategy, Component, computed, inject, input } from '@angular/core';
 import { formatBytes } from '@core/messages/content-json';
-import { resolveMessagePreviewIcon, resolveMessagePreviewLabel } from '@core/messages/message-preview';
+import { messageNameOf } from '@core/messages/message-kinds';
+import { resolveMessagePreviewIcon } from '@core/messages/message-preview';
 import { MessageText } from '@core/messages/message-text';
 import { contentOf, MessageContentType as Type, noteContentOf, type RelayJson } from '@core/records';
 import { UserState } from '@core/state/user-state';
@@ -137,7 +138,7 @@ export class SourceMessage {
   protected readonly time = computed(
     () => `${getShortDate(this.message().modifyAt)} at ${getClockTime(this.message().modifyAt)}`,
   );
-  protected readonly label = computed(() => resolveMessagePreviewLabel(this.message()));
+  protected readonly label = computed(() => messageNameOf(this.message()));
   protected readonly icon = computed(() => resolveMessagePreviewIcon(this.message()));
   protected readonly size = computed(() => formatBytes(contentOf(this.message()).size));
   protected readonly hasThumb = computed(() => this.type() !== Type.webLink && hasThumbnail(this.message()));

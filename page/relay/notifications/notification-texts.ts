@@ -1,5 +1,6 @@
+import { messageKindOf, messageNameOf } from '@core/messages/message-kinds';
 import { contentOf, MessageContentType, quoteOf, type RelayJson } from '@core/records';
-import { ConversationUtils, NotificationUtils } from '@core/utils';
+import { ConversationUtils } from '@core/utils';
 
 export interface Names {
   sender: string;
@@ -29,21 +30,16 @@ export function notificationBody(message: RelayJson, names: Names, plain: PlainT
   return `${groupId ? `${names.sender}: ` : ''}${contentText(message, plain)}`;
 }
 
-function contentText({ contentType, msg }: RelayJson, plain: PlainText): string {
-  if (contentType === MessageContentType.text) return plain(msg);
-  if (contentType === MessageContentType.call) return prefixOf(contentType);
-  return prefixOf(contentType) + (plain(msg) || (contentType === MessageContentType.image ? 'Photo' : contentType));
+function contentText(message: RelayJson, plain: PlainText): string {
+  if (message.contentType === MessageContentType.call) return 'Check your phone to answer';
+  return withEmoji(message, plain(message.msg));
 }
 
 function reactedTo(reaction: RelayJson, plain: PlainText): string {
-  const { sourceContentType: type, sourceMessageText, sourceContentName: name } = quoteOf(reaction);
-  const text = plain(sourceMessageText ?? '');
-  if (!type || type === MessageContentType.text) return text;
-  if (type === MessageContentType.call) return type;
-  return prefixOf(type) + (text || (type === MessageContentType.file && name ? `File ${name}` : type));
+  const { sourceContentType: contentType, sourceMessageText, sourceContentName: name } = quoteOf(reaction);
+  return withEmoji({ contentType, contentJson: { name } }, plain(sourceMessageText ?? ''));
 }
 
-function prefixOf(type: MessageContentType): string {
-  const prefixes = NotificationUtils.notificationBodyMessageIcon;
-  return (Object.hasOwn(prefixes, type) && prefixes[type]) || '';
+function withEmoji(message: Partial<RelayJson>, words: string): string {
+  return `${messageKindOf(message).emoji ?? ''} ${words || messageNameOf(message)}`.trim();
 }

@@ -33,7 +33,7 @@ describe("a notification's words", () => {
     [{ msg: 'Hello' }, 'Ben', 'Hello'],
     [{ ...inGroup, contentType: Kind.image }, 'Design', 'Ben: 📷 Photo'],
     [{ contentType: Kind.video, msg: 'Look' }, 'Ben', '🎥 Look'],
-    [{ contentType: 'constructor' as Kind }, 'Ben', 'constructor'],
+    [{ contentType: 'constructor' as Kind }, 'Ben', 'Unsupported feature'],
     [{ ...inGroup, contentType: Kind.note, contentJson: { details: 'Milk' } }, 'Design', 'Milk'],
     [{ contentType: Kind.note }, 'Ben', 'A new note created. Tap to view'],
     [
@@ -41,8 +41,8 @@ describe("a notification's words", () => {
       'Video call from Ben in Design',
       'Ben: Check your phone to answer',
     ],
-    [{ ...inGroup, ...reaction({ sourceContentType: Kind.image }) }, 'Design', 'Ben reacted 👍 to: 📷 Image'],
-    [reaction({ sourceContentType: Kind.file, sourceContentName: 'a.pdf' }), 'Ben', 'reacted 👍 to: 📄 File a.pdf'],
+    [{ ...inGroup, ...reaction({ sourceContentType: Kind.image }) }, 'Design', 'Ben reacted 👍 to: 📷 Photo'],
+    [reaction({ sourceContentType: Kind.file, sourceContentName: 'a.pdf' }), 'Ben', 'reacted 👍 to: 📄 a.pdf'],
     [reaction({ sourceContentType: Kind.text }), 'Ben', 'reacted 👍'],
   ])('%j', (fields, title, body) => {
     const message = { contentType: Kind.text, msg: '', ...fields } as RelayJson;

@@ -1,7 +1,7 @@
 import { AsyncPipe } from '@angular/common';
 import { ChangeDetectionStrategy, Component, computed, inject, input, output } from '@angular/core';
 import { coerceToString } from '@core/messages/content-json';
-import { summarizeContent } from '@core/messages/content-summary';
+import { messageIconOf, messageNameOf } from '@core/messages/message-kinds';
 import { MessageContentType, noteContentOf } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { UtilityService } from '@core/utility.service';
@@ -46,12 +46,12 @@ import { ComposerBanner } from './composer-banner';
         <div class="vm-quote">
           @if (hasPicture() && (files() | attachmentThumb | async); as picture) {
             <img alt="" draggable="false" [src]="picture" />
-          } @else if (content(); as content) {
-            <app-icon [icon]="content.icon" />
+          } @else if (icon(); as icon) {
+            <app-icon [icon]="icon" />
           }
           <div>
             <b class="vm-cut" dir="auto">{{ isOwn() ? 'You' : senderName() }}</b>
-            <span class="vm-cut" dir="auto">{{ formattedMsg() || content()?.title }}</span>
+            <span class="vm-cut" dir="auto">{{ formattedMsg() || name() }}</span>
           </div>
         </div>
       </div>
@@ -71,7 +71,8 @@ export class ReplyingComponent {
   protected readonly hasPicture = computed(() => hasThumbnail(this.files()));
   protected readonly isEditing = computed(() => this.replyingMessageData().isEditing);
   protected readonly isOwn = computed(() => this.utilityService.isMe(this.message()));
-  protected readonly content = computed(() => summarizeContent(this.message()));
+  protected readonly icon = computed(() => messageIconOf(this.message()));
+  protected readonly name = computed(() => messageNameOf(this.message()));
   protected readonly formattedMsg = computed(() =>
     this.utilityService.getFilteredChatMsgForNotification(coerceToString(this.message().msg), this.message()),
   );

@@ -1,5 +1,6 @@
 /** What an attachment's tile shows, and where the strip of tiles scrolls to. Lengths are pixels. */
 import { coerceToString, normalizeContentType } from '@core/messages/content-json';
+import { messageKindOf } from '@core/messages/message-kinds';
 import { resolveMessagePreviewIcon, resolveMessagePreviewLabel } from '@core/messages/message-preview';
 import { contentOf, MessageContentType as Type, type RelayJson } from '@core/records';
 import { canOpenMessageInImageModal, hasThumbnail } from '@media';
@@ -7,7 +8,6 @@ import { fittedSizeOf } from '../../render';
 
 const TILE_HEIGHT = 64;
 const THUMB_WIDTH = { least: 60, most: 240 };
-const WITH_THUMB: (Type | null)[] = [Type.image, Type.camera, Type.video, Type.giphy, Type.webLink, Type.file];
 const LONGEST_EXTENSION = 6;
 /** So much of a tile may be cut off, and it still counts as in view. */
 const TOLERANCE = 4;
@@ -33,10 +33,11 @@ export function tileOf(message: RelayJson, snippet: string | null): AttachmentRa
   const title = textsOf(name, fileName, label)[0];
   const opensViewer = canOpenMessageInImageModal(message);
   const { width, height } = fittedSizeOf(message) ?? { width: 0, height: 1 };
-  const plainForm = type === Type.text ? 'text' : type === Type.file ? 'file' : 'icon';
+  const { files, bubble } = messageKindOf(message);
+  const plainForm = bubble === 'text' || bubble === 'file' ? bubble : 'icon';
   const subtitles = textsOf(description, snippet, details, typeLabelOf(textsOf(name, fileName)[0]), mimeType, type);
   return {
-    form: WITH_THUMB.includes(type) && hasThumbnail(message) ? 'thumb' : plainForm,
+    form: files && hasThumbnail(message) ? 'thumb' : plainForm,
     icon: resolveMessagePreviewIcon(message),
     label,
     displayWidth: Math.min(THUMB_WIDTH.most, Math.max(THUMB_WIDTH.least, (TILE_HEIGHT * width) / height)),

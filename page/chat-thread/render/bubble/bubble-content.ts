@@ -1,6 +1,8 @@
 import { ChangeDetectionStrategy, Component, computed, input } from '@angular/core';
-import { summarizeContent } from '@core/messages/content-summary';
-import type { RelayJson } from '@core/records';
+import { formatBytes } from '@core/messages/content-json';
+import { messageKindOf, messageNameOf } from '@core/messages/message-kinds';
+import { resolveMessagePreviewIcon } from '@core/messages/message-preview';
+import { contentOf, type RelayJson } from '@core/records';
 import { WebLinkPreviewComponent } from '@media';
 import { Icon } from '@ui/icon';
 import { Tooltip } from '@ui/tooltip';
@@ -38,7 +40,8 @@ import { MediaBox } from '../content/media-box';
     }
   `,
   template: `
-    @switch (block()) {
+    @let block = this.block();
+    @switch (block) {
       @case ('picture') {
         <app-media-box [message]="message()" />
       }
@@ -54,25 +57,26 @@ import { MediaBox } from '../content/media-box';
       @case ('link') {
         <web-link-preview [message]="message()" />
       }
-    }
-    @if (summary(); as content) {
-      @switch (content.form) {
-        @case ('call') {
-          <span class="vm-call">{{ content.title }} <app-icon class="vm-icon--sm" [icon]="content.icon" /></span>
-        }
-        @case ('notice') {
-          <div class="vm-file unsupported-feature"><app-icon [icon]="content.icon" />{{ content.title }}</div>
-        }
-        @case ('card') {
-          <div class="vm-file">
-            <span class="vm-file__kind"><app-icon [icon]="content.icon" /></span>
-            <div class="vm-cut">
-              <b class="vm-cut" dir="auto" [appTooltip]="content.title">{{ content.title }}</b>
-              <small class="vm-cut">{{ content.detail }}</small>
-            </div>
-          </div>
-        }
+      @case ('call') {
+        <span class="vm-call">{{ name() }} <app-icon class="vm-icon--sm" [icon]="icon()" /></span>
       }
+      @case ('card') {
+        <div class="vm-file">
+          <span class="vm-file__kind"><app-icon [icon]="icon()" /></span>
+          <div class="vm-cut">
+            <b class="vm-cut" dir="auto" [appTooltip]="name()">{{ name() }}</b>
+            <small class="vm-cut">{{ details() }}</small>
+          </div>
+        </div>
+      }
+      @case ('notice') {
+        <div class="vm-file unsupported-feature">
+          <app-icon [icon]="icon()" />Unsupported feature, please update your Velmora app.
+        </div>
+      }
+      @case ('note') {}
+      @case ('text') {}
+      @default never;
     }
   `,
 })
@@ -80,5 +84,11 @@ export class BubbleContent {
   readonly message = input.required<RelayJson>();
 
   protected readonly block = computed(() => blockOf(this.message()));
-  protected readonly summary = computed(() => (this.block() ? null : summarizeContent(this.message())));
+  protected readonly icon = computed(() => resolveMessagePreviewIcon(this.message()));
+  protected readonly name = computed(() => messageNameOf(this.message()));
+  /** What the name doesn't say yet. */
+  protected readonly details = computed(() => {
+    const { name } = messageKindOf(this.message());
+    return [name === this.name() ? '' : name, formatBytes(contentOf(this.message()).size)].filter(Boolean).join(' · ');
+  });
 }

@@ -6,7 +6,8 @@ import { blockOf, bubbleWidthOf } from '../content/content-layout';
 export function partsOf(message: RelayJson) {
   const [type, quote, text] = [normalizeContentType(message.contentType), quoteOf(message), coerceToString(message.msg)];
   const isDeleted = quote.quoteType === QuoteType.deleted;
-  const hasContent = type !== MessageContentType.text;
+  const block = blockOf(message);
+  const hasContent = block !== 'text';
   const hasQuote = quote.quoteType === QuoteType.replied || !!quote.sourceMessageId;
   const note = type === MessageContentType.note ? noteContentOf(message) : null;
   // A note's words are its title and details.
@@ -22,7 +23,7 @@ export function partsOf(message: RelayJson) {
     senderId: message.fromLinkId || message.from,
     threadTitle: coerceToString(message.rootThreadTitle),
     isEmojiAlone: !hasContent && !hasQuote && isSingleEmoji(text),
-    isPictureAlone: !isDeleted && !body && blockOf(message) === 'picture',
+    isPictureAlone: !isDeleted && !body && block === 'picture',
     /** A caption wraps to the width of what it describes. */
     width: hasContent && !isDeleted ? bubbleWidthOf(message) : null,
   };

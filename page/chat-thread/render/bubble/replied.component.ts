@@ -11,8 +11,8 @@ import {
   untracked,
 } from '@angular/core';
 import { UserService } from '@account/directory/user.service';
-import { getContentTypeIcon } from '@core/messages/content-summary';
 import { coerceToString, normalizeContentType } from '@core/messages/content-json';
+import { messageIconOf, messageNameOf } from '@core/messages/message-kinds';
 import { contentOf, MessageContentType, quoteOf, type RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { UtilityService } from '@core/utility.service';
@@ -101,6 +101,10 @@ export class RepliedComponent {
   private readonly sourceId = computed(() => coerceToString(this.quote().sourceMessageId));
   private readonly authorId = computed(() => coerceToString(this.quote().sourceUserLinkId || this.quote().sourceUserId));
   private readonly sourceType = computed(() => normalizeContentType(this.quote().sourceContentType));
+  private readonly source = computed(() => {
+    const { sourceContentType: contentType, sourceContentName: name } = this.quote();
+    return { contentType, contentJson: { name } };
+  });
   /** A note is quoted by the title that it has now. */
   private readonly noteTitle = resource({
     params: () => (this.sourceType() === MessageContentType.note ? this.sourceId() : undefined),
@@ -113,7 +117,7 @@ export class RepliedComponent {
   protected readonly hasPicture = computed(() =>
     AppUtils.shouldExistThumbInMediaDb(this.sourceType() ?? MessageContentType.text),
   );
-  protected readonly icon = computed(() => getContentTypeIcon(this.sourceType()));
+  protected readonly icon = computed(() => messageIconOf(this.source()));
 
   protected readonly fullName = computed(() => {
     const id = this.authorId();
@@ -125,8 +129,7 @@ export class RepliedComponent {
     const quote = this.quote();
     const title = this.noteTitle.hasValue() ? this.noteTitle.value() : '';
     const text = this.utilityService.getFilteredChatMsgForNotification(coerceToString(quote.sourceMessageText), quote);
-    const fileName = this.sourceType() === MessageContentType.file ? coerceToString(quote.sourceContentName) : '';
-    return title || text || fileName || this.sourceType();
+    return title || text || messageNameOf(this.source());
   });
 
   constructor() {

@@ -1,6 +1,7 @@
 import { AsyncPipe } from '@angular/common';
 import { ChangeDetectionStrategy, Component, computed, inject, input, linkedSignal } from '@angular/core';
 import { coerceToString, formatBytes } from '@core/messages/content-json';
+import { messageNameOf } from '@core/messages/message-kinds';
 import { contentOf, isUploadUnfinished, MessageContentType, type RelayJson } from '@core/records';
 import { AttachmentPipe, sameFiles, UploadProgressStatusUiComponent } from '@media';
 import { Icon } from '@ui/icon';
@@ -78,8 +79,9 @@ export class AudioPlayer {
   protected readonly duration = linkedSignal(() => Math.max(0, Number(contentOf(this.files()).duration) || 0));
 
   private readonly isVoice = computed(() => this.message().contentType === MessageContentType.voice);
-  protected readonly title = computed(() =>
-    this.isVoice() ? 'Voice note' : coerceToString(contentOf(this.message()).name) || 'Audio',
+  /** The file name of a recording says nothing. */
+  protected readonly title = computed(
+    () => (!this.isVoice() && coerceToString(contentOf(this.message()).name)) || messageNameOf(this.message()),
   );
   protected readonly facts = computed(() => {
     const seconds = this.position() > 0 ? Math.floor(this.position()) : Math.round(this.duration());

@@ -1,22 +1,9 @@
 /** Which block a message's content gets, and how much room. All of it is known before a single byte has arrived. */
-import { normalizeContentType } from '@core/messages/content-json';
+import { type BubbleForm, messageKindOf } from '@core/messages/message-kinds';
 import { contentOf, MessageContentType as Type, quoteOf, QuoteType, type RelayJson } from '@core/records';
 import { AppUtils } from '@core/utils';
 
-export type ContentBlock = 'picture' | 'audio' | 'file' | 'contact' | 'link';
-
-const BLOCKS: Partial<Record<Type, ContentBlock>> = {
-  [Type.image]: 'picture',
-  [Type.camera]: 'picture',
-  [Type.giphy]: 'picture',
-  [Type.video]: 'picture',
-  [Type.audio]: 'audio',
-  [Type.voice]: 'audio',
-  [Type.file]: 'file',
-  [Type.contact]: 'contact',
-  [Type.webLink]: 'link',
-};
-const BUBBLE_WIDTHS = { audio: 300, file: 320, contact: 280, link: 346 };
+const BUBBLE_WIDTHS: Partial<Record<BubbleForm, number>> = { audio: 300, file: 320, contact: 280, link: 346 };
 /** What shows of the bubble on both sides of a picture. */
 const RIM = 6;
 const QUOTED_SIDE = 284;
@@ -24,18 +11,18 @@ const MIN_IMAGE_WIDTH = 180;
 /** Room for a player's controls, or for a few words on each line of a caption. */
 const MIN_USEFUL_WIDTH = 240;
 
-/** Null for a content that has no block of its own. */
-export function blockOf(message: RelayJson): ContentBlock | null {
-  const type = normalizeContentType(message.contentType);
+/** Never nothing: a message that has neither a block nor words says that it can't be shown. */
+export function blockOf(message: RelayJson): BubbleForm {
+  const { bubble, name } = messageKindOf(message);
   const { url, baseUrl } = contentOf(message);
-  if (type === Type.webLink && !(url && baseUrl)) return null;
-  return (type && BLOCKS[type]) ?? null;
+  if (bubble === 'link' && !(url && baseUrl)) return message.msg ? 'text' : 'card';
+  return bubble === 'text' && name && !message.msg ? 'notice' : bubble;
 }
 
 /** In pixels. Null for a bubble that is as wide as its text. */
 export function bubbleWidthOf(message: RelayJson): number | null {
   const block = blockOf(message);
-  return block === 'picture' ? pictureBoxOf(message).width + RIM : block && BUBBLE_WIDTHS[block];
+  return block === 'picture' ? pictureBoxOf(message).width + RIM : (BUBBLE_WIDTHS[block] ?? null);
 }
 
 export function pictureBoxOf(message: RelayJson): { width: number; height: number } {

@@ -1,22 +1,15 @@
 import { AsyncPipe } from '@angular/common';
 import { ChangeDetectionStrategy, Component, computed, inject, input, output } from '@angular/core';
 import { coerceToString } from '@core/messages/content-json';
+import { messageIconOf } from '@core/messages/message-kinds';
 import { contentOf, MessageContentType as Type, type RelayJson } from '@core/records';
 import { Icon } from '@ui/icon';
 import { Tooltip } from '@ui/tooltip';
-import { closeOutline, headsetOutline, imageOutline, play, playCircleOutline } from 'ionicons/icons';
+import { closeOutline, play } from 'ionicons/icons';
 import { hasThumbnail, MediaLoader } from '../../loading/media-loader';
 import { ObjectUrlPipe } from '../../loading/media-pipes';
 import { FileKind } from '../../views/file-kind';
 import { kindOfFile, previewOf } from '../preparation/chosen-files';
-
-const ICONS: Partial<Record<Type, string>> = {
-  [Type.image]: imageOutline,
-  [Type.camera]: imageOutline,
-  [Type.giphy]: imageOutline,
-  [Type.video]: playCircleOutline,
-  [Type.audio]: headsetOutline,
-};
 
 /** A file that is about to be sent, with its preview and a cross that removes it. */
 @Component({
@@ -84,7 +77,9 @@ export class FileTile {
   });
   protected readonly icons = { play, remove: closeOutline };
   protected readonly name = computed(() => this.facts().name || 'Attachment');
-  protected readonly icon = computed(() => ICONS[this.facts().kind]);
+  protected readonly icon = computed(() =>
+    this.facts().kind === Type.file ? undefined : messageIconOf({ contentType: this.facts().kind }),
+  );
   protected readonly isVideo = computed(() => this.facts().kind === Type.video);
   protected readonly preview = computed(() => {
     const file = this.file();
