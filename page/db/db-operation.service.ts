@@ -72,9 +72,14 @@ export class DbOperationService {
     return this.migrations.perform();
   }
 
-  /** Removes a message with its receipts, media, reactions, labels and search rows; its replies stay. Passes a failure on. */
-  async deleteSingleMessage(messageId: string): Promise<void> {
-    this.threadTable.announceDeletion(await this.messageTable.deleteWithDependents(messageId));
+  /**
+   * Removes a message with its receipts, media, reactions, labels and search rows; its replies stay. Passes a failure on.
+   * Answers the ids of the messages that went: reactions are messages too.
+   */
+  async deleteSingleMessage(messageId: string): Promise<string[]> {
+    const deletion = await this.messageTable.deleteWithDependents(messageId);
+    this.threadTable.announceDeletion(deletion);
+    return deletion.messageIds;
   }
 
   /**

@@ -8,6 +8,7 @@ import { firstReply } from './thread-operations';
 export type HistoryBound = string | { createAt: number };
 
 export interface Deletion {
+  /** With those of the reactions, which are messages too. */
   messageIds: string[];
   deletedThreadIds: string[];
   /** Threads that have lost their root and live on in their replies. */
@@ -27,8 +28,8 @@ export function deletionOperations(db: AppDatabase) {
     deleteSingleMessage: ({ query: { messageId } }: { query: { messageId: string } }) =>
       atomically(async () => {
         await statusesOfMessage(db.msgStatus, messageId).delete();
-        await deleteMessages(db, [messageId]);
-        return settleThreads(db, await db.threads.where('id').equals(messageId).toArray(), [messageId]);
+        const deletedIds = await deleteMessages(db, [messageId]);
+        return settleThreads(db, await db.threads.where('id').equals(messageId).toArray(), deletedIds);
       }),
 
     deleteChatHistory: ({ query: { convId, upTo } }: { query: { convId: string; upTo?: HistoryBound } }) =>
@@ -40,8 +41,7 @@ export function deletionOperations(db: AppDatabase) {
         const deleted = new Set(messageIds);
         const statuses = await statusesOfConversation(db.msgStatus, convId).toArray();
         await db.msgStatus.bulkDelete(statuses.filter(({ messageId }) => !upTo || deleted.has(messageId)).map(({ id }) => id));
-        await deleteMessages(db, messageIds);
-        return settleThreads(db, threads, messageIds);
+        return settleThreads(db, threads, await deleteMessages(db, messageIds));
       }),
   };
 }
@@ -71,15 +71,18 @@ function orderIdIn(sortingId: string): string {
   return sortingId.split('_').slice(-2).join('_');
 }
 
-async function deleteMessages(db: AppDatabase, messageIds: string[]): Promise<void> {
+/** Gives the ids of all that went, the reactions included. */
+async function deleteMessages(db: AppDatabase, messageIds: string[]): Promise<string[]> {
   const reactions = await db.reactions.where('sourceMsgId').anyOf(messageIds).toArray();
+  const deletedIds = [...messageIds, ...reactions.map(({ messageId }) => messageId).filter(Boolean)];
   await db.reactions.bulkDelete(reactions.map(({ id }) => id));
-  await db.messages.bulkDelete([...messageIds, ...reactions.map(({ messageId }) => messageId).filter(Boolean)]);
+  await db.messages.bulkDelete(deletedIds);
 
   const mediaIds = messageIds.flatMap((id) => [`C_${id}`, `Q_${id}`, `T_${id}`]);
   await db.medias.where('id').anyOf(mediaIds).delete();
   await db.conversationLabels.where('messageId').anyOf(messageIds).delete();
   await db.searchIndex.where('messageId').anyOf(messageIds).delete();
+  return deletedIds;
 }
 
 /** A thread goes with its root, unless replies are left: its row is then the only way to them. */

@@ -57,12 +57,16 @@ export class BrokerConnection {
     void this.connect();
   }
 
-  /** Resolves with true when the broker has confirmed it, however many connections that takes; with false when given up. */
-  publish(topic: string, text: string): Promise<boolean> {
-    if (this.isClosed) return Promise.resolve(false);
+  /**
+   * Resolves with true when the broker has confirmed it, however many connections that takes; with false when given up.
+   * Once `withdrawn` is aborted it is not sent, or not again: the broker may have it already.
+   */
+  publish(topic: string, text: string, withdrawn?: AbortSignal): Promise<boolean> {
+    if (this.isClosed || withdrawn?.aborted) return Promise.resolve(false);
     return new Promise((settle) => {
       const publication = { topic, text, settle, losses: 0 };
       this.unconfirmed.add(publication);
+      withdrawn?.addEventListener('abort', () => this.settle(publication, false), { once: true });
       if (this.isConnected) this.send(publication);
     });
   }

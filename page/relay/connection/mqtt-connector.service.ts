@@ -107,9 +107,9 @@ export class MqttConnectorService {
     this.heldPayloads.length = 0;
   }
 
-  /** Resolves with true once the relay has confirmed it, also after a lost connection; with false when given up. */
-  publishToPersistentClient(topic: string, payload: object): Promise<boolean> {
-    return this.persistent?.publish(topic, JSON.stringify(payload)) ?? Promise.resolve(false);
+  /** Resolves with true once the relay has confirmed it, also after a lost connection; with false when given up or withdrawn. */
+  publishToPersistentClient(topic: string, payload: object, withdrawn?: AbortSignal): Promise<boolean> {
+    return this.persistent?.publish(topic, JSON.stringify(payload), withdrawn) ?? Promise.resolve(false);
   }
 
   /** Is lost while the relay cannot be reached. */

@@ -13,6 +13,8 @@ export interface EncryptionJob {
   readonly relayJson: RelayJson;
   /** Empty for a one-to-one message. */
   readonly groupId: string;
+  /** Aborted when the copy is no longer to leave. */
+  readonly withdrawn: AbortSignal;
 }
 
 /** "failed" is worth another try later; "noRecipient" is not. */
@@ -30,15 +32,18 @@ export class SequentialTaskService {
 
   /** Resolves when the relay has confirmed the copy or the attempt is over. Never rejects. */
   async addSignalEncryptionJobToTaskQueue(job: EncryptionJob): Promise<CopyOutcome> {
+    const { userId, withdrawn } = job;
     try {
       // The confirmation is wrapped so that the next copy does not wait for it.
-      const { isConfirmed } = await this.queuesByRecipient.run(job.userId, async () => ({
-        isConfirmed: this.connector.publishToPersistentClient(parseMqttTopic('inbox', job.userId), await this.copyFor(job)),
+      const { isConfirmed } = await this.queuesByRecipient.run(userId, async () => ({
+        isConfirmed:
+          !withdrawn.aborted &&
+          this.connector.publishToPersistentClient(parseMqttTopic('inbox', userId), await this.copyFor(job), withdrawn),
       }));
       return (await isConfirmed) ? 'confirmed' : 'failed';
     } catch (error) {
       const cause = error instanceof SignalError ? (error.cause ?? error.status) : error;
-      this.logger.error(`MessageSending:- no copy of ${job.relayJson.messageId} for ${job.userId}`, cause);
+      this.logger.error(`MessageSending:- no copy of ${job.relayJson.messageId} for ${userId}`, cause);
       return hasStatus(error, SignalErrorStatus.userNotFound) ? 'noRecipient' : 'failed';
     }
   }

@@ -133,8 +133,8 @@ export class InboxProcessor {
   }
 }
 
-/** Of all changes, only that of a note is news. */
+/** Of all changes only that of a note is news; but a message may have been edited before it left, and its edit comes alone. */
 function isWorthTelling(message: RelayJson, stored: RelayJson | null): boolean {
-  if (quoteOf(message).quoteType === QuoteType.edited) return message.contentType === MessageContentType.note;
-  return !stored && !isTombstone(message);
+  if (!stored) return !isTombstone(message);
+  return quoteOf(message).quoteType === QuoteType.edited && message.contentType === MessageContentType.note;
 }

@@ -6,12 +6,13 @@ import { AppUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
 import type { HistoryBound } from '@db/worker/deletion-operations';
 import { Subject } from 'rxjs';
+import { PendingTasks } from '../outgoing/pending-tasks';
 import { ConversationRows } from '../phone/conversation-rows';
 import { MessageInfoService } from '../receipts/message-info.service';
 import { MessageReactionService } from '../threads/message-reaction.service';
 import { MessageThreadService } from '../threads/message-thread.service';
 
-/** Removes messages from this device, and with them every trace in counts, threads, notifications and previews. */
+/** Removes messages from this device, and with them every trace in counts, threads, notifications, previews and what waits to leave. */
 @Injectable({ providedIn: 'root' })
 export class MessageDeletionService {
   private readonly db = inject(DbOperationService);
@@ -20,6 +21,7 @@ export class MessageDeletionService {
   private readonly messageInfoService = inject(MessageInfoService);
   private readonly reactions = inject(MessageReactionService);
   private readonly threads = inject(MessageThreadService);
+  private readonly pendingTasks = inject(PendingTasks);
 
   /** The id of a conversation whose history has just been deleted. */
   readonly historyDeleted$ = new Subject<string>();
@@ -27,9 +29,9 @@ export class MessageDeletionService {
   /** Its replies stay. The caller announces the id on `singleMessageDelete$`. */
   async deleteSingleMessage(messageId: string): Promise<void> {
     const message = await this.db.messageTable.getById(messageId);
-    await this.db.deleteSingleMessage(messageId);
+    const messageIds = await this.db.deleteSingleMessage(messageId);
     if (!message) return;
-    await Promise.all([this.threads.removeMessage(message), this.forget(message.conversationRefId, [messageId])]);
+    await Promise.all([this.threads.removeMessage(message), this.forget(message.conversationRefId, messageIds)]);
   }
 
   /** Everything, or up to the bound. The caller marks the conversation read before, and closes its column. */
@@ -56,6 +58,15 @@ export class MessageDeletionService {
     if (last?.messageId === messageId && last.fromLinkId === fromLinkId) await this.forget(conversationRefId, [messageId]);
   }
 
+  /** For a message that stays as "Message was deleted": previews, notifications and waiting copies of reactions repeat its text. */
+  async forgetReactionsTo({ messageId, conversationRefId }: RelayJson): Promise<void> {
+    const reactions = await this.db.reactionTable.getReactionsBySrcMsgIds([messageId]);
+    await this.forget(
+      conversationRefId,
+      reactions.map((reaction) => reaction.messageId),
+    );
+  }
+
   /** The message's content, thumbnail and quote thumbnail. The table logs a failure. */
   async deleteMedias(messageId: string): Promise<void> {
     const ids = Object.values(MediaType).map((kind) => AppUtils.appendThumbPrefix(messageId, kind));
@@ -63,10 +74,11 @@ export class MessageDeletionService {
   }
 
   private async forget(conversationId: string, messageIds: string[]): Promise<void> {
+    const withdrawal = this.pendingTasks.withdraw(messageIds);
     this.messageInfoService.forgetMessages(messageIds);
     this.reactions.forgetMessages(messageIds);
     const conversation = this.conversations.getConversationById(conversationId);
-    if (conversation) await this.renewPreview(conversation, new Set(messageIds));
+    await Promise.all([withdrawal, conversation && this.renewPreview(conversation, new Set(messageIds))]);
   }
 
   private async renewPreview(conversation: Conversation, deleted: Set<string | undefined>): Promise<void> {

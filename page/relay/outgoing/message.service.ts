@@ -21,7 +21,7 @@ import { type Addressee, getPendingTaskTableEntry, showsTick, targetsOf } from '
 /** A message whose copies are written down as pending tasks. Exactly one of the two members is to be called. */
 export interface PreparedPublication {
   publish(): void;
-  cancel(): Promise<void>;
+  cancel(): void;
 }
 
 /** The one path by which a message leaves: in the clear to a large group's topic, else as an encrypted copy for each device. */
@@ -40,14 +40,15 @@ export class MessageService {
     (await this.prepare(record, conversation)).publish();
   }
 
-  /** Stores the pending tasks and sends nothing yet. */
+  /** Stores the pending tasks and sends nothing yet. What waits of an earlier version of the message is withdrawn. */
   async prepare(record: RelayJson, conversation: Addressee): Promise<PreparedPublication> {
     const tasks = targetsOf(record, conversation, this.dataShareService).map((target) =>
       getPendingTaskTableEntry(record, target),
     );
     await this.pendingTasks.save(tasks);
     return {
-      cancel: () => this.pendingTasks.finish(tasks),
+      // Left to a replay, since an earlier version may have been withdrawn for this one.
+      cancel: () => this.pendingTasks.leave(tasks),
       publish: () => {
         this.logger.info(`MessageSending:- ${record.messageId} goes out in ${tasks.length} copies`);
         void this.publishCopies(record, tasks);
@@ -72,11 +73,15 @@ export class MessageService {
     return outcome;
   }
 
-  private async send(record: RelayJson, { encrypted, threadInfo }: PendingPublication): Promise<CopyOutcome> {
-    const { id, groupId = '', threadId } = threadInfo;
+  private async send(record: RelayJson, task: PendingPublication): Promise<CopyOutcome> {
+    const { id, groupId = '', threadId } = task.threadInfo;
     const relayJson = this.toWireForm(record, groupId || threadId || id);
-    if (encrypted) return this.sequentialTaskService.addSignalEncryptionJobToTaskQueue({ userId: id, relayJson, groupId });
-    return (await this.connector.publishToPersistentClient(parseMqttTopic('ginbox', id), relayJson)) ? 'confirmed' : 'failed';
+    const withdrawn = this.pendingTasks.withdrawalOf(task);
+    if (task.encrypted) {
+      return this.sequentialTaskService.addSignalEncryptionJobToTaskQueue({ userId: id, relayJson, groupId, withdrawn });
+    }
+    const isConfirmed = await this.connector.publishToPersistentClient(parseMqttTopic('ginbox', id), relayJson, withdrawn);
+    return isConfirmed ? 'confirmed' : 'failed';
   }
 
   private toWireForm(record: RelayJson, conversationId: string): RelayJson {

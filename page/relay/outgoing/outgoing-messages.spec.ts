@@ -1,9 +1,11 @@
 import {
+  type AckPayload,
   GroupCategory,
   MediaType,
   MessageContentType,
   MessageStatus,
   newNoteContent,
+  PendingTaskQuery,
   quoteOf,
   type RelayJson,
 } from '@core/records';
@@ -15,10 +17,12 @@ import { testMessage } from '@db/testing/rows';
 import { TestDatabase } from '@db/testing/test-database';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { ContactDirectory, GroupDirectory, GroupMemberDirectory, PreferenceDirectory, TeamDirectory } from '../directory';
+import { MessageDeletionService } from '../incoming/message-deletion.service';
 import { TestBroker, type TestClient } from '../testing/test-broker';
 import { OWN, TestDevice, TestPeer } from '../testing/test-device';
 import { OutgoingMessages } from './outgoing-messages';
 import { PendingTaskReplay } from './pending-task-replay';
+import { PendingTasks } from './pending-tasks';
 import type { Addressee } from './publication-rules';
 
 describe('OutgoingMessages', () => {
@@ -132,17 +136,64 @@ describe('OutgoingMessages', () => {
     expect(await tickOf(row)).toBe(MessageStatus.sent);
   });
 
-  it('does not let the confirmation of a message take the copies of its edit along', async () => {
+  it('does not take the confirmation of a message for that of its edit', async () => {
     const client = await broker.accept();
     const row = await outgoing().sendText(WITH_BEN, 'frist');
+    await published(client, 2);
     await outgoing().editText(WITH_BEN, row, 'first');
     const copies = await published(client, 4);
-    for (const peer of ['ben', 'me']) copies.find(({ topic }) => topic === `${peer}/inbox`)?.confirm();
-    await waitForTasks(2);
+    for (const { confirm } of copies.slice(0, 2)) confirm();
+    await outgoing().sendText(WITH_BEN, 'second');
+    await waitForTasks(4);
 
     const [original, edit] = readAs(ben, copies);
     expect(edit).toMatchObject({ messageId: row.messageId, sequenceId: 11, msg: 'first', headerText: 'Edited' });
     expect(edit.modifyAt).toBeGreaterThan(original.modifyAt);
+    for (const { confirm } of copies.slice(2)) confirm();
+    await waitForTasks(2);
+  });
+
+  it.each([false, true])(
+    'sends of what waits only the last version, once to each device, and nothing that is gone (after a restart: %s)',
+    async (isRestarted) => {
+      const lines = ['frist', 'secret', 'gone'];
+      const [typo, secret, gone] = await Promise.all(lines.map((line) => outgoing().sendText(WITH_BEN, line)));
+      await outgoing().toggleReaction(WITH_BEN, secret, '👍');
+      const firstClient = await broker.accept();
+      await published(firstClient, 8);
+      firstClient.cut();
+
+      await outgoing().editText(WITH_BEN, typo, 'first');
+      await outgoing().deleteMessage(WITH_BEN, secret);
+      await device.get(MessageDeletionService).deleteSingleMessage(gone.messageId);
+      await waitForTasks(4);
+      if (isRestarted) {
+        device.restart();
+        start();
+      }
+      const client = await broker.accept();
+      const copies = await published(client, 4);
+      for (const peer of [ben, phone]) expect(readAs(peer, copies).map(({ msg }) => msg)).toEqual(['first', '']);
+      for (const { confirm } of copies) confirm();
+      await waitForTasks(0);
+      expect(client.published).toHaveLength(4);
+    },
+  );
+
+  it('keeps a receipt for several devices until each of them has it', async () => {
+    const client = await broker.accept();
+    const receipt = {
+      id: 'm1_ben_ackPublish',
+      query: PendingTaskQuery.ackPublish,
+      topics: ['ben/read', 'ben-desk/read'],
+    } as const;
+    await device.get(PendingTasks).publishReceipts([{ ...receipt, topics: [...receipt.topics], payload: {} as AckPayload }]);
+    const [first, second] = await published(client, 2);
+    first.confirm();
+    await outgoing().sendText(WITH_BEN, 'hello');
+    await waitForTasks(3);
+    second.confirm();
+    await waitForTasks(2);
   });
 
   it.each<[string, (row: RelayJson) => Promise<unknown>]>([
@@ -227,10 +278,13 @@ describe('OutgoingMessages', () => {
     });
   });
 
-  it('rejects and sends nothing when the message cannot be stored, but sends when only its tick cannot', async () => {
+  it('rejects and sends nothing unless both message and copies are stored, but sends when only its tick is not', async () => {
     const client = await broker.accept();
-    device.get(TestDatabase).failsWhen = ({ dbName }) => dbName === TableName.messageDB;
-    await expect(outgoing().sendText(WITH_BEN, 'given back')).rejects.toThrow();
+    for (const store of [TableName.messageDB, TableName.pendingTaskDB]) {
+      device.get(TestDatabase).failsWhen = ({ dbName }) => dbName === store;
+      await expect(outgoing().sendText(WITH_BEN, 'given back')).rejects.toThrow();
+    }
+    device.get(TestDatabase).failsWhen = () => false;
     await waitForTasks(0);
 
     device.get(TestDatabase).failsWhen = ({ dbName }) => dbName === TableName.messageStatusDB;

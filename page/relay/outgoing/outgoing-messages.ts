@@ -20,6 +20,7 @@ import { AppUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
 import { MessageOrderingControlService } from '../connection/message-ordering-control.service';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
+import { MessageDeletionService } from '../incoming/message-deletion.service';
 import { KeyedQueue } from '../keyed-queue';
 import { MessageInfoService } from '../receipts/message-info.service';
 import { MessageReactionService } from '../threads/message-reaction.service';
@@ -53,6 +54,7 @@ export class OutgoingMessages {
   private readonly messageInfoService = inject(MessageInfoService);
   private readonly threadService = inject(MessageThreadService);
   private readonly reactionService = inject(MessageReactionService);
+  private readonly deletion = inject(MessageDeletionService);
   private readonly ordering = inject(MessageOrderingControlService);
   private readonly connector = inject(MqttConnectorService);
   private readonly utilityService = inject(UtilityService);
@@ -139,6 +141,7 @@ export class OutgoingMessages {
     return this.queues.run(conversation.id, async () => {
       const record = tombstoneRecord(this.origin(conversation), await this.latest(target), Date.now());
       const row = await this.storeAndPublish(record, conversation, { ...record, msg: DELETION_HEADER.headerText });
+      await this.deletion.forgetReactionsTo(row);
       await this.deleteMedia(target.messageId, Object.values(MediaType));
       return row;
     });
@@ -189,7 +192,7 @@ export class OutgoingMessages {
     try {
       row = await this.db.messageTable.save(parseContentAndQuoteJson(toStore));
     } catch (error) {
-      await publication.cancel();
+      publication.cancel();
       throw error;
     }
     await this.startReceipts(row).catch((error: unknown) => {

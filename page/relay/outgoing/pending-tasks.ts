@@ -1,8 +1,14 @@
 import { inject, Injectable } from '@angular/core';
-import type { PendingReceipt, PendingTask } from '@core/records';
+import { type PendingReceipt, type PendingTask, PendingTaskQuery } from '@core/records';
 import { DbOperationService } from '@db/db-operation.service';
 import { Subject } from 'rxjs';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
+import { messageIdOf } from './publication-rules';
+
+interface TaskInHand {
+  readonly task: PendingTask;
+  readonly withdrawal: AbortController;
+}
 
 /** The store of work that is written down before it is tried, and removed when the relay has confirmed it. */
 @Injectable({ providedIn: 'root' })
@@ -13,17 +19,17 @@ export class PendingTasks {
   /** An attempt has ended and left its task in the store. */
   readonly leftOver$ = new Subject<void>();
 
-  /** Tasks that somebody in this run has in hand, and which a replay therefore leaves alone. */
-  private readonly idsInHand = new Set<string>();
+  /** Tasks that somebody in this run has in hand, by id. A replay leaves them alone. */
+  private readonly inHand = new Map<string, TaskInHand>();
 
-  /** The tasks are in the caller's hand until it calls `finish` or `leave`. */
+  /** The tasks are in the caller's hand until it calls `finish` or `leave`, or until others of the same ids take their place. */
   async save(tasks: readonly PendingTask[]): Promise<void> {
     if (tasks.length === 0) return;
-    for (const { id } of tasks) this.idsInHand.add(id);
+    this.take(tasks);
     try {
       await this.table.bulkPut(tasks);
     } catch (error) {
-      this.release(tasks);
+      this.leave(tasks);
       throw error;
     }
   }
@@ -31,27 +37,46 @@ export class PendingTasks {
   /** All stored tasks that nobody has in hand. They are in the caller's from now on. */
   async takeLeftOvers(): Promise<PendingTask[]> {
     // One that is finished during the read may still be in its answer.
-    const inHandBefore = new Set(this.idsInHand);
-    const tasks = (await this.table.getAllPendingTask()).filter(({ id }) => !inHandBefore.has(id) && !this.idsInHand.has(id));
-    for (const { id } of tasks) this.idsInHand.add(id);
+    const inHandBefore = new Set(this.inHand.keys());
+    const tasks = (await this.table.getAllPendingTask()).filter(({ id }) => !inHandBefore.has(id) && !this.inHand.has(id));
+    this.take(tasks);
     return tasks;
+  }
+
+  /** Aborted once another has taken the task's place, or it was withdrawn: what has not left by then is to stay. */
+  withdrawalOf(task: PendingTask): AbortSignal {
+    return this.isInHand(task) ? this.inHand.get(task.id)!.withdrawal.signal : AbortSignal.abort();
+  }
+
+  /** What waits of these messages stays here. That their chat was deleted is told all the same. */
+  async withdraw(messageIds: readonly string[]): Promise<void> {
+    const ids = new Set(messageIds);
+    const isMeant = (task: PendingTask) =>
+      task.query === PendingTaskQuery.pendingMsgPublish && !task.deleteChat && ids.has(messageIdOf(task));
+    // At once, since the relay may come back while the store is read.
+    for (const { task, withdrawal } of this.inHand.values()) if (isMeant(task)) withdrawal.abort();
+    const tasks = (await this.table.getAllPendingTask()).filter(isMeant);
+    this.take(tasks);
+    await this.finish(tasks);
   }
 
   /** The tasks are done, or are never to be done. */
   async finish(tasks: readonly PendingTask[]): Promise<void> {
-    if (tasks.length > 0) await this.table.bulkDelete(tasks.map(({ id }) => id));
+    const ids = tasks.filter((task) => this.isInHand(task)).map(({ id }) => id);
+    if (ids.length > 0) await this.table.bulkDelete(ids);
     this.release(tasks);
   }
 
   /** The tasks stay stored, and are tried again in a while. */
   leave(tasks: readonly PendingTask[]): void {
+    const isAnyLeftOver = tasks.some((task) => this.isInHand(task));
     this.release(tasks);
-    this.leftOver$.next();
+    if (isAnyLeftOver) this.leftOver$.next();
   }
 
   /** The tasks stay stored until a replay finds them fit. */
   release(tasks: readonly PendingTask[]): void {
-    for (const { id } of tasks) this.idsInHand.delete(id);
+    for (const task of tasks) if (this.isInHand(task)) this.inHand.delete(task.id);
   }
 
   /** Resolves once the rows are stored; from then on the receipts will go out. Rejects when they cannot be stored. */
@@ -68,5 +93,16 @@ export class PendingTasks {
       else this.leave([task]);
     };
     await Promise.all(tasks.map(send));
+  }
+
+  private take(tasks: readonly PendingTask[]): void {
+    for (const task of tasks) {
+      this.inHand.get(task.id)?.withdrawal.abort();
+      this.inHand.set(task.id, { task, withdrawal: new AbortController() });
+    }
+  }
+
+  private isInHand(task: PendingTask): boolean {
+    return this.inHand.get(task.id)?.task === task;
   }
 }

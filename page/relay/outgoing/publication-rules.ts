@@ -45,18 +45,18 @@ export function targetsOf(record: RelayJson, conversation: Addressee, directory:
 }
 
 /**
- * The row for one copy. Its id names the version too, so that the confirmation of a message does not take the row of its edit
- * along. The record itself is carried only where the message store may not have it at a replay.
+ * The row for one copy. Its id names no version, so that a newer one takes its place. The record itself is carried only where
+ * the message store may not have it at a replay.
  */
 export function getPendingTaskTableEntry(record: RelayJson, target: PublicationTarget): PendingPublication {
   const deleteChat = !!quoteOf(record).deleteChat;
   return {
-    id: `${record.messageId}_${target.id}_${record.modifyAt}`,
+    id: `${record.messageId}_${target.id}`,
     query: PendingTaskQuery.pendingMsgPublish,
     encrypted: target.groupCategory !== GroupCategory.large,
     threadInfo: target,
     deleteChat,
-    ...((deleteChat || record.contentType === MessageContentType.reaction) && { relayJson: record }),
+    ...(deleteChat && { relayJson: record }),
   };
 }
 

@@ -69,7 +69,7 @@ export class MessageReactionService {
         isKept = await this.store(reaction);
       } finally {
         if (isKept) publication.publish();
-        else await publication.cancel();
+        else publication.cancel();
       }
     });
   }
