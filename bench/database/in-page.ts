@@ -3,6 +3,7 @@ import '@angular/compiler';
 import { createApplication } from '@angular/platform-browser';
 import { generateMessageOrderId, type MessageStatusRecord } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { TextSearchService } from '@db/search/text-search.service';
 import { messageRange } from '@db/stores';
@@ -15,10 +16,11 @@ const TWO_LETTERS = 'te';
 
 const { injector } = await createApplication();
 const dataShareService = injector.get(DataShareService);
+const users = injector.get(UserState);
 const db = injector.get(DbOperationService);
 const search = injector.get(TextSearchService);
 
-dataShareService.setCurrentUserLinkId(OWN_LINK_ID);
+users.setCurrentUserLinkId(OWN_LINK_ID);
 await db.messageStatusTable.bulkPut(sampleStatuses());
 const bare = await BareStore.open();
 let size = 0;

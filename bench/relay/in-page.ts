@@ -2,8 +2,10 @@
 import '@angular/compiler';
 import { createApplication } from '@angular/platform-browser';
 import { directoryProviders } from '@account/account.providers';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { getUserInformationFromUserObject, GroupCategory, type RelayJson } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
+import { setSignalDeviceId } from '@core/utils/stored-keys';
 import { DbOperationService } from '@db/db-operation.service';
 import { toStoredMessage } from '@db/tables/messages/message.table';
 import { MQTT_CLIENT, MqttConnectorService } from '@relay/connection/mqtt-connector.service';
@@ -39,16 +41,17 @@ const { injector } = await createApplication({
     { provide: MQTT_CLIENT, useValue: () => Promise.resolve(connect) },
   ],
 });
-const state = injector.get(DataShareService);
+const users = injector.get(UserState);
+const conversations = injector.get(ConversationListModel);
 
 /** Signs in and connects. Gives the bundle with which the sender starts its session. */
 export async function start(port: number) {
   brokerPort = port;
-  state.setCurrentUserId(OWN.userId);
-  state.setCurrentUserLinkId(OWN.linkId);
-  state.setSignalDeviceId(OWN.deviceId);
-  state.setOrUpdateUserInState(SENDER, getUserInformationFromUserObject({ id: SENDER }));
-  state.setConvoState({ id: SENDER, type: 'oneToOne' });
+  users.setCurrentUserId(OWN.userId);
+  users.setCurrentUserLinkId(OWN.linkId);
+  setSignalDeviceId(OWN.deviceId);
+  users.setOrUpdateUserInState(SENDER, getUserInformationFromUserObject({ id: SENDER }));
+  conversations.addOrUpdate({ id: SENDER, type: 'oneToOne' });
   const upload = await injector.get(SignalManagerService).initialize();
   injector.get(MessageInfoService).subcriptions();
   injector.get(MessageThreadService).init();
@@ -90,10 +93,10 @@ export async function measureFanOut(deviceCount: number) {
       device_id: 1,
       pre_key: upload.pre_keys[0],
     });
-    state.setOrUpdateUserInState(user.id, user);
+    users.setOrUpdateUserInState(user.id, user);
     return user.id;
   });
-  const group = state.setConvoState({ id: 'group', type: 'group', groupCategory: GroupCategory.small, members });
+  const group = conversations.addOrUpdate({ id: 'group', type: 'group', groupCategory: GroupCategory.small, members });
 
   async function send() {
     const [began, times] = [performance.now(), [] as number[]];

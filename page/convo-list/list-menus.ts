@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import { UserState } from '@core/state/user-state';
 import {
   chatbubblesOutline,
   colorPaletteOutline,
@@ -23,7 +24,6 @@ import { environment } from '@core/environment';
 import { LoggerService } from '@core/logging/logger.service';
 import type { TeamRecord } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
-import { DataShareService } from '@core/state/data-share.service';
 import { GroupCreation } from '@groups';
 import { openDownloadModal } from '@media';
 import { type Anchor, type MenuItem, Menus, Overlays, Toasts } from '@ui/overlays';
@@ -54,7 +54,7 @@ export class ListMenus {
   private readonly teamService = inject(TeamService);
   private readonly logoutService = inject(LogoutService);
   private readonly accountDialogs = inject(AccountDialogs);
-  private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
   private readonly loggerService = inject(LoggerService);
 
   readonly firstColumnEvent$ = new Subject<FirstColumnEvent>();
@@ -84,7 +84,7 @@ export class ListMenus {
   }
 
   openTeamActionPopover(at: Anchor, team: TeamRecord): Promise<void> {
-    const me = this.dataShareService.getCurrentUserLinkId();
+    const me = this.users.getCurrentUserLinkId();
     const manage: Action = {
       label: 'Manage Team',
       icon: settingsOutline,

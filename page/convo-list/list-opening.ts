@@ -56,7 +56,7 @@ export class ListOpening {
       .subscribe((conversation) => this.onConversationSelectEmit(conversation));
 
     effect(() => {
-      const conversation = this.dataShareService.getConvoState(this.awaitedId());
+      const conversation = this.model.getConversationById(this.awaitedId());
       if (conversation) untracked(() => this.onConversationSelectEmit(conversation));
     });
   }

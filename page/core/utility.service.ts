@@ -1,5 +1,6 @@
 import { inject, Injectable, signal } from '@angular/core';
 import { Subject } from 'rxjs';
+import { ConversationListModel } from './conversations/conversation-list.model';
 import { getCleanUpMarkdownText, mentionedIds, withMentionNames } from './messages/plain-text';
 import { isJson, isPhoneVersionCompatible, type RelayJson, type RelayPayload, tryParse } from './records';
 import { ShellBridge } from './shell/shell-bridge';
@@ -25,6 +26,7 @@ const PREFERENCES_KEY = 'velmora:preferences';
 @Injectable({ providedIn: 'root' })
 export class UtilityService {
   private readonly dataShareService = inject(DataShareService);
+  private readonly conversations = inject(ConversationListModel);
   private readonly users = inject(UserState);
   private readonly shellBridge = inject(ShellBridge);
 
@@ -69,7 +71,7 @@ export class UtilityService {
   }
 
   isUserInGroup(groupId: string, userId: string): boolean {
-    return ConversationUtils.isGroupMember(this.dataShareService.getConvoState(groupId), userId);
+    return ConversationUtils.isGroupMember(this.conversations.getConversationById(groupId), userId);
   }
 
   /** The outgoing message with the own name and photo, and with the people whom its text mentions. */

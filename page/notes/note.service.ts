@@ -1,8 +1,8 @@
 import { inject, Injectable } from '@angular/core';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { LoggerService } from '@core/logging/logger.service';
 import { type NoteContentJson, type RelayJson, toggledStatus } from '@core/records';
 import { ClosingWork } from '@core/state/closing-work';
-import { DataShareService } from '@core/state/data-share.service';
 import { OutgoingMessages } from '@relay/outgoing/outgoing-messages';
 import { Toasts } from '@ui/overlays';
 
@@ -15,7 +15,7 @@ const RETRY_OFFER_MS = 10_000;
 @Injectable({ providedIn: 'root' })
 export class NoteService {
   private readonly outgoing = inject(OutgoingMessages);
-  private readonly dataShareService = inject(DataShareService);
+  private readonly conversations = inject(ConversationListModel);
   private readonly closingWork = inject(ClosingWork);
   private readonly toasts = inject(Toasts);
   private readonly loggerService = inject(LoggerService);
@@ -39,7 +39,7 @@ export class NoteService {
   }
 
   private async edit(note: NoteRef, changeOf: (content: NoteContentJson) => Partial<NoteContentJson>): Promise<RelayJson | null> {
-    const conversation = this.dataShareService.getConvoState(note.conversationRefId);
+    const conversation = this.conversations.getConversationById(note.conversationRefId);
     if (!conversation) return null;
     try {
       return await this.closingWork.hold(this.outgoing.editNote(conversation, note.messageId, changeOf));

@@ -3,7 +3,7 @@ import { LoggerService } from '@core/logging/logger.service';
 import type { HalyardLaunchParameters, TokenAnswer } from '@core/records';
 import { ProtectedStorage } from '@core/shell/protected-storage';
 import { ShellBridge } from '@core/shell/shell-bridge';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { AppUtils } from '@core/utils';
 import type { RelayCredentials } from '@relay/directory';
 import { BackendApi } from './backend-api';
@@ -37,7 +37,7 @@ export class AuthService implements RelayCredentials {
   private readonly api = inject(BackendApi);
   private readonly cryptography = inject(CryptographyService);
   private readonly remoteConfig = inject(FirebaseRemoteConfigService);
-  private readonly dataShare = inject(DataShareService);
+  private readonly users = inject(UserState);
   private readonly logger = inject(LoggerService);
   private readonly secrets = inject(ProtectedStorage);
   /** In a browser the whole session lies in cookies, so that it expires as one. */
@@ -186,7 +186,7 @@ export class AuthService implements RelayCredentials {
     this.setAuthToken(answer.access_token);
     if (answer.user_id) {
       this.setUserId(answer.user_id);
-      this.dataShare.setCurrentUserId(answer.user_id);
+      this.users.setCurrentUserId(answer.user_id);
     }
     return answer.access_token;
   }

@@ -1,4 +1,6 @@
 import { inject, Injectable } from '@angular/core';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
+import { UserState } from '@core/state/user-state';
 import { Subject } from 'rxjs';
 import { LoggerService } from '@core/logging/logger.service';
 import {
@@ -27,6 +29,8 @@ export class ContactService implements ContactDirectory {
   private readonly api = inject(BackendApi);
   private readonly records = inject(UserRecords);
   private readonly dataShare = inject(DataShareService);
+  private readonly users = inject(UserState);
+  private readonly conversations = inject(ConversationListModel);
   private readonly mqttConnector = inject(MqttConnectorService);
   private readonly pingPong = inject(PingPongService);
   private readonly conversationService = inject(ConversationService);
@@ -69,7 +73,7 @@ export class ContactService implements ContactDirectory {
     if (answer.messageId !== this.contactQueryMessageId || this.contactResponseReceived) return;
     this.logger.log('ContactService: payload-has-arrived-for-contacts');
     this.pingPong.isPongActive.next(true);
-    if (answer.senderId !== this.dataShare.getCurrentUserId()) return;
+    if (answer.senderId !== this.users.getCurrentUserId()) return;
     this.contactResponseReceived = true;
     await this.processContactResponseFromMobile(Array.isArray(answer.payloads) ? (answer.payloads as PhoneContact[]) : []);
   }
@@ -94,7 +98,7 @@ export class ContactService implements ContactDirectory {
     if (!this.hasWholeList)
       await this.getContactsFromService().catch((error: unknown) => this.logger.warn('ContactService: list not fetched', error));
     const contacts = entries.filter(({ hasInContact, isSignedUp }) => hasInContact === 1 && isSignedUp === 1);
-    for (const { id, fullName } of contacts) this.dataShare.getConvoState(id)?.initOrUpdate({ id, name: fullName });
+    for (const { id, fullName } of contacts) this.conversations.getConversationById(id)?.initOrUpdate({ id, name: fullName });
     await this.records.updatePeople(
       contacts.map(({ id, fullName }) => [id, { fullName, hasInContact: 1, contactType: ContactType.contact }]),
     );

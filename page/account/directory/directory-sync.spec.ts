@@ -16,7 +16,7 @@ const membersPage = (members: string[], group_version: number, removed_members: 
 
 describe('contacts', () => {
   it('are fetched in increments, and after a failure from where they had got to', async () => {
-    const { backend, dataShare } = setUpDirectory();
+    const { backend, userState } = setUpDirectory();
     const contacts = TestBed.inject(ContactService);
     const page = (ids: string[], version: number) => ({
       success: { contacts: ids.map((id) => restUser(id)), current_contact_version: version },
@@ -27,18 +27,18 @@ describe('contacts', () => {
     await expect(contacts.getContactsFromService()).rejects.toMatchObject({ status: 500 });
     await contacts.getContactsFromService();
     expect(backend.paths.map(lastNumberOf)).toEqual([0, 4, 4, 9]);
-    expect(dataShare.getLinkedUserIds('ben')).toEqual(['ben', 'ben-desk']);
+    expect(userState.getLinkedUserIds('ben')).toEqual(['ben', 'ben-desk']);
   });
 
   it("take their names from the phone's one answer to the open query, which leads to the conversations", async () => {
-    const { backend, dataShare, db } = setUpDirectory();
+    const { backend, conversations, db } = setUpDirectory();
     const publish = vi.spyOn(TestBed.inject(MqttConnectorService), 'publishToRelayUpstream').mockReturnValue();
     vi.spyOn(TestBed.inject(PingPongService), 'sendPing').mockReturnValue();
     const contacts = TestBed.inject(ContactService);
     const pages = [[restUser('ben'), restUser('ben-desk')], []];
     backend.answer = () => ({ success: { contacts: pages.shift(), current_contact_version: 1 } });
     await contacts.getContactsFromService();
-    const conversation = dataShare.setConvoState({ id: 'ben', name: 'Server Name' });
+    const conversation = conversations.addOrUpdate({ id: 'ben', name: 'Server Name' });
 
     contacts.publishContactQueryToMobile();
     const answer = (fullName: string, messageId = publish.mock.calls[0][0].messageId, senderId = 'ana-desk') =>
@@ -61,7 +61,7 @@ describe('contacts', () => {
   });
 
   it("count as missing until the phone's names have met the back end's list", async () => {
-    const { backend, dataShare } = setUpDirectory();
+    const { backend, userState } = setUpDirectory();
     const publish = vi.spyOn(TestBed.inject(MqttConnectorService), 'publishToRelayUpstream').mockReturnValue();
     vi.spyOn(TestBed.inject(PingPongService), 'sendPing').mockReturnValue();
     const contacts = TestBed.inject(ContactService);
@@ -79,7 +79,7 @@ describe('contacts', () => {
         senderId: 'ana-desk',
         payloads: [{ id: 'ben', fullName: 'Benny', hasInContact: 1, isSignedUp: 1 }],
       });
-      expect([AppUtils.getContactStoreCompleted(), dataShare.getUserFromState('ben')?.fullName]).toEqual(expected);
+      expect([AppUtils.getContactStoreCompleted(), userState.getUserFromState('ben')?.fullName]).toEqual(expected);
     }
   });
 });
@@ -100,7 +100,7 @@ describe('groups', () => {
   });
 
   it('are listed page by page, with their members before pending work is replayed', async () => {
-    const { backend, dataShare, db } = setUpDirectory();
+    const { backend, conversations, dataShare, db } = setUpDirectory();
     const progress: string[] = [];
     backend.answer = ({ path }) => {
       if (path.includes('group-members')) return membersPage(lastNumberOf(path) ? [] : ['ana', 'ana-desk'], 3);
@@ -110,7 +110,7 @@ describe('groups', () => {
       };
     };
     const replays: unknown[] = [];
-    dataShare.pendingTaskExecutionObserver.subscribe(() => replays.push(dataShare.getConvoState('g2')?.hasLeftGroup));
+    dataShare.pendingTaskExecutionObserver.subscribe(() => replays.push(conversations.getConversationById('g2')?.hasLeftGroup));
 
     const { topicList } = await TestBed.inject(GroupService).loadGroupList();
     expect(progress).toEqual([' 0', 'Fetching groups (1/2) 0.5']);
@@ -120,10 +120,10 @@ describe('groups', () => {
   });
 
   it('have their unknown members looked up in twenties; going offline stops that, and coming back finishes it', async () => {
-    const { backend, dataShare } = setUpDirectory();
+    const { backend, userState, conversations, dataShare } = setUpDirectory();
     const others = Array.from({ length: 45 }, (_, index) => `person${index}`);
-    dataShare.setConvoState({ id: 'all', type: 'group', groupCategory: GroupCategory.large, members: ['ana-desk', ...others] });
-    dataShare.setConvoState({ id: 'left', type: 'group', members: ['stranger'] });
+    conversations.addOrUpdate({ id: 'all', type: 'group', groupCategory: GroupCategory.large, members: ['ana-desk', ...others] });
+    conversations.addOrUpdate({ id: 'left', type: 'group', members: ['stranger'] });
     dataShare.isGroupFetchingCompleted.set(true);
     const lookUps = () => backend.paths.filter((path) => path.startsWith('/v2/user/'));
     backend.answer = ({ path }) => {
@@ -138,7 +138,7 @@ describe('groups', () => {
     expect(lookUps()).toHaveLength(20);
 
     dataShare.connectionStatus.next(true);
-    await vi.waitFor(() => expect(dataShare.getAllUsersFromStateAsArray()).toHaveLength(45), 4000);
+    await vi.waitFor(() => expect(userState.getAllUsersFromStateAsArray()).toHaveLength(45), 4000);
     expect(lookUps()).toEqual(others.map((id) => `/v2/user/${id}?share-prekey=false`));
   });
 });

@@ -4,6 +4,7 @@ import { ConversationListModel } from '@core/conversations/conversation-list.mod
 import { LoggerService } from '@core/logging/logger.service';
 import { getUserInformationFromUserObject, GroupCategory } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { AppUtils, ConversationUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
 import type { GroupMemberDirectory } from '@relay/directory';
@@ -20,6 +21,7 @@ const MAX_CHUNK_LIMIT = 20;
 @Injectable({ providedIn: 'root' })
 export class GroupMemberSyncService implements GroupMemberDirectory {
   private readonly dataShare = inject(DataShareService);
+  private readonly users = inject(UserState);
   private readonly conversations = inject(ConversationListModel);
   private readonly db = inject(DbOperationService);
   private readonly groupService = inject(GroupService);
@@ -45,8 +47,8 @@ export class GroupMemberSyncService implements GroupMemberDirectory {
   /** Puts the stored users into memory, save those of whom it holds something fresher. */
   async fetchUsersFromDb(): Promise<void> {
     for (const row of await this.db.userTable.getAllUsers()) {
-      if (!row.id || this.dataShare.getUserFromState(row.id)?.device_id) continue;
-      this.dataShare.setOrUpdateUserInState(row.id, getUserInformationFromUserObject(row), false);
+      if (!row.id || this.users.getUserFromState(row.id)?.device_id) continue;
+      this.users.setOrUpdateUserInState(row.id, getUserInformationFromUserObject(row), false);
     }
     this.isUserFetchingFromDbCompleted = true;
     this.startSync();
@@ -60,12 +62,12 @@ export class GroupMemberSyncService implements GroupMemberDirectory {
   }
 
   async fetchGroupMembersDetails(members: string[], groupId: string, category: GroupCategory | undefined): Promise<void> {
-    const ownId = this.dataShare.getCurrentUserId();
-    const missing = members.filter((id) => id !== ownId && !this.dataShare.hasInUserState(id));
+    const ownId = this.users.getCurrentUserId();
+    const missing = members.filter((id) => id !== ownId && !this.users.hasInUserState(id));
     if (missing.length === 0) return;
     // Messages to a large group are not encrypted for each device, so its members' one-time keys are spared.
     await this.fetchUsers(missing, category !== GroupCategory.large);
-    const group = this.dataShare.getConvoState(groupId);
+    const group = this.conversations.getConversationById(groupId);
     if (group) this.announce(group);
   }
 

@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { LoggerService } from '@core/logging/logger.service';
 import {
   type ConversationRecord,
@@ -43,6 +44,7 @@ export interface GroupMembers {
 export class GroupService implements GroupDirectory {
   private readonly api = inject(BackendApi);
   private readonly dataShare = inject(DataShareService);
+  private readonly conversations = inject(ConversationListModel);
   private readonly db = inject(DbOperationService);
   private readonly logger = inject(LoggerService);
 
@@ -87,7 +89,7 @@ export class GroupService implements GroupDirectory {
 
   /** The listed group's members with every change since; it stores nothing. */
   async getGroupMembersByGroupId(groupId: string): Promise<GroupMembers | null> {
-    const held = this.dataShare.getConvoState(groupId);
+    const held = this.conversations.getConversationById(groupId);
     let memberVersion = held?.memberVersion ?? 0;
     const members = new Set(held?.members);
     try {
@@ -139,8 +141,8 @@ export class GroupService implements GroupDirectory {
   /** Members first: a group that is listed without them counts as one that the user has left. */
   private async listGroup(group: ConversationRecord): Promise<void> {
     const record = { ...group, ...(await this.getGroupMembersByGroupId(group.id)) };
-    const isListed = !!this.dataShare.getConvoState(group.id);
-    const conversation = this.dataShare.setConvoState(
+    const isListed = !!this.conversations.getConversationById(group.id);
+    const conversation = this.conversations.addOrUpdate(
       isListed ? record : ConversationUtils.constructConvoJsonFromGroupDetail(record),
     );
     await this.db.conversationTable.save(conversation.mapToDbInterface());

@@ -1,7 +1,9 @@
 import { inject, Injectable } from '@angular/core';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { LoggerService } from '@core/logging/logger.service';
 import { type RestUser, updateUserInfo, type User, WEB_USER_ROLE } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { SignalManagerService } from '@relay/encryption/signal-manager.service';
 import { hasDeviceChanged, profileOf, userFromAnswer } from './user-mapping';
@@ -13,6 +15,8 @@ const MOST_ANNOUNCED_ROWS = 10;
 @Injectable({ providedIn: 'root' })
 export class UserRecords {
   private readonly dataShare = inject(DataShareService);
+  private readonly users = inject(UserState);
+  private readonly conversations = inject(ConversationListModel);
   private readonly db = inject(DbOperationService);
   private readonly signalManager = inject(SignalManagerService);
   private readonly logger = inject(LoggerService);
@@ -35,7 +39,7 @@ export class UserRecords {
 
   /** From then on the registration gets no copy of any message. */
   async remove(userId: string): Promise<void> {
-    this.dataShare.removeUserFromState(userId);
+    this.users.removeUserFromState(userId);
     try {
       await this.db.userTable.deleteById(userId);
       this.dataShare.userDeleted$.next({ isUserDeleted: true, userId });
@@ -45,22 +49,22 @@ export class UserRecords {
   }
 
   private async dropOutdatedSession(answer: RestUser): Promise<void> {
-    const held = this.dataShare.getUserFromState(answer.user_id);
+    const held = this.users.getUserFromState(answer.user_id);
     if (!held?.device_id || !hasDeviceChanged(held, answer)) return;
     this.logger.log('Signal:- device changed, removing session of userId', held.id, held.device_id, answer.device_id);
     await this.signalManager.removeSessionFromUser(held.id, held.device_id);
   }
 
   private take(answer: RestUser, sharePreKey: boolean, changed: Map<string, User>): User {
-    const registration = this.dataShare.getUserFromState(answer.user_id);
-    const person = this.dataShare.getUserFromState(answer.link_id);
-    const isOwnAccount = answer.link_id === this.dataShare.getCurrentUserLinkId();
+    const registration = this.users.getUserFromState(answer.user_id);
+    const person = this.users.getUserFromState(answer.link_id);
+    const isOwnAccount = answer.link_id === this.users.getCurrentUserLinkId();
     const user = userFromAnswer(answer, { registration, person, isOwnAccount }, sharePreKey);
 
     if (isOwnAccount) this.dataShare.updateUserMobileDeviceAvailability([answer]);
     // The others first: storing a desktop's record updates its person's in memory, whose row would then seem unchanged.
     for (const other of this.updateRegistrations(user.linkId, profileOf(user))) changed.set(other.id, other);
-    this.dataShare.setOrUpdateUserInState(user.id, user);
+    this.users.setOrUpdateUserInState(user.id, user);
     changed.set(user.id, user);
     this.clearDeletedMark(user.linkId);
     return user;
@@ -68,17 +72,17 @@ export class UserRecords {
 
   /** Gives the records that changed. */
   private updateRegistrations(linkId: string, fields: Partial<User>): User[] {
-    return this.dataShare.getLinkedUserIds(linkId).flatMap((id) => {
-      const held = this.dataShare.getUserFromState(id);
+    return this.users.getLinkedUserIds(linkId).flatMap((id) => {
+      const held = this.users.getUserFromState(id);
       const user = held && updateUserInfo(held, fields);
       if (!user || user === held) return [];
-      this.dataShare.setOrUpdateUserInState(id, user, false);
+      this.users.setOrUpdateUserInState(id, user, false);
       return [user];
     });
   }
 
   private clearDeletedMark(linkId: string): void {
-    const conversation = this.dataShare.getConvoState(linkId);
+    const conversation = this.conversations.getConversationById(linkId);
     if (!conversation?.isUserDeleted) return;
     conversation.isUserDeleted = false;
     this.db.conversationTable

@@ -43,7 +43,7 @@ it("spreads a changed profile over a person's registrations, under the address b
 });
 
 it('forgets a registration only when the back end says that it is gone, and notices its return', async () => {
-  const { db, dataShare, users, lookUp } = setUp();
+  const { db, conversations, dataShare, users, lookUp } = setUp();
   const announced: boolean[] = [];
   dataShare.userDeleted$.subscribe(({ isUserDeleted }) => announced.push(isUserDeleted));
   await lookUp('ben');
@@ -56,16 +56,16 @@ it('forgets a registration only when the back end says that it is gone, and noti
   expect([users.getLinkedUserIds('ben'), await db.userTable.getAllUsers()]).toEqual([[], []]);
   expect(await users.getLinkIdFromUserId('ben-desk')).toBe('ben-desk');
 
-  const conversation = dataShare.setConvoState({ id: 'ben', isUserDeleted: true });
+  const conversation = conversations.addOrUpdate({ id: 'ben', isUserDeleted: true });
   await lookUp('ben');
   expect([conversation.isUserDeleted, announced.at(0), announced.at(-1)]).toEqual([false, true, false]);
 });
 
 it("stores nothing of a meeting's guest or of an answer that is no user, and lets no id change the path", async () => {
-  const { backend, dataShare, lookUp } = setUp();
+  const { backend, userState, lookUp } = setUp();
   expect(await lookUp('../auth/logout?', { user_role: 'web_user' })).toBeNull();
   expect(await lookUp('linked', { user_id: undefined })).toBeNull();
-  expect(dataShare.getAllUsersFromStateAsArray()).toEqual([]);
+  expect(userState.getAllUsersFromStateAsArray()).toEqual([]);
   expect(backend.paths[0]).toBe('/v2/user/..%2Fauth%2Flogout%3F?share-prekey=false');
 });
 

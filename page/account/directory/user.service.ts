@@ -12,7 +12,7 @@ import type {
   TypingPayload,
   User,
 } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import type { Directory } from '@relay/directory';
 import type { Observable } from 'rxjs';
 import { BackendApi, path, statusOf } from '../auth/backend-api';
@@ -26,35 +26,35 @@ export type FoundUser = Pick<RestUser, 'link_id' | 'full_name' | 'photo'>;
 export class UserService implements Directory {
   private readonly api = inject(BackendApi);
   private readonly records = inject(UserRecords);
-  private readonly dataShare = inject(DataShareService);
+  private readonly users = inject(UserState);
   private readonly logger = inject(LoggerService);
 
   getLinkedUserIds(linkId: string): string[] {
-    return this.dataShare.getLinkedUserIds(linkId);
+    return this.users.getLinkedUserIds(linkId);
   }
 
   /** All known registrations of a person, the phone first. */
   getLinkedUsersDetails(linkId: string): User[] {
-    const users = this.getLinkedUserIds(linkId).flatMap((id) => this.dataShare.getUserFromState(id) ?? []);
+    const users = this.getLinkedUserIds(linkId).flatMap((id) => this.users.getUserFromState(id) ?? []);
     return users.sort((a, b) => Number(b.id === linkId) - Number(a.id === linkId));
   }
 
   /** One record for each known person other than oneself. */
   getOnlyLinkedUsersInfoListFromUserState(contactsOnly: boolean): User[] {
-    const ownLinkId = this.dataShare.getCurrentUserLinkId();
-    return this.dataShare
+    const ownLinkId = this.users.getCurrentUserLinkId();
+    return this.users
       .getAllUsersFromStateAsArray()
       .filter(({ id, linkId, hasInContact }) => id === linkId && id !== ownLinkId && (!contactsOnly || hasInContact));
   }
 
   /** Leaves out who is unknown or nameless. */
   getUserInfoListFromLinkedIdList(ids: readonly string[]): User[] {
-    return ids.map((id) => this.dataShare.getUserFromState(id)).filter(hasName);
+    return ids.map((id) => this.users.getUserFromState(id)).filter(hasName);
   }
 
   async getUserDetails(id: string, mayFetch = true): Promise<User | null> {
     if (!id) return null;
-    return this.dataShare.getUserFromState(id) ?? (mayFetch ? this.getUserById(id) : null);
+    return this.users.getUserFromState(id) ?? (mayFetch ? this.getUserById(id) : null);
   }
 
   async getLinkIdFromUserId(userId: string): Promise<string> {
@@ -131,7 +131,7 @@ export class UserService implements Directory {
   }
 
   async removeDeletedUsersFromDb(): Promise<void> {
-    const known = (await this.getDeletedConnections()).filter((id) => this.dataShare.hasInUserState(id));
+    const known = (await this.getDeletedConnections()).filter((id) => this.users.hasInUserState(id));
     await Promise.all(known.map((id) => this.records.remove(id)));
   }
 
@@ -157,7 +157,7 @@ export class UserService implements Directory {
   async getConversationRefIdFromMessagePayload(message: RelayJson, receiverId?: string | null): Promise<string | undefined> {
     const named = message.conversationRefId || message.groupId;
     if (named) return named;
-    if (message.from && message.fromLinkId !== this.dataShare.getCurrentUserLinkId()) return this.senderOf(message);
+    if (message.from && message.fromLinkId !== this.users.getCurrentUserLinkId()) return this.senderOf(message);
 
     const receiver = receiverId || message.receivers?.[0];
     if (receiver) return this.getLinkIdFromUserId(receiver);
@@ -167,7 +167,7 @@ export class UserService implements Directory {
 
   async getConversationRefIdFromMsgStatusPayload(receipt: AckPayload): Promise<string> {
     if (receipt.groupId) return receipt.groupId;
-    if (receipt.fromLinkId !== this.dataShare.getCurrentUserLinkId()) return this.senderOf(receipt);
+    if (receipt.fromLinkId !== this.users.getCurrentUserLinkId()) return this.senderOf(receipt);
     return receipt.msgOriginatorLinkId || this.getLinkIdFromUserId(receipt.msgOriginator);
   }
 
@@ -178,7 +178,7 @@ export class UserService implements Directory {
     notice: TypingPayload,
   ): Promise<boolean> {
     const sender = await this.senderOf(notice);
-    if (sender === this.dataShare.getCurrentUserLinkId()) return false;
+    if (sender === this.users.getCurrentUserLinkId()) return false;
     if (notice.messageThreadId) return notice.messageThreadId === rootMessageId;
     return !rootMessageId && (notice.groupId || sender) === conversationId;
   }

@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { Overlays } from '@ui/overlays';
 import { GroupService } from '../directory/group.service';
 import { UserService } from '../directory/user.service';
@@ -12,7 +12,7 @@ const DIALOG_ID = 'shared-url-modal';
 export class Invitations {
   private readonly groupService = inject(GroupService);
   private readonly userService = inject(UserService);
-  private readonly dataShare = inject(DataShareService);
+  private readonly users = inject(UserState);
   private readonly overlays = inject(Overlays);
   private readonly logger = inject(LoggerService);
 
@@ -22,7 +22,7 @@ export class Invitations {
     if (!summary) return;
     try {
       const [isAlreadyMember, owner, convo] = await Promise.all([
-        this.groupService.isAlreadyInGroup(summary.id, this.dataShare.getCurrentUserId()),
+        this.groupService.isAlreadyInGroup(summary.id, this.users.getCurrentUserId()),
         this.userService.getUserById(summary.owner),
         this.groupService.getConversationById(summary.id),
       ]);

@@ -2,8 +2,9 @@ import { inject, Injectable } from '@angular/core';
 import { Router } from '@angular/router';
 import { LoggerService } from '@core/logging/logger.service';
 import type { RegisterInfoResponse } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { AppUtils } from '@core/utils';
+import { setSignalDeviceId } from '@core/utils/stored-keys';
 import { SignalManagerService } from '@relay/encryption/signal-manager.service';
 import { firstValueFrom } from 'rxjs';
 import { AuthService } from '../auth/auth.service';
@@ -24,7 +25,7 @@ export class DeviceRegistration {
   private readonly signalManager = inject(SignalManagerService);
   private readonly shellEvents = inject(ShellEvents);
   private readonly sessionWipe = inject(SessionWipe);
-  private readonly dataShare = inject(DataShareService);
+  private readonly users = inject(UserState);
   private readonly router = inject(Router);
   private readonly logger = inject(LoggerService);
 
@@ -48,7 +49,7 @@ export class DeviceRegistration {
     if (!bundle) throw new Error('No Signal identity could be made');
     // From 1, since a user record reads 0 as no device.
     const deviceId = 1 + Math.floor(Math.random() * HIGHEST_DEVICE_ID);
-    this.dataShare.setSignalDeviceId(deviceId);
+    setSignalDeviceId(deviceId);
     return firstValueFrom(
       this.userService.registerUserInfo({
         ...bundle,
@@ -61,8 +62,8 @@ export class DeviceRegistration {
   }
 
   private store(answer: RegisterInfoResponse): void {
-    this.dataShare.setCurrentUserLinkId(answer.link_id);
-    this.dataShare.setCurrentUserId(answer.user_id);
+    this.users.setCurrentUserLinkId(answer.link_id);
+    this.users.setCurrentUserId(answer.user_id);
     this.auth.setMqttPersistentClient(answer.mqtt_persistent_client ?? '');
     this.auth.setMqttNonPersistentClient(answer.mqtt_non_persistent_client ?? '');
     this.auth.setMqttUserName(answer.mqtt_username ?? '');

@@ -1,7 +1,7 @@
 import { ChangeDetectionStrategy, Component, computed, inject, linkedSignal, signal } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
 import type { User } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { Avatar } from '@ui/avatar';
 import { OverlayHandle } from '@ui/overlays';
 import { firstValueFrom } from 'rxjs';
@@ -79,7 +79,7 @@ export class ProfilePage {
   });
 
   constructor() {
-    void this.userService.getUserDetails(inject(DataShareService).getCurrentUserId()).then((user) => this.user.set(user));
+    void this.userService.getUserDetails(inject(UserState).getCurrentUserId()).then((user) => this.user.set(user));
     this.dialogs.coverWhileOffline();
     bindDialogKeys({ Enter: () => void this.next() });
   }

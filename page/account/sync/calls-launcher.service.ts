@@ -3,7 +3,7 @@ import { environment } from '@core/environment';
 import { LoggerService } from '@core/logging/logger.service';
 import type { HalyardCall, HalyardLaunchParameters } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { AppUtils } from '@core/utils';
 import { AuthService } from '../auth/auth.service';
 import { UserService } from '../directory/user.service';
@@ -15,7 +15,7 @@ const CALLS_APP_ID = 'velm-call-extension';
 export class CallsLauncher {
   private readonly auth = inject(AuthService);
   private readonly userService = inject(UserService);
-  private readonly dataShare = inject(DataShareService);
+  private readonly users = inject(UserState);
   private readonly shellBridge = inject(ShellBridge);
   private readonly logger = inject(LoggerService);
 
@@ -43,7 +43,7 @@ export class CallsLauncher {
   private async launchParameters(): Promise<HalyardLaunchParameters> {
     const mqtt = await this.auth.getMqttConfig();
     const access = await this.auth.getApiAccessToken(CALLS_APP_ID, AppUtils.getApiKey());
-    const userId = this.dataShare.getCurrentUserId();
+    const userId = this.users.getCurrentUserId();
     const user = await this.userService.getUserDetails(userId);
     const deviceId = AppUtils.getDeviceId() ?? '';
     return {
@@ -51,7 +51,7 @@ export class CallsLauncher {
       callerName: user?.serverName ?? '',
       callerAvatarUrl: user?.photo ?? '',
       userId,
-      linkId: this.dataShare.getCurrentUserLinkId(),
+      linkId: this.users.getCurrentUserLinkId(),
       deviceId,
       deviceType: AppUtils.getPlatformNameForUpdate(),
       encryptedDeviceId: await this.auth.deviceIdEncryption(deviceId),

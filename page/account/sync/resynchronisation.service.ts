@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { type PendingTask, PendingTaskQuery } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { AppUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
 import { AccountDialogs } from '../dialogs/account-dialogs.service';
@@ -14,7 +14,7 @@ export class Resynchronisation {
   private readonly dialogs = inject(AccountDialogs);
   private readonly db = inject(DbOperationService);
   private readonly conversations = inject(ConversationListModel);
-  private readonly dataShare = inject(DataShareService);
+  private readonly users = inject(UserState);
 
   /** Asks only when something was lost; "No" leaves the question to the next start. */
   async offer(): Promise<void> {
@@ -30,7 +30,7 @@ export class Resynchronisation {
     const tasks = await pendingTaskTable.getAllPendingTask();
     const publications = tasks.filter((task) => task.query === PendingTaskQuery.pendingMsgPublish);
     const unsentIds = [...new Set(publications.map(messageIdOf))];
-    const ownLinkId = this.dataShare.getCurrentUserLinkId();
+    const ownLinkId = this.users.getCurrentUserLinkId();
     const messages = await Promise.all(unsentIds.map((id) => messageTable.getById(id)));
     const uploads = await messageTable.getUnfinishedUploads();
     const statuses = await Promise.all(unsentIds.map((id) => messageStatusTable.getById(`${id}_${ownLinkId}`)));

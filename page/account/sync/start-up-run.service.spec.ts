@@ -34,7 +34,7 @@ function setUp(failures: Record<string, number> = {}) {
       { provide: LogoutService, useValue: { logOut: leave(logOut), resetAllTheStateVariables: leave(reset) } },
     ],
   });
-  const { backend, db, dataShare } = setUpDirectory();
+  const { backend, db, conversations } = setUpDirectory();
   backend.answer = (request) => {
     const [path] = request.path.split('?');
     const failure = failures[path];
@@ -55,7 +55,7 @@ function setUp(failures: Record<string, number> = {}) {
     await overlays.dismissModal(undefined, id);
   };
   const run = () => TestBed.inject(StartUpRun).run();
-  return { backend, db, dataShare, connect, askPhone, logOut, reset, migrate, hasIdentity, opened, closeDialog, run };
+  return { backend, db, conversations, connect, askPhone, logOut, reset, migrate, hasIdentity, opened, closeDialog, run };
 }
 
 it.each([
@@ -84,7 +84,7 @@ it('repeats the run after a failed migration', async () => {
 
 it('shows nothing for what a later start can do without, and leaves the groups to the chat page', async () => {
   const paths = ['/v2/user/linked', '/v2/user/ana-desk', '/v2/messaging/sequence', '/v2/user/contacts'];
-  const { backend, db, dataShare, askPhone, opened, run } = setUp(Object.fromEntries(paths.map((path) => [path, 500])));
+  const { backend, db, conversations, askPhone, opened, run } = setUp(Object.fromEntries(paths.map((path) => [path, 500])));
   await db.userTable.save({ id: 'ana-desk', linkId: 'ana' } as never);
   await db.conversationTable.save({ id: 'ben' });
   localStorage.setItem('max_sequence_id', '3');
@@ -93,7 +93,7 @@ it('shows nothing for what a later start can do without, and leaves the groups t
   expect(await run()).toBe(true);
   expect(opened).not.toHaveBeenCalled();
   expect(askPhone).toHaveBeenCalledOnce();
-  expect(dataShare.getConvoState('ben')).toBeDefined();
+  expect(conversations.getConversationById('ben')).toBeDefined();
   expect(backend.paths.join()).not.toContain('group-list');
 });
 

@@ -2,6 +2,7 @@ import { DestroyRef, inject, Injectable } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { UtilityService } from '@core/utility.service';
 import { AppUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
@@ -48,6 +49,7 @@ export class StartUpRun {
   private readonly liveConnections = inject(LiveConnections);
   private readonly phoneQueries = inject(PhoneQueries);
   private readonly dataShare = inject(DataShareService);
+  private readonly users = inject(UserState);
   private readonly utility = inject(UtilityService);
   private readonly shellBridge = inject(ShellBridge);
   private readonly logger = inject(LoggerService);
@@ -90,7 +92,7 @@ export class StartUpRun {
 
   /** Shows "Initializing..." over an empty bar. */
   private async prepare(): Promise<void> {
-    this.dataShare.setCurrentUserId(this.auth.getUserId() ?? '');
+    this.users.setCurrentUserId(this.auth.getUserId() ?? '');
     this.dataShare.progressValue.set(0);
     this.dataShare.currentOnGoingOperationMsg.set('Initializing...');
     this.shellBridge.bridge.send('log-cleanup', {});
@@ -135,8 +137,8 @@ export class StartUpRun {
       .then(({ success }) => this.dataShare.updateUserMobileDeviceAvailability(success.users))
       .catch((error: unknown) => this.logger.warn('DataSyncPage: linked devices not fetched', error));
 
-    const fetchOwnUser = () => this.userService.fetchUser(this.dataShare.getCurrentUserId());
-    void this.failures.attempt(fetchOwnUser, () => !this.dataShare.getCurrentUserInfo());
+    const fetchOwnUser = () => this.userService.fetchUser(this.users.getCurrentUserId());
+    void this.failures.attempt(fetchOwnUser, () => !this.users.getCurrentUserInfo());
   }
 
   /** Needs the stored messages, which it may sort anew. A failure is shown only while no sequence id is known. */

@@ -1,7 +1,9 @@
 import { InteractivityChecker } from '@angular/cdk/a11y';
 import { TestBed } from '@angular/core/testing';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import type { RestUser } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { provideTestDatabase } from '@db/testing/test-database';
 import { vi } from 'vitest';
@@ -14,10 +16,16 @@ export function setUpDirectory() {
   TestBed.configureTestingModule({ providers: [provideFakeBackend(backend), provideTestDatabase(), directoryProviders] });
   // Without a layout no element has a size, which the focus trap of every dialog would complain of.
   vi.spyOn(TestBed.inject(InteractivityChecker), 'isVisible').mockReturnValue(true);
-  const dataShare = TestBed.inject(DataShareService);
-  dataShare.setCurrentUserId('ana-desk');
-  dataShare.setCurrentUserLinkId('ana');
-  return { backend, dataShare, db: TestBed.inject(DbOperationService) };
+  const userState = TestBed.inject(UserState);
+  userState.setCurrentUserId('ana-desk');
+  userState.setCurrentUserLinkId('ana');
+  return {
+    backend,
+    userState,
+    conversations: TestBed.inject(ConversationListModel),
+    dataShare: TestBed.inject(DataShareService),
+    db: TestBed.inject(DbOperationService),
+  };
 }
 
 /** "ben" is the phone of Ben, "ben-desk" his desktop. */

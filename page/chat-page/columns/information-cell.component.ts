@@ -1,5 +1,5 @@
 import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
-import { DataShareService } from '@core/state/data-share.service';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { ThreadInfoComponent } from '@groups/info';
 import { ColumnCell } from './column-cell';
 import { ConversationCardComponent } from './conversation-card.component';
@@ -31,10 +31,10 @@ import { SidePanels } from './side-panels';
 export class InformationCellComponent {
   protected readonly column = inject(ColumnCell).column;
   protected readonly sidePanels = inject(SidePanels);
-  private readonly dataShareService = inject(DataShareService);
+  private readonly conversations = inject(ConversationListModel);
 
   protected readonly subject = computed(() =>
-    this.dataShareService.getConvoState(this.column().groupInfo?.selectedConversationThreadInfo.id),
+    this.conversations.getConversationById(this.column().groupInfo?.selectedConversationThreadInfo.id),
   );
 
   protected closeConversation(deletedId: string): void {

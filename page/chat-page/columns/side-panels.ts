@@ -11,6 +11,7 @@ import {
   shows,
 } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { KeyDispatcher, KeyRank } from '@core/keyboard';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { DataShareService } from '@core/state/data-share.service';
@@ -25,6 +26,7 @@ export class SidePanels {
   private readonly columns = inject(ChatThreadInfoList);
   private readonly pageColumns = inject(PageColumns);
   private readonly dataShareService = inject(DataShareService);
+  private readonly conversations = inject(ConversationListModel);
   private readonly conversationTable = inject(DbOperationService).conversationTable;
   private readonly extraOverlays = inject(ExtraOverlayRegistry);
   private readonly threadViews = inject(ThreadViews);
@@ -46,7 +48,7 @@ export class SidePanels {
   async updateUiInfoOnSecondColClick(record: GroupInfoRequest['selectedConversationThreadInfo']): Promise<void> {
     const id = record.conversationRefId || record.id;
     if (!this.columns.isConvoVisibleInUI(id)) {
-      const conversation = this.dataShareService.getConvoState(id) ?? (await this.storedConversation(id));
+      const conversation = this.conversations.getConversationById(id) ?? (await this.storedConversation(id));
       if (conversation) this.pageColumns.onConversationSelect(conversation);
     }
     this.showPanel(id, ColumnType.GroupInfo, { selectedConversationThreadInfo: record });
@@ -125,7 +127,7 @@ export class SidePanels {
 
   private async storedConversation(id: string): Promise<Conversation | undefined> {
     const record = await this.conversationTable.getById(id);
-    return record ? this.dataShareService.setConvoState(record) : undefined;
+    return record ? this.conversations.addOrUpdate(record) : undefined;
   }
 }
 

@@ -2,6 +2,7 @@ import { TestBed } from '@angular/core/testing';
 import { LogoutService } from '@account/session/logout.service';
 import { CompatibilityDialogs } from '@account/update/compatibility-dialogs.service';
 import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { AppUtils } from '@core/utils';
 import { PayloadProcessorService } from '@relay/incoming/payload-processor.service';
 import { Subject } from 'rxjs';
@@ -36,7 +37,7 @@ beforeEach(() => {
     ],
   });
   shared = TestBed.inject(DataShareService);
-  shared.setCurrentUserId('me');
+  TestBed.inject(UserState).setCurrentUserId('me');
   AppUtils.setDeviceId('this-computer');
   TestBed.inject(SessionWatchers).start();
 });

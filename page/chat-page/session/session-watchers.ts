@@ -6,6 +6,7 @@ import { environment } from '@core/environment';
 import { LoggerService } from '@core/logging/logger.service';
 import { EventType, isJson, tryParse } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { AppUtils } from '@core/utils';
 import { PayloadProcessorService } from '@relay/incoming/payload-processor.service';
 import { type Observable, filter, map, merge, take, takeUntil } from 'rxjs';
@@ -17,6 +18,7 @@ const HOUR_MS = 3_600_000;
 export class SessionWatchers {
   private readonly compatibilityDialogs = inject(CompatibilityDialogs);
   private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
   private readonly loggerService = inject(LoggerService);
   private readonly logoutService = inject(LogoutService);
   private readonly payloadProcessorService = inject(PayloadProcessorService);
@@ -49,8 +51,7 @@ export class SessionWatchers {
     return this.dataShareService.sessionExpireFcmPushObserver.pipe(
       map((text) => tryParse(text).value),
       filter(
-        (push) =>
-          isJson(push) && push['action_type'] === 'device_logout' && push['user_id'] === this.dataShareService.getCurrentUserId(),
+        (push) => isJson(push) && push['action_type'] === 'device_logout' && push['user_id'] === this.users.getCurrentUserId(),
       ),
       map(() => 'the device was logged out elsewhere'),
     );

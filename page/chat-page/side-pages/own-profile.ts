@@ -2,7 +2,7 @@ import { Injectable, type WritableSignal, computed, inject, signal } from '@angu
 import { UserService } from '@account/directory/user.service';
 import { LoggerService } from '@core/logging/logger.service';
 import type { User } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import type { CroppedImage } from '@groups';
 import { PhotoUploadService } from '@media';
 import { Toasts } from '@ui/overlays';
@@ -13,7 +13,7 @@ const TOAST_MS = 2000;
 /** The own profile and its changes. A change shows at once; a refused text is taken back. Closing the page cancels none. */
 @Injectable()
 export class OwnProfile {
-  private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
   private readonly loggerService = inject(LoggerService);
   private readonly photoUpload = inject(PhotoUploadService);
   private readonly toasts = inject(Toasts);
@@ -24,18 +24,14 @@ export class OwnProfile {
 
   /** The record under the link id stands for the person, whichever device changed it last. */
   readonly userInfo = computed(
-    () =>
-      this.dataShareService.getUserFromState(this.dataShareService.getCurrentUserLinkId()) ??
-      this.dataShareService.getCurrentUserInfo(),
+    () => this.users.getUserFromState(this.users.getCurrentUserLinkId()) ?? this.users.getCurrentUserInfo(),
   );
   readonly name = computed(() => this.unconfirmedName() ?? this.userInfo()?.serverName ?? this.userInfo()?.fullName ?? '');
   readonly announcement = computed(() => this.unconfirmedAnnouncement() ?? this.userInfo()?.announcement ?? '');
   readonly photo = computed(() => this.userInfo()?.photo);
 
   async load(): Promise<void> {
-    await this.userService.getUserDetails(
-      this.dataShareService.getCurrentUserLinkId() || this.dataShareService.getCurrentUserId(),
-    );
+    await this.userService.getUserDetails(this.users.getCurrentUserLinkId() || this.users.getCurrentUserId());
     if (!this.userInfo()) this.loggerService.warn('UserProfileComponent: no profile information returned for current user');
   }
 
@@ -76,9 +72,9 @@ export class OwnProfile {
   }
 
   private remember(fields: Partial<User>): void {
-    for (const id of [this.dataShareService.getCurrentUserId(), this.dataShareService.getCurrentUserLinkId()]) {
-      const user = this.dataShareService.getUserFromState(id);
-      if (user) this.dataShareService.setOrUpdateUserInState(id, { ...user, ...fields }, false);
+    for (const id of [this.users.getCurrentUserId(), this.users.getCurrentUserLinkId()]) {
+      const user = this.users.getUserFromState(id);
+      if (user) this.users.setOrUpdateUserInState(id, { ...user, ...fields }, false);
     }
   }
 

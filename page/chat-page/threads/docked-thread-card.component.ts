@@ -1,8 +1,8 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { ThreadUnreadCounts } from '@core/conversations/thread-unread-counts';
 import { resolveThreadPreview, resolveThreadTypeFallbackLabel } from '@core/messages/thread-texts';
-import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { ThreadPicture } from '@media';
@@ -37,7 +37,7 @@ export class DockedThreadCardComponent {
   readonly rootId = input.required<string>();
   readonly conversationId = input.required<string>();
 
-  private readonly dataShareService = inject(DataShareService);
+  private readonly conversations = inject(ConversationListModel);
   private readonly threadService = inject(MessageThreadService);
   private readonly messageTable = inject(DbOperationService).messageTable;
   private readonly people = inject(UserState);
@@ -54,7 +54,7 @@ export class DockedThreadCardComponent {
       ),
     ),
   );
-  protected readonly conversation = computed(() => this.dataShareService.getConvoState(this.conversationId()));
+  protected readonly conversation = computed(() => this.conversations.getConversationById(this.conversationId()));
   protected readonly hasUnread = computed(() => this.unreadCounts().has(this.rootId()));
   protected readonly preview = computed(() => {
     const root = this.root();

@@ -2,6 +2,7 @@ import { DestroyRef, inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ThreadViewFacadeService, ThreadViewFloatShellService } from '@chat-thread/hosts';
 import { ChatThreadInfoList, dockedThreadColumnId } from '@core/columns';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import type { RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { MessageJumps } from '@core/state/message-jumps';
@@ -19,6 +20,7 @@ export class ThreadWindows {
   private readonly columns = inject(ChatThreadInfoList);
   private readonly jumps = inject(MessageJumps);
   private readonly dataShareService = inject(DataShareService);
+  private readonly conversations = inject(ConversationListModel);
   private readonly overlays = inject(Overlays);
   private readonly toasts = inject(Toasts);
 
@@ -36,7 +38,7 @@ export class ThreadWindows {
   /** While a dialog is open, no window opens over it. */
   updateUiInfoOnMessageRepliesClick(request: ThreadOpenRequest): void {
     const { conversationRefId, messageId } = request.root;
-    if (!this.dataShareService.getConvoState(conversationRefId)) return this.toasts.presentToast('Conversation not found');
+    if (!this.conversations.getConversationById(conversationRefId)) return this.toasts.presentToast('Conversation not found');
     if (request.cameFromThreadList) this.threadViews.clearThreadsStack(conversationRefId);
 
     const dockedId = dockedThreadColumnId(conversationRefId, messageId);

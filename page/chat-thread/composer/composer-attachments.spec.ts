@@ -1,8 +1,8 @@
 import { TestBed } from '@angular/core/testing';
 import { ChatService } from '@account/directory/chat.service';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import type { UrlMetaData } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
-import { DataShareService } from '@core/state/data-share.service';
 import { Alerts } from '@ui/overlays';
 import { ChatThreadState, ChatType } from '../core';
 import { ComposerAttachments } from './composer-attachments';
@@ -35,7 +35,7 @@ function openComposer() {
   });
   const [state, preview] = [TestBed.inject(ChatThreadState), TestBed.inject(LinkPreview)];
   state.chatType.set(ChatType.conversation);
-  state.shownConversation.set(TestBed.inject(DataShareService).setConvoState({ id: 'ana', type: 'oneToOne' }));
+  state.shownConversation.set(TestBed.inject(ConversationListModel).addOrUpdate({ id: 'ana', type: 'oneToOne' }));
   const type = (typed: string) => {
     text = typed;
     preview.detect();

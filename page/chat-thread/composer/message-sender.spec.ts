@@ -1,6 +1,6 @@
 import { ElementRef } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
-import { DataShareService } from '@core/state/data-share.service';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { Drafts } from '@core/state/drafts';
 import { provideTestDatabase } from '@db/testing/test-database';
 import { UploadBatches, WebLinkSender } from '@media';
@@ -38,7 +38,7 @@ async function openComposer(whileLoading?: (field: HTMLTextAreaElement) => void)
   ];
   const switchTo = (id: string) => {
     drafts.save();
-    state.shownConversation.set(TestBed.inject(DataShareService).setConvoState({ id, type: 'oneToOne' }));
+    state.shownConversation.set(TestBed.inject(ConversationListModel).addOrUpdate({ id, type: 'oneToOne' }));
     drafts.restore();
   };
   const send = (text: string) => {

@@ -3,8 +3,8 @@ import { ChatThreadInfoList, dockedThreadColumnId } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
 import { environment } from '@core/environment';
 import { canPostInGroup, MessageContentType, type RelayJson } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
 import { ThreadViews } from '@core/state/thread-views';
+import { UserState } from '@core/state/user-state';
 import { UtilityService } from '@core/utility.service';
 import { AppUtils } from '@core/utils';
 import { Overlays } from '@ui/overlays';
@@ -17,7 +17,7 @@ export type ThreadShell = 'float' | 'column' | 'modal';
 /** What the features of one column share. Each field has one class that writes it; what can be derived is. */
 @Injectable()
 export class ChatThreadState {
-  private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
   private readonly utilityService = inject(UtilityService);
   private readonly columns = inject(ChatThreadInfoList);
   private readonly threadViews = inject(ThreadViews);
@@ -105,8 +105,8 @@ export class ChatThreadState {
 
   readonly isGroup = computed(() => this.shownConversation()?.type === 'group');
   /** The conversation with oneself. */
-  readonly isSelfChat = computed(() => this.conversationId() === this.dataShareService.getCurrentUserLinkId());
-  readonly peer = computed(() => (this.isGroup() ? undefined : this.dataShareService.getUserFromState(this.conversationId())));
+  readonly isSelfChat = computed(() => this.conversationId() === this.users.getCurrentUserLinkId());
+  readonly peer = computed(() => (this.isGroup() ? undefined : this.users.getUserFromState(this.conversationId())));
   readonly isBlocked = computed(() => !!this.peer()?.blocked);
   readonly isUserAlreadyDeleted = computed(() => !this.isGroup() && !!this.shownConversation()?.isUserDeleted);
   readonly hasInContact = computed(() => this.peer()?.hasInContact === 1);
@@ -114,7 +114,7 @@ export class ChatThreadState {
   readonly hasLeftGroup = computed(() => !!this.shownConversation()?.hasLeftGroup);
   /** Only owner and admins may write here, and the user is neither. Threads stay open to all. */
   readonly isRestrictedGroup = computed(() => {
-    const mayPost = canPostInGroup(this.shownConversation() ?? {}, this.dataShareService.getCurrentUserLinkId());
+    const mayPost = canPostInGroup(this.shownConversation() ?? {}, this.users.getCurrentUserLinkId());
     return !mayPost && this.isConversationColumn();
   });
   /** The user has written in this conversation. */

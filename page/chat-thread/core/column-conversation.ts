@@ -5,6 +5,7 @@ import { UserService } from '@account/directory/user.service';
 import { LoggerService } from '@core/logging/logger.service';
 import { ackChannelName, type ConversationRecord, isJson, type RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { CentrifugalService } from '@relay/connection/centrifugal.service';
 import { ContactDirectory } from '@relay/directory';
@@ -22,6 +23,7 @@ const BY_NAME = new Intl.Collator(undefined, { sensitivity: 'base' });
 export class ColumnConversation {
   private readonly state = inject(ChatThreadState);
   private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
   private readonly dbOperationService = inject(DbOperationService);
   private readonly conversationRows = inject(ConversationRows);
   private readonly userService = inject(UserService);
@@ -34,11 +36,11 @@ export class ColumnConversation {
   /** Who can be mentioned: the other members of a group, by name. */
   readonly optionList = computed(() => {
     if (!this.state.isGroup()) return [];
-    const ownLinkId = this.dataShareService.getCurrentUserLinkId();
+    const ownLinkId = this.users.getCurrentUserLinkId();
     return this.state
       .currentSelectedConversation()
       .membersLinkIds.filter((linkId) => linkId !== ownLinkId)
-      .flatMap((linkId) => this.dataShareService.getUserFromState(linkId) ?? [])
+      .flatMap((linkId) => this.users.getUserFromState(linkId) ?? [])
       .filter(({ fullName }) => fullName)
       .sort((a, b) => BY_NAME.compare(a.fullName ?? '', b.fullName ?? ''));
   });
@@ -136,8 +138,8 @@ export class ColumnConversation {
     try {
       const { success } = await this.chatService.setUserPreferencesV2(id, 'user', { blocked });
       if (!success) throw new Error('refused');
-      const peer = this.dataShareService.getUserFromState(id);
-      if (peer && !blocked) this.dataShareService.setOrUpdateUserInState(id, { ...peer, blocked });
+      const peer = this.users.getUserFromState(id);
+      if (peer && !blocked) this.users.setOrUpdateUserInState(id, { ...peer, blocked });
     } catch (error) {
       this.loggerService.error(`ChatThread: ${blocked ? 'block' : 'Unblock'} unsuccessful`, error);
       this.toasts.presentToast(`Could not ${blocked ? 'block' : 'unblock'} this contact.`);

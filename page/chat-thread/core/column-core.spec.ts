@@ -3,6 +3,7 @@ import { HttpTestingController, provideHttpClientTesting } from '@angular/common
 import { TestBed } from '@angular/core/testing';
 import { directoryProviders } from '@account/account.providers';
 import { ChatThreadInfoList } from '@core/columns';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import {
   getUserInformationFromUserObject,
   MessagePayloadType,
@@ -10,7 +11,7 @@ import {
   RelayMessageType,
   type TypingPayload,
 } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { AppUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
 import { testMessage } from '@db/testing/rows';
@@ -56,19 +57,20 @@ async function openColumn(messages: RelayJson[] = []) {
   TestBed.configureTestingModule({
     providers: [provideTestDatabase(), provideHttpClient(), provideHttpClientTesting(), directoryProviders, FEATURES],
   });
-  const dataShare = TestBed.inject(DataShareService);
+  const users = TestBed.inject(UserState);
+  const conversations = TestBed.inject(ConversationListModel);
   for (const [id, linkId] of [
     ['desk', 'me'],
     ['ana', 'ana'],
     ['ana-desk', 'ana'],
     ['ben', 'ben'],
   ]) {
-    dataShare.setOrUpdateUserInState(id, getUserInformationFromUserObject({ id, linkId, fullName: linkId }));
+    users.setOrUpdateUserInState(id, getUserInformationFromUserObject({ id, linkId, fullName: linkId }));
   }
-  dataShare.setCurrentUserId('desk');
-  dataShare.setCurrentUserLinkId('me');
+  users.setCurrentUserId('desk');
+  users.setCurrentUserLinkId('me');
   AppUtils.setBrowserWindow('focus');
-  const conversation = dataShare.setConvoState({ id: 'ana', type: 'oneToOne' });
+  const conversation = conversations.addOrUpdate({ id: 'ana', type: 'oneToOne' });
   TestBed.inject(ChatThreadInfoList).add({ conversation });
   const state = TestBed.inject(ChatThreadState);
   state.chatType.set(ChatType.conversation);

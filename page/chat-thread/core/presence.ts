@@ -2,7 +2,7 @@ import { computed, DestroyRef, effect, inject, Injectable, signal, untracked } f
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { UserService } from '@account/directory/user.service';
 import { MessagePayloadType, NonPersistentTopic, parseMqttTopic, type PresencePayload, type TypingPayload } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { PayloadProcessorService } from '@relay/incoming/payload-processor.service';
 import { ChatThreadState } from './chat-thread-state';
@@ -15,7 +15,7 @@ const TYPING_LAPSE_MS = 1500;
 @Injectable()
 export class Presence {
   private readonly state = inject(ChatThreadState);
-  private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
   private readonly userService = inject(UserService);
   private readonly mqttConnectorService = inject(MqttConnectorService);
 
@@ -31,7 +31,7 @@ export class Presence {
   private readonly isFollowed = computed(() =>
     this.state.isGroup() ? !this.state.hasLeftGroup() : !this.state.isUserAlreadyDeleted() && !this.state.isSelfChat(),
   );
-  private readonly peerDevices = computed(() => this.dataShareService.getLinkedUserIds(this.state.conversationId()).join());
+  private readonly peerDevices = computed(() => this.users.getLinkedUserIds(this.state.conversationId()).join());
 
   constructor() {
     const { statusPayload$, typingPayload$ } = inject(PayloadProcessorService);
@@ -69,10 +69,10 @@ export class Presence {
       encryptionMode: 'plain',
       messageThreadId: this.state.getCurrentThreadRootId(),
       type: MessagePayloadType.typing,
-      from: this.dataShareService.getCurrentUserId(),
-      fromLinkId: this.dataShareService.getCurrentUserLinkId(),
+      from: this.users.getCurrentUserId(),
+      fromLinkId: this.users.getCurrentUserLinkId(),
     };
-    for (const receiver of isGroup ? [id] : this.dataShareService.getLinkedUserIds(id)) {
+    for (const receiver of isGroup ? [id] : this.users.getLinkedUserIds(id)) {
       this.mqttConnectorService.publishToNonPersistentClient(parseMqttTopic(NonPersistentTopic.typing, receiver), notice);
     }
   }
@@ -99,8 +99,7 @@ export class Presence {
     const isCurrent = this.state.sameSwitch();
     const [conversationId, rootId] = [this.state.conversationId(), this.state.getCurrentThreadRootId()];
     if (!(await this.userService.isTypingPayloadBelongsToCurrentThread(conversationId, rootId, notice))) return;
-    const writer =
-      this.dataShareService.getUserFromState(notice.fromLinkId) ?? (await this.userService.getUserDetails(notice.from));
+    const writer = this.users.getUserFromState(notice.fromLinkId) ?? (await this.userService.getUserDetails(notice.from));
     if (!writer || !isCurrent()) return;
     this.typingName.set(writer.fullName ?? '');
     clearTimeout(this.typingTimer);

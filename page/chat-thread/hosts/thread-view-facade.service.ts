@@ -1,4 +1,5 @@
 import { type ComponentRef, inject, Injectable, Injector, type ViewContainerRef } from '@angular/core';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import type { RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { MessageJumps } from '@core/state/message-jumps';
@@ -11,16 +12,17 @@ import { ThreadViewHostComponent } from './thread-view-host.component';
 @Injectable({ providedIn: 'root' })
 export class ThreadViewFacadeService implements ThreadPanel {
   private readonly injector = inject(Injector);
+  private readonly conversations = inject(ConversationListModel);
   private readonly dataShareService = inject(DataShareService);
   private readonly jumps = inject(MessageJumps);
 
   /** Null for a thread whose conversation this device doesn't know. */
   attach(container: ViewContainerRef, shell: ThreadShell, request: ThreadOpenRequest): ThreadViewHandle | null {
-    if (!this.dataShareService.getConvoState(request.root.conversationRefId)) return null;
+    if (!this.conversations.getConversationById(request.root.conversationRefId)) return null;
     // Not the container's injector: the view may outlive its first container.
     const view = container.createComponent(ThreadViewHostComponent, { injector: this.injector });
     view.setInput('shell', shell);
-    const handle = new ThreadViewHandle(view, container, this.dataShareService, this.jumps);
+    const handle = new ThreadViewHandle(view, container, this.conversations, this.dataShareService, this.jumps);
     handle.show(request);
     return handle;
   }
@@ -33,6 +35,7 @@ export class ThreadViewHandle {
   constructor(
     private readonly view: ComponentRef<ThreadViewHostComponent>,
     private container: ViewContainerRef,
+    private readonly conversations: ConversationListModel,
     private readonly dataShareService: DataShareService,
     private readonly jumps: MessageJumps,
   ) {}
@@ -44,7 +47,7 @@ export class ThreadViewHandle {
 
   /** Turns to another thread, or jumps within its own. False, and nothing changes, for an unknown conversation. */
   show({ root, jumpTo }: ThreadOpenRequest): boolean {
-    const conversation = this.dataShareService.getConvoState(root.conversationRefId);
+    const conversation = this.conversations.getConversationById(root.conversationRefId);
     if (!conversation) return false;
     // The view follows its root's changes by itself; the request's copy may be older.
     if (root.messageId !== this.shownRoot?.messageId) {

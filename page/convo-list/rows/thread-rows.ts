@@ -1,9 +1,9 @@
 import { computed, effect, inject, Injectable, signal, untracked } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { ThreadUnreadCounts } from '@core/conversations/thread-unread-counts';
 import { threadTitleOf } from '@core/messages/thread-texts';
 import { comesAfter, inThreadOrder, MessageLayout, type ThreadRecord } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { ConvoListState } from '../convo-list-state';
@@ -20,7 +20,7 @@ const UNREAD_CAP = { least: 250, most: 2000, perRecentRow: 20 };
 export class ThreadRows {
   private readonly threadTable = inject(DbOperationService).threadTable;
   private readonly unread = inject(ThreadUnreadCounts).unreadCounterForThread;
-  private readonly dataShareService = inject(DataShareService);
+  private readonly conversations = inject(ConversationListModel);
   private readonly users = inject(UserState);
   private readonly state = inject(ConvoListState);
 
@@ -111,7 +111,7 @@ export class ThreadRows {
 
   private rowOf(record: ThreadRecord): ThreadRowItem | undefined {
     const { id, conversationRefId, pinned, muted, lastMsgUpdateTime = 0 } = record;
-    const conversation = this.dataShareService.getConvoState(conversationRefId);
+    const conversation = this.conversations.getConversationById(conversationRefId);
     if (!conversation || conversation.deleted) return undefined;
     const unreadCount = this.unread().get(id)?.unreadCount ?? 0;
     const { users } = this;

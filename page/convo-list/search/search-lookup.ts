@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import type { RelayJson } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
 import { TextSearchService } from '@db/search/text-search.service';
 import { DirectoryEntries, type DirectoryEntry } from '@groups';
 
@@ -22,7 +22,7 @@ export type SearchResults = Record<SearchCategory, SearchResult[]> & { text: str
 export class SearchLookup {
   private readonly textSearch = inject(TextSearchService);
   private readonly entries = inject(DirectoryEntries);
-  private readonly dataShareService = inject(DataShareService);
+  private readonly conversations = inject(ConversationListModel);
 
   async buildSearchResults(text: string): Promise<SearchResults> {
     const [messages, notes, contacts, groupContacts, groups] = await Promise.all([
@@ -53,7 +53,7 @@ export class SearchLookup {
   }
 
   private listed(id: string): Conversation | undefined {
-    const conversation = this.dataShareService.getConvoState(id);
+    const conversation = this.conversations.getConversationById(id);
     return conversation?.deleted ? undefined : conversation;
   }
 }

@@ -7,7 +7,7 @@ import {
   QuoteType,
 } from '../records';
 import { ShellBridge } from '../shell/shell-bridge';
-import { DataShareService } from '../state/data-share.service';
+import { UserState } from '../state/user-state';
 import { ConversationListModel } from './conversation-list.model';
 import { constructConvoJsonFromApiCall, constructConvoJsonFromGroupDetail } from './conversation-records';
 import { ThreadUnreadCounts } from './thread-unread-counts';
@@ -25,13 +25,13 @@ const chat = (id: string, minute = 0) => list.addOrUpdate({ id, type: 'oneToOne'
 
 beforeEach(() => {
   TestBed.configureTestingModule({ providers: [{ provide: ShellBridge, useValue: { bridge: { send } } }] });
-  const state = TestBed.inject(DataShareService);
-  state.setCurrentUserId('ana-desk');
+  const users = TestBed.inject(UserState);
+  users.setCurrentUserId('ana-desk');
   for (const user of [
     { id: 'ana-desk', linkId: 'ana', fullName: 'Ana' },
     { id: 'ben', fullName: 'Ben <B>' },
   ]) {
-    state.setOrUpdateUserInState(user.id, getUserInformationFromUserObject(user));
+    users.setOrUpdateUserInState(user.id, getUserInformationFromUserObject(user));
   }
   list = TestBed.inject(ConversationListModel);
 });

@@ -1,46 +1,49 @@
 import { TestBed } from '@angular/core/testing';
+import { ConversationListModel } from '../conversations/conversation-list.model';
 import { getUserInformationFromUserObject as user } from '../records';
 import { UtilityService } from '../utility.service';
 import { DataShareService } from './data-share.service';
 import { Drafts } from './drafts';
 import { MessageJumps } from './message-jumps';
+import { UserState } from './user-state';
 
 afterEach(() => localStorage.clear());
 
 it("lets a person's desktop rename the phone's record without touching its keys", () => {
-  const state = TestBed.inject(DataShareService);
-  state.setOrUpdateUserInState(
+  const users = TestBed.inject(UserState);
+  users.setOrUpdateUserInState(
     'ben',
     user({ id: 'ben', fullName: 'Ben', phone: '1555', device_id: 7, identity_public_key: 'phone' }),
   );
-  state.setOrUpdateUserInState(
+  users.setOrUpdateUserInState(
     'desk',
     user({ id: 'desk', linkId: 'ben', fullName: 'Ben Ode', device_id: 8, identity_public_key: 'desk' }),
   );
-  state.setOrUpdateUserInState('guest', user({ id: 'guest', userRole: 'web_user' }));
+  users.setOrUpdateUserInState('guest', user({ id: 'guest', userRole: 'web_user' }));
 
-  expect(state.getUserFromState('ben')).toMatchObject({
+  expect(users.getUserFromState('ben')).toMatchObject({
     fullName: 'Ben Ode',
     phone: '1555',
     device_id: 7,
     identity_public_key: 'phone',
   });
-  expect(state.getLinkedUserIds('ben')).toEqual(['ben', 'desk']);
-  expect(state.idListToLinkIdlist(['desk', 'guest', 'unknown', 'ben'])).toEqual(['ben']);
-  state.removeUserFromState('desk');
-  expect(state.getLinkedUserIds('ben')).toEqual(['ben']);
+  expect(users.getLinkedUserIds('ben')).toEqual(['ben', 'desk']);
+  expect(users.idListToLinkIdlist(['desk', 'guest', 'unknown', 'ben'])).toEqual(['ben']);
+  users.removeUserFromState('desk');
+  expect(users.getLinkedUserIds('ben')).toEqual(['ben']);
 });
 
 it('keeps nothing of an account after it signed out', () => {
+  const [users, conversations] = [TestBed.inject(UserState), TestBed.inject(ConversationListModel)];
   const [state, drafts, jumps] = [TestBed.inject(DataShareService), TestBed.inject(Drafts), TestBed.inject(MessageJumps)];
-  state.setOrUpdateUserInState('ben', user({ id: 'ben' }));
-  state.setConvoState({ id: 'ben' });
+  users.setOrUpdateUserInState('ben', user({ id: 'ben' }));
+  conversations.addOrUpdate({ id: 'ben' });
   state.teamListMapById.set({ t: { id: 't', teamId: 't', teamName: 'Coast' } });
   drafts.setDraft('ben', { msg: 'secret' });
   jumps.fetchAndScrollToMessage({ messageId: 'm', conversationRefId: 'ben' });
 
   state.init();
-  expect([state.getUserFromState('ben'), state.getConvoState('ben')]).toEqual([undefined, undefined]);
+  expect([users.getUserFromState('ben'), conversations.getConversationById('ben')]).toEqual([undefined, undefined]);
   expect(state.teamListMapById()).toEqual({});
   expect(drafts.getMsgDraftFromMap('ben').msg).toBe('');
   expect(jumps.consumeFetchAndScrollRequests(() => true)).toEqual([]);

@@ -1,11 +1,9 @@
 import { inject, Injectable, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { fromEvent, merge } from 'rxjs';
-import type { Conversation } from '../conversations/conversation';
 import { ConversationListChangeEvent } from '../conversations/conversation-list-event';
 import { ConversationListModel } from '../conversations/conversation-list.model';
-import type { ConversationRecord, TeamMemberRecord, TeamRecord, UpdateDescriptor, User } from '../records';
-import { getSignalDeviceId, setSignalDeviceId } from '../utils/stored-keys';
+import type { TeamMemberRecord, TeamRecord, UpdateDescriptor } from '../records';
 import { AppStreams } from './app-streams';
 import { UserState } from './user-state';
 
@@ -15,7 +13,6 @@ export class DataShareService extends AppStreams {
   private readonly users = inject(UserState);
   private readonly conversations = inject(ConversationListModel);
 
-  readonly userUpdate = this.users.userUpdate;
   readonly hasMobileDevice = signal(false);
   readonly mqttConnected = signal(true);
   readonly websocketConnected = signal(true);
@@ -51,77 +48,8 @@ export class DataShareService extends AppStreams {
     });
   }
 
-  /** This registration's id; empty while signed out. */
-  getCurrentUserId(): string {
-    return this.users.getCurrentUserId();
-  }
-
-  setCurrentUserId(id: string): void {
-    this.users.setCurrentUserId(id);
-  }
-
-  getCurrentUserLinkId(): string {
-    return this.users.getCurrentUserLinkId();
-  }
-
-  setCurrentUserLinkId(id: string): void {
-    this.users.setCurrentUserLinkId(id);
-  }
-
-  getSignalDeviceId(): number {
-    return getSignalDeviceId();
-  }
-
-  setSignalDeviceId(id: number): void {
-    setSignalDeviceId(id);
-  }
-
-  getCurrentUserInfo(): User | undefined {
-    return this.users.getCurrentUserInfo();
-  }
-
-  getUserFromState(id: string | null | undefined): User | undefined {
-    return this.users.getUserFromState(id);
-  }
-
-  hasInUserState(id: string): boolean {
-    return !!this.getUserFromState(id);
-  }
-
-  hasUserInContact(id: string): boolean {
-    return !!this.getUserFromState(id)?.hasInContact;
-  }
-
-  getAllUsersFromStateAsArray(): User[] {
-    return this.users.getAllUsersFromStateAsArray();
-  }
-
-  setOrUpdateUserInState(id: string, user: User, copyUnderLinkId = true): void {
-    this.users.setOrUpdateUserInState(id, user, copyUnderLinkId);
-  }
-
-  removeUserFromState(id: string): void {
-    this.users.removeUserFromState(id);
-  }
-
-  getLinkedUserIds(linkId: string): string[] {
-    return this.users.getLinkedUserIds(linkId);
-  }
-
-  idListToLinkIdlist(ids: readonly string[]): string[] {
-    return this.users.idListToLinkIdlist(ids);
-  }
-
   updateUserMobileDeviceAvailability(devices: { device_type?: string }[]): void {
     if (devices.some(({ device_type }) => /^(ios|android)$/i.test(device_type ?? ''))) this.hasMobileDevice.set(true);
-  }
-
-  getConvoState(id: string | null | undefined): Conversation | undefined {
-    return this.conversations.getConversationById(id);
-  }
-
-  setConvoState(conversation: ConversationRecord): Conversation {
-    return this.conversations.addOrUpdate(conversation);
   }
 
   /** Returns to the signed-out state: users, conversations, teams and progress go, and `signedOut$` tells the others. */

@@ -51,6 +51,10 @@ export class UserState {
     return id ? this.users.get(id) : undefined;
   }
 
+  hasInUserState(id: string): boolean {
+    return !!this.getUserFromState(id);
+  }
+
   getAllUsersFromStateAsArray(): User[] {
     this.revision();
     return [...this.users.values()];

@@ -7,7 +7,7 @@ import {
   type PendingTask,
   READ_COUNT,
 } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { AppUtils } from '@core/utils';
 import { DbOperationService } from '../db-operation.service';
 import { provideTestDatabase } from '../testing/test-database';
@@ -21,7 +21,7 @@ describe('the tables', () => {
 
   beforeEach(() => {
     TestBed.configureTestingModule({ providers: [provideTestDatabase()] });
-    TestBed.inject(DataShareService).setCurrentUserLinkId('me');
+    TestBed.inject(UserState).setCurrentUserLinkId('me');
     db = TestBed.inject(DbOperationService);
   });
   afterEach(() => {

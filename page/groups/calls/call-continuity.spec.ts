@@ -1,4 +1,5 @@
 import { TestBed } from '@angular/core/testing';
+import { UserState } from '@core/state/user-state';
 import { Subject } from 'rxjs';
 import { BackendApi } from '@account/auth/backend-api';
 import { CallsLauncher } from '@account/sync/calls-launcher.service';
@@ -13,7 +14,7 @@ const events$ = new Subject<unknown>();
 const request = vi.fn<(call: { parameters: string }) => void>();
 let requests: { resolve: (answer: { rooms: CallRoomPayload[] }) => void; reject: (error: Error) => void }[];
 let continuity: CallContinuity;
-let state: DataShareService;
+let users: UserState;
 
 const person = (id: string, more: Partial<CallParticipant> = {}): CallParticipant => ({
   user_id: id,
@@ -45,9 +46,9 @@ beforeEach(() => {
       { provide: CallsLauncher, useValue: { request } },
     ],
   });
-  state = TestBed.inject(DataShareService);
-  state.setCurrentUserId('me');
-  state.setCurrentUserLinkId('me');
+  users = TestBed.inject(UserState);
+  users.setCurrentUserId('me');
+  users.setCurrentUserLinkId('me');
   continuity = TestBed.inject(CallContinuity);
 });
 
@@ -66,7 +67,7 @@ it.each<[string, Partial<CallRoomPayload>, Partial<CallRoomPayload>, boolean]>([
 });
 
 it('lists own calls first, names people as they are known here, and lets no late event revive an ended call', () => {
-  state.setOrUpdateUserInState('ben', getUserInformationFromUserObject({ id: 'ben', linkId: 'ben', fullName: 'Benny' }));
+  users.setOrUpdateUserInState('ben', getUserInformationFromUserObject({ id: 'ben', linkId: 'ben', fullName: 'Benny' }));
   events$.next(room('a', { participants: [person('ben'), person('guest', { user_role: 'WEB_USER', user_name: ' Gil ' })] }));
   events$.next(room('b', { participants: [person('me'), person('cleo', { status: 'RINGING' })] }));
   for (const broken of [null, {}, { initial_room_id: 'c', participants: [null] }]) events$.next(broken);
@@ -79,14 +80,14 @@ it('lists own calls first, names people as they are known here, and lets no late
 
 it("replaces all by the back end's list at each connection, but keeps what happened while it was on its way", async () => {
   events$.next(room('missed its end'));
-  state.initInProgressRoomServiceCallSubject.next(true);
+  TestBed.inject(DataShareService).initInProgressRoomServiceCallSubject.next(true);
   events$.next(room('ended meanwhile', { sequence: 1, participants: [] }));
   requests[1].resolve({ rooms: [room('ended meanwhile'), room('running')] });
   requests[0].resolve({ rooms: [room('of an older request')] });
   await settle();
   expect(shown()).toEqual(['running ongoing: ben']);
 
-  state.initInProgressRoomServiceCallSubject.next(true);
+  TestBed.inject(DataShareService).initInProgressRoomServiceCallSubject.next(true);
   requests[2].reject(new Error('offline'));
   await settle();
   expect(shown()).toEqual([]);

@@ -1,5 +1,6 @@
 import { computed, inject, Injectable, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { UserState } from '@core/state/user-state';
 import { filter, startWith } from 'rxjs';
 import { CallsLauncher } from '@account/sync/calls-launcher.service';
 import { LoggerService } from '@core/logging/logger.service';
@@ -25,13 +26,14 @@ export class CallContinuity {
   private readonly callsLauncher = inject(CallsLauncher);
   private readonly shellBridge = inject(ShellBridge);
   private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
   private readonly loggerService = inject(LoggerService);
 
   private readonly rooms = signal<StoredRooms>(new Map());
   /** The events since the back end's list was asked for: its answer may be older than they are. */
   private eventsWhileLoading?: CallRoomPayload[];
 
-  readonly calls = computed(() => runningCalls(this.rooms(), this.dataShareService));
+  readonly calls = computed(() => runningCalls(this.rooms(), this.users));
 
   constructor() {
     inject(PayloadProcessorService)
@@ -69,7 +71,7 @@ export class CallContinuity {
   join(call: CallRoom): void {
     if (!this.shellBridge.isInShell) return this.openInBrowser(call);
     const participantList = call.connected
-      .filter(({ link_id }) => link_id !== this.dataShareService.getCurrentUserLinkId())
+      .filter(({ link_id }) => link_id !== this.users.getCurrentUserLinkId())
       .map(({ link_id, user_id, serverName, avatar }) => ({ linkId: link_id, id: user_id, name: serverName, avatarUrl: avatar }));
     const request = AppUtils.constructHalyardParameters({
       callType: call.call_type === 'video' ? 1 : 0,

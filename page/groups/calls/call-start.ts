@@ -4,7 +4,7 @@ import type { Conversation } from '@core/conversations/conversation';
 import { environment } from '@core/environment';
 import type { User } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { AppUtils } from '@core/utils';
 import type { CallLaunchParameters } from '@core/utils/call-requests';
 import { ParticipantPicker } from '../picker/participant-picker';
@@ -14,7 +14,7 @@ const OPEN_MEETING = { callType: 1, huddle_push: true, always_on: true, enableCa
 /** Asks the calls program to call a person or a group, and opens a group's 3-D world. No answer comes back. */
 @Injectable({ providedIn: 'root' })
 export class CallStart {
-  private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
   private readonly callsLauncher = inject(CallsLauncher);
   private readonly shellBridge = inject(ShellBridge);
   private readonly picker = inject(ParticipantPicker);
@@ -24,7 +24,7 @@ export class CallStart {
     const { id, avatar, team } = conversation;
     const call = { callType: isVideo ? 1 : 0, callDirection: 2 } as const;
     if (conversation.type !== 'group') {
-      const name = this.dataShareService.getUserFromState(id)?.serverName ?? '';
+      const name = this.users.getUserFromState(id)?.serverName ?? '';
       return this.send({ ...call, participantList: [{ linkId: id, id, name, avatarUrl: avatar ?? '' }] });
     }
     const members = await this.picker.pickForCall(conversation, otherMembers);

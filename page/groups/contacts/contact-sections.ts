@@ -2,7 +2,7 @@ import { computed, inject, Injectable, signal } from '@angular/core';
 import { UserService } from '@account/directory/user.service';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import type { User } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { DirectoryEntries, type DirectoryEntry } from './directory-entries';
 
 const MOST_RECENT_PARTNERS = 5;
@@ -21,7 +21,7 @@ interface SearchableRow extends ContactRow {
 @Injectable()
 export class ContactSections {
   private readonly userService = inject(UserService);
-  private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
   private readonly entries = inject(DirectoryEntries);
   private readonly conversations = inject(ConversationListModel).list.filter(({ deleted }) => !deleted);
 
@@ -30,13 +30,13 @@ export class ContactSections {
     ({ name }) => name,
   );
   private readonly recentIds = this.conversations
-    .filter((chat) => chat.isOneToOne() && chat.lastMessageId && !chat.archived && this.dataShareService.hasInUserState(chat.id))
+    .filter((chat) => chat.isOneToOne() && chat.lastMessageId && !chat.archived && this.users.hasInUserState(chat.id))
     .slice(0, MOST_RECENT_PARTNERS)
     .map(({ id }) => id)
-    .filter((id) => id !== this.dataShareService.getCurrentUserLinkId());
+    .filter((id) => id !== this.users.getCurrentUserLinkId());
 
   private readonly self = computed(() => {
-    const own = this.dataShareService.getCurrentUserInfo();
+    const own = this.users.getCurrentUserInfo();
     return own ? [own] : [];
   });
   private readonly others = computed(() =>
@@ -45,7 +45,7 @@ export class ContactSections {
   private readonly contacts = computed(() => this.others().filter(({ hasInContact }) => hasInContact));
 
   private readonly initialRows = computed(() => {
-    const recent = this.recentIds.flatMap((id) => this.dataShareService.getUserFromState(id) ?? []);
+    const recent = this.recentIds.flatMap((id) => this.users.getUserFromState(id) ?? []);
     const rest = this.contacts().filter((contact) => !this.isRecent(contact));
     return [
       ...this.rowsOf('Note to Self', this.self()),

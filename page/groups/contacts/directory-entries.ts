@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
 import type { ConversationRecord, User } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { AppUtils, ConversationUtils } from '@core/utils';
 
 /** A person or a group, as a list shows it. */
@@ -17,14 +17,14 @@ type Person = Pick<User, 'linkId' | 'fullName' | 'photo' | 'phone'>;
 
 @Injectable({ providedIn: 'root' })
 export class DirectoryEntries {
-  private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
 
   /** Says from where the person is known, when that is given, and else the number. */
   ofPerson(person: Person, groupNames: readonly string[] = []): DirectoryEntry {
     return {
       conversation: ConversationUtils.constructConversationFromUser(person),
       detail: groupNames.join(', ') || this.phoneLine(person.phone ?? '', person.linkId),
-      isSelf: person.linkId === this.dataShareService.getCurrentUserLinkId(),
+      isSelf: person.linkId === this.users.getCurrentUserLinkId(),
     };
   }
 
@@ -39,7 +39,7 @@ export class DirectoryEntries {
 
   /** A number or an e-mail address. It shows whole only for oneself and one's contacts. */
   phoneLine(phone: string, linkId: string): string {
-    const isKnown = linkId === this.dataShareService.getCurrentUserLinkId() || this.dataShareService.hasUserInContact(linkId);
+    const isKnown = linkId === this.users.getCurrentUserLinkId() || !!this.users.getUserFromState(linkId)?.hasInContact;
     const [sign, text] = AppUtils.isPhoneNumber(phone) ? ['+', phone.replace('+', '')] : ['', phone];
     return sign + (isKnown ? text : AppUtils.maskPhone(text));
   }

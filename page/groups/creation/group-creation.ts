@@ -1,5 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
+import { UserState } from '@core/state/user-state';
 import { firstValueFrom } from 'rxjs';
 import { ChatService, type NewGroup } from '@account/directory/chat.service';
 import { LoggerService } from '@core/logging/logger.service';
@@ -30,6 +32,8 @@ export class GroupCreation {
   private readonly conversationService = inject(ConversationService);
   private readonly conversationRows = inject(ConversationRows);
   private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
+  private readonly conversations = inject(ConversationListModel);
   private readonly loggerService = inject(LoggerService);
 
   constructor() {
@@ -65,7 +69,7 @@ export class GroupCreation {
   private async send({ groupName, groupCategory, teamId }: GroupCreateRequest): Promise<{ success?: string }> {
     const body: NewGroup = {
       group_id: crypto.randomUUID(),
-      group_admin: this.dataShareService.getCurrentUserLinkId(),
+      group_admin: this.users.getCurrentUserLinkId(),
       group_name: groupName,
       photo: '',
       group_category: groupCategory,
@@ -81,7 +85,7 @@ export class GroupCreation {
   private async list(groupId: string): Promise<void> {
     try {
       const record = await this.conversationService.fetchGroup(groupId);
-      const group = this.dataShareService.getConvoState(groupId) ?? this.conversationService.listGroup(record);
+      const group = this.conversations.getConversationById(groupId) ?? this.conversationService.listGroup(record);
       // The phone has nothing older to give.
       await this.conversationRows.save(group.initOrUpdate({ id: groupId, oldestMsgSyncCompleted: true }));
     } catch (error) {

@@ -1,9 +1,9 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input, type OnInit, output } from '@angular/core';
+import { UserState } from '@core/state/user-state';
 import { banOutline, trashOutline } from 'ionicons/icons';
 import { ChatService } from '@account/directory/chat.service';
 import { UserService } from '@account/directory/user.service';
 import type { Conversation } from '@core/conversations/conversation';
-import { DataShareService } from '@core/state/data-share.service';
 import { Avatar } from '@ui/avatar';
 import { FocusOnShow } from '@ui/focus-on-show';
 import { Icon } from '@ui/icon';
@@ -40,16 +40,16 @@ export class ContactInfoComponent implements OnInit {
   readonly threadInfo = input.required<Conversation>();
   readonly deleteChat = output();
 
-  private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
   private readonly userService = inject(UserService);
   private readonly chatService = inject(ChatService);
   private readonly entries = inject(DirectoryEntries);
   private readonly requests = inject(GroupRequests);
 
   protected readonly icons = { banOutline, trashOutline };
-  protected readonly person = computed(() => this.dataShareService.getUserFromState(this.threadInfo().id));
+  protected readonly person = computed(() => this.users.getUserFromState(this.threadInfo().id));
   protected readonly name = computed(() => this.person()?.fullName ?? this.threadInfo().name);
-  protected readonly isSelf = computed(() => this.threadInfo().id === this.dataShareService.getCurrentUserLinkId());
+  protected readonly isSelf = computed(() => this.threadInfo().id === this.users.getCurrentUserLinkId());
   protected readonly isBlocked = computed(() => !!(this.person() ?? this.threadInfo()).blocked);
   protected readonly contactPhoneNo = computed(() => {
     const person = this.person();

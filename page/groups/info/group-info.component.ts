@@ -12,6 +12,7 @@ import {
   untracked,
   viewChild,
 } from '@angular/core';
+import { UserState } from '@core/state/user-state';
 import {
   copyOutline,
   exitOutline,
@@ -26,7 +27,6 @@ import type { Conversation } from '@core/conversations/conversation';
 import { environment } from '@core/environment';
 import { isInTextEntry } from '@core/keyboard';
 import { canManageGroup, GROUP_TEXT_LIMITS, GroupCategory } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
 import { Avatar } from '@ui/avatar';
 import { EditableText } from '@ui/editable-text/editable-text';
 import { FocusOnShow } from '@ui/focus-on-show';
@@ -74,7 +74,7 @@ export class GroupInfoComponent {
   private readonly settings = inject(GroupSettings);
   private readonly requests = inject(GroupRequests);
   private readonly userService = inject(UserService);
-  private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
   private readonly memberList = viewChild<PeopleList>('memberList');
   private readonly addButton = viewChild<ElementRef<HTMLElement>>('addButton');
 
@@ -91,7 +91,7 @@ export class GroupInfoComponent {
 
   protected readonly currentUserInGroup = computed(() => !this.threadInfo().hasLeftGroup);
   protected readonly currentUserAdminOrOwner = computed(
-    () => this.currentUserInGroup() && canManageGroup(this.threadInfo(), this.dataShareService.getCurrentUserLinkId()),
+    () => this.currentUserInGroup() && canManageGroup(this.threadInfo(), this.users.getCurrentUserLinkId()),
   );
   protected readonly members = computed(() => [{ people: this.people.membersOf(this.threadInfo()) }]);
   protected readonly bannedMembers = computed(() => [{ people: this.people.bannedFrom(this.threadInfo()) }]);

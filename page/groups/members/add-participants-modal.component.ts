@@ -1,11 +1,11 @@
 import { ChangeDetectionStrategy, Component, computed, effect, inject, input, type OnInit, untracked } from '@angular/core';
+import { UserState } from '@core/state/user-state';
 import { closeOutline, peopleOutline } from 'ionicons/icons';
 import { AccountDialogs } from '@account/dialogs/account-dialogs.service';
 import { AlertType } from '@account/dialogs/alert-type';
 import { UserService } from '@account/directory/user.service';
 import type { Conversation } from '@core/conversations/conversation';
 import { canManageGroup, SMALL_GROUP_CAPACITY, type User } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
 import { AppUtils } from '@core/utils';
 import { Icon } from '@ui/icon';
 import { OverlayHandle } from '@ui/overlays';
@@ -32,7 +32,7 @@ export class AddParticipantsModalComponent extends PeopleDialog implements OnIni
   protected readonly overlay = inject<OverlayHandle<readonly User[]>>(OverlayHandle);
   private readonly userService = inject(UserService);
   private readonly dialogs = inject(AccountDialogs);
-  private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
 
   protected readonly icons = { closeOutline, peopleOutline };
 
@@ -58,7 +58,7 @@ export class AddParticipantsModalComponent extends PeopleDialog implements OnIni
     super();
     effect(() => {
       const group = this.threadInfo();
-      const mayAdd = !group || (!group.hasLeftGroup && canManageGroup(group, this.dataShareService.getCurrentUserLinkId()));
+      const mayAdd = !group || (!group.hasLeftGroup && canManageGroup(group, this.users.getCurrentUserLinkId()));
       if (!mayAdd) untracked(() => void this.overlay.dismiss());
     });
   }

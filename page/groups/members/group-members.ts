@@ -1,11 +1,11 @@
 import { inject, Injectable } from '@angular/core';
+import { UserState } from '@core/state/user-state';
 import { firstValueFrom } from 'rxjs';
 import { AccountDialogs } from '@account/dialogs/account-dialogs.service';
 import { AlertType } from '@account/dialogs/alert-type';
 import { ChatService } from '@account/directory/chat.service';
 import type { Conversation } from '@core/conversations/conversation';
 import { canLeaveGroup } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
 import { AppUtils } from '@core/utils';
 import { Toasts } from '@ui/overlays';
 import { GroupRequests } from '../group-requests';
@@ -19,7 +19,7 @@ export class GroupMembers {
   private readonly dialogs = inject(AccountDialogs);
   private readonly requests = inject(GroupRequests);
   private readonly toasts = inject(Toasts);
-  private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
 
   async addAndReport(groupId: string, linkIds: readonly string[]): Promise<void> {
     this.requests.tell(ADDING);
@@ -72,7 +72,7 @@ export class GroupMembers {
   }
 
   async takeLeaveFromThisGroup(group: Conversation): Promise<void> {
-    const ownLinkId = this.dataShareService.getCurrentUserLinkId();
+    const ownLinkId = this.users.getCurrentUserLinkId();
     if (!canLeaveGroup(group, ownLinkId)) return this.dialogs.alert(AlertType.ownerCantTakeLeave);
     if (!(await this.confirm('Are you sure you want to leave this group? ', true))) return;
     const request = this.chatService.removeGroupMemberV2({ members: [ownLinkId] }, group.id);

@@ -1,4 +1,5 @@
 import { DestroyRef, effect, inject, Injectable, Injector, untracked } from '@angular/core';
+import { UserState } from '@core/state/user-state';
 import { merge, Subject } from 'rxjs';
 import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
@@ -17,6 +18,7 @@ export class MemberMenu {
   private readonly members = inject(GroupMembers);
   private readonly conversations = inject(ConversationListModel);
   private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
   private readonly injector = inject(Injector);
   private readonly destroyed$ = new Subject<void>();
 
@@ -28,7 +30,7 @@ export class MemberMenu {
   }
 
   async onParticipantClick(group: Conversation, { person, at }: PersonPress, isBanned: boolean): Promise<void> {
-    const [actor, target] = [this.dataShareService.getCurrentUserLinkId(), person.linkId];
+    const [actor, target] = [this.users.getCurrentUserLinkId(), person.linkId];
     if (target === actor) return;
     const offered = memberOptions(group, actor, target, isBanned);
     const outdated$ = new Subject<void>();

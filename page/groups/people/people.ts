@@ -1,17 +1,17 @@
 import { inject, Injectable } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
 import type { User } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { AppUtils } from '@core/utils';
 
 /** Lists of people, one record for each person, by name. In a `computed` they follow the group and the users. */
 @Injectable({ providedIn: 'root' })
 export class People {
-  private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
 
   /** Oneself comes first. In a one-to-one conversation these are its two sides. */
   membersOf(conversation: Conversation): User[] {
-    const ownLinkId = this.dataShareService.getCurrentUserLinkId();
+    const ownLinkId = this.users.getCurrentUserLinkId();
     return this.byIds(conversation.isOneToOne() ? [ownLinkId, conversation.id] : conversation.membersLinkIds);
   }
 
@@ -21,10 +21,8 @@ export class People {
 
   /** Whoever is not known here is left out. */
   private byIds(ids: readonly string[]): User[] {
-    const ownLinkId = this.dataShareService.getCurrentUserLinkId();
-    const people = this.dataShareService
-      .idListToLinkIdlist(ids)
-      .flatMap((linkId) => this.dataShareService.getUserFromState(linkId) ?? []);
+    const ownLinkId = this.users.getCurrentUserLinkId();
+    const people = this.users.idListToLinkIdlist(ids).flatMap((linkId) => this.users.getUserFromState(linkId) ?? []);
     return [...people.filter(({ id }) => id === ownLinkId), ...sortedByName(people.filter(({ id }) => id !== ownLinkId))];
   }
 }

@@ -1,9 +1,9 @@
 import { ChangeDetectionStrategy, Component, computed, effect, inject, input, type OnInit, untracked } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { UserState } from '@core/state/user-state';
 import { closeOutline, peopleOutline, videocamOutline } from 'ionicons/icons';
 import type { Conversation } from '@core/conversations/conversation';
 import { canManageGroup, type User } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
 import { Icon } from '@ui/icon';
 import { OverlayHandle } from '@ui/overlays';
 import { SearchField } from '@ui/search-field';
@@ -50,15 +50,15 @@ export class ParticipantListModalComponent extends PeopleDialog implements OnIni
 
   protected readonly overlay = inject<OverlayHandle<readonly User[]>>(OverlayHandle);
   private readonly memberMenu = inject(MemberMenu);
-  private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
 
   protected readonly icons = { closeOutline, peopleOutline, videocamOutline };
   protected readonly canTick = computed(() => this.mode() === 'call' || this.mode() === 'several');
 
   protected readonly offered = computed(() => {
-    const hiddenLinkId = this.mode() === 'several' ? undefined : this.dataShareService.getCurrentUserLinkId();
+    const hiddenLinkId = this.mode() === 'several' ? undefined : this.users.getCurrentUserLinkId();
     const people = this.members()().filter(({ linkId }) => linkId !== hiddenLinkId);
-    return new Map(people.map((person) => [person.linkId, this.dataShareService.getUserFromState(person.id) ?? person]));
+    return new Map(people.map((person) => [person.linkId, this.users.getUserFromState(person.id) ?? person]));
   });
   protected readonly sections = computed(() => [{ people: withName([...this.offered().values()], this.searchText()) }]);
 
@@ -74,7 +74,7 @@ export class ParticipantListModalComponent extends PeopleDialog implements OnIni
     this.memberMenu.leavingForChat$.pipe(takeUntilDestroyed()).subscribe(() => void this.overlay.dismiss());
     effect(() => {
       const group = this.threadInfo();
-      const isBarred = this.mode() === 'banned' && !canManageGroup(group, this.dataShareService.getCurrentUserLinkId());
+      const isBarred = this.mode() === 'banned' && !canManageGroup(group, this.users.getCurrentUserLinkId());
       if (group?.hasLeftGroup || isBarred) untracked(() => void this.overlay.dismiss());
     });
   }

@@ -2,34 +2,40 @@ import { ApplicationRef } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
 import { FakeBackend, provideFakeBackend } from '@account/testing/fake-backend';
 import type { Conversation } from '@core/conversations/conversation';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { getUserInformationFromUserObject, GroupCategory, type User } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { Overlays } from '@ui/overlays';
 import { GroupMembers } from '../members/group-members';
 import { ParticipantPicker } from './participant-picker';
 
 let backend: FakeBackend;
-let state: DataShareService;
+let users: UserState;
 let picker: ParticipantPicker;
 
 beforeEach(() => {
   backend = new FakeBackend();
   TestBed.configureTestingModule({ providers: [provideFakeBackend(backend), { provide: DbOperationService, useValue: {} }] });
-  state = TestBed.inject(DataShareService);
+  users = TestBed.inject(UserState);
   picker = TestBed.inject(ParticipantPicker);
-  state.setCurrentUserId('me');
+  users.setCurrentUserId('me');
   for (const id of ['me', 'zoe', 'al', 'stranger']) know({ id });
   know({ id: 'al-desktop', linkId: 'al', fullName: 'al' });
 });
 afterEach(() => TestBed.inject(Overlays).closeAllModal());
 
 function know(user: Partial<User> & { id: string }): void {
-  state.setOrUpdateUserInState(user.id, getUserInformationFromUserObject({ fullName: user.id, isSignedUp: 1, ...user }));
+  users.setOrUpdateUserInState(user.id, getUserInformationFromUserObject({ fullName: user.id, isSignedUp: 1, ...user }));
 }
 
 function group(fields: Partial<Conversation> = {}): Conversation {
-  return state.setConvoState({ id: 'g', type: 'group', members: ['zoe', 'al', 'al-desktop', 'me'], ...fields });
+  return TestBed.inject(ConversationListModel).addOrUpdate({
+    id: 'g',
+    type: 'group',
+    members: ['zoe', 'al', 'al-desktop', 'me'],
+    ...fields,
+  });
 }
 
 function shown(selector: string): HTMLElement[] {
@@ -47,7 +53,7 @@ it('offers each person once, and oneself only where several are picked', async (
   await click('[role=option]', 'zoe');
   expect((await one)?.id).toBe('zoe');
 
-  const several = picker.pickPeople({ threadInfo: group(), selectedMembers: [state.getUserFromState('zoe')!] });
+  const several = picker.pickPeople({ threadInfo: group(), selectedMembers: [users.getUserFromState('zoe')!] });
   await expect.poll(names).toEqual(['me (You)', 'al', 'zoe']);
   await click('button', 'Select All');
   await click('[role=option]', 'zoe');

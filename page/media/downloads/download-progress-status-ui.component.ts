@@ -1,6 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input } from '@angular/core';
 import { contentOf, type RelayJson } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { AppUtils } from '@core/utils';
 import { Icon } from '@ui/icon';
 import { Tooltip } from '@ui/tooltip';
@@ -57,7 +57,7 @@ export class DownloadProgressStatusUiComponent {
   readonly message = input.required<RelayJson>();
 
   protected readonly downloads = inject(FileDownloadService);
-  private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
 
   protected readonly icons = { stop: closeOutline, download: downloadOutline };
   protected readonly state = computed(() => this.downloads.getDownloadState(this.message()));
@@ -65,8 +65,7 @@ export class DownloadProgressStatusUiComponent {
   protected readonly canDownload = computed(() => {
     const [message, state] = [this.message(), this.state()];
     const { uploadFrom } = contentOf(message);
-    const isFromHere =
-      !!uploadFrom && uploadFrom === AppUtils.getDeviceId() && message.from === this.dataShareService.getCurrentUserId();
+    const isFromHere = !!uploadFrom && uploadFrom === AppUtils.getDeviceId() && message.from === this.users.getCurrentUserId();
     return !isFromHere && !isUnderWay(state) && state?.status !== 'complete';
   });
 }

@@ -1,7 +1,8 @@
 import { inject, Injectable } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { canPostInGroup, isUploadUnfinished, MediaType, MessageStatus, quoteOf, QuoteType, type RelayJson } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { UtilityService } from '@core/utility.service';
 import { AppUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
@@ -15,7 +16,8 @@ import { concatMap, filter, merge, type Observable } from 'rxjs';
 export class AttachmentRows {
   private readonly db = inject(DbOperationService);
   private readonly outgoing = inject(OutgoingMessages);
-  private readonly dataShareService = inject(DataShareService);
+  private readonly conversations = inject(ConversationListModel);
+  private readonly users = inject(UserState);
   private readonly utilityService = inject(UtilityService);
   private readonly deletionService = inject(MessageDeletionService);
 
@@ -49,10 +51,10 @@ export class AttachmentRows {
 
   /** Throws when the user may not write there any more. Threads stay open where only admins may write. */
   writableConversationOf({ conversationRefId, threadId }: RelayJson): Conversation {
-    const conversation = this.dataShareService.getConvoState(conversationRefId);
-    const isBlocked = this.dataShareService.getUserFromState(conversationRefId)?.blocked;
+    const conversation = this.conversations.getConversationById(conversationRefId);
+    const isBlocked = this.users.getUserFromState(conversationRefId)?.blocked;
     const isOpen = conversation && !conversation.hasLeftGroup && !conversation.isUserDeleted && !isBlocked;
-    if (isOpen && (threadId || canPostInGroup(conversation, this.dataShareService.getCurrentUserLinkId()))) return conversation;
+    if (isOpen && (threadId || canPostInGroup(conversation, this.users.getCurrentUserLinkId()))) return conversation;
     throw new Error('The conversation takes no more messages');
   }
 

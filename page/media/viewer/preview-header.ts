@@ -1,7 +1,8 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input } from '@angular/core';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { coerceToString } from '@core/messages/content-json';
 import { ShellBridge } from '@core/shell/shell-bridge';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { UtilityService } from '@core/utility.service';
 import { AppUtils } from '@core/utils';
 import { Avatar } from '@ui/avatar';
@@ -84,7 +85,8 @@ export class PreviewHeader {
 
   protected readonly handle = inject(OverlayHandle);
   protected readonly downloads = inject(FileDownloadService);
-  private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
+  private readonly conversations = inject(ConversationListModel);
   private readonly utilityService = inject(UtilityService);
   private readonly shellBridge = inject(ShellBridge);
   private readonly overlays = inject(Overlays);
@@ -93,8 +95,8 @@ export class PreviewHeader {
   protected readonly user = computed(() => {
     const { msg } = this.preview();
     if (!msg) return null;
-    const sender = this.dataShareService.getUserFromState(msg.fromLinkId || msg.from);
-    const conversation = this.dataShareService.getConvoState(msg.conversationRefId);
+    const sender = this.users.getUserFromState(msg.fromLinkId || msg.from);
+    const conversation = this.conversations.getConversationById(msg.conversationRefId);
     const name = sender?.fullName || coerceToString(msg.senderName);
     const shownName = this.utilityService.isMe(msg) ? 'You' : name;
     return {

@@ -3,7 +3,7 @@ import { ChatThreadInfoList } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
 import { LoggerService } from '@core/logging/logger.service';
 import { EDIT_HEADER, isGroupOwnerOrAdmin, MessageContentType, quoteOf, QuoteType, type RelayJson } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { UtilityService } from '@core/utility.service';
 import { DbOperationService } from '@db/db-operation.service';
 import { MessageDeletionService } from '@relay/incoming/message-deletion.service';
@@ -20,7 +20,7 @@ export class ChatDeleteService {
   private readonly messageInfoService = inject(MessageInfoService);
   private readonly deletionService = inject(MessageDeletionService);
   private readonly messageTable = inject(DbOperationService).messageTable;
-  private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
   private readonly utilityService = inject(UtilityService);
   private readonly columns = inject(ChatThreadInfoList);
   private readonly overlays = inject(Overlays);
@@ -46,7 +46,7 @@ export class ChatDeleteService {
 
   private async ask(conversation: Conversation): Promise<ChatDeleteChoice | undefined> {
     const isGroup = conversation.type === 'group';
-    const isAdmin = !conversation.hasLeftGroup && isGroupOwnerOrAdmin(conversation, this.dataShareService.getCurrentUserLinkId());
+    const isAdmin = !conversation.hasLeftGroup && isGroupOwnerOrAdmin(conversation, this.users.getCurrentUserLinkId());
     const title = 'Are you sure you want to delete this chat? ';
     const deleteForOtherMsg = `Also delete for ${isGroup ? 'everyone' : conversation.fullName}`;
     const { role, data } = await this.overlays.open<ChatDeleteChoice>(ChatDeleteModalComponent, {
@@ -59,7 +59,7 @@ export class ChatDeleteService {
 
   /** The marker is not stored as a message: its pending copies carry it. */
   private async sendDeleteMessage(conversation: Conversation, deleteForOther: boolean): Promise<void> {
-    const origin = originOf(conversation, this.dataShareService.getCurrentUserId(), this.dataShareService.getCurrentUserLinkId());
+    const origin = originOf(conversation, this.users.getCurrentUserId(), this.users.getCurrentUserLinkId());
     const last = conversation.lastMessageId ? await this.messageTable.getById(conversation.lastMessageId) : null;
     const marker = last
       ? this.utilityService.setMentionUsersTargetAndSenderInfo(markerAt(last, origin))

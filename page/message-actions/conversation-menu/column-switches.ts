@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { ChatThreadInfoList } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
 import type { RelayJson } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import type { Switch } from '@ui/switch-strip';
 import {
   closeOutline,
@@ -24,7 +24,7 @@ export class ColumnSwitches {
   private readonly columns = inject(ChatThreadInfoList);
   private readonly conversationMenu = inject(ConversationMenu);
   private readonly threadMenu = inject(ThreadMenu);
-  private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
 
   /** Freeze and focus, which only the split view has. */
   ofLayout(key: string): Switch[] {
@@ -34,7 +34,7 @@ export class ColumnSwitches {
 
   /** Mute and pin. They change only once the back end has confirmed them. */
   ofConversation(conversation: Conversation): Switch[] {
-    const isSelfChat = conversation.id === this.dataShareService.getCurrentUserLinkId();
+    const isSelfChat = conversation.id === this.users.getCurrentUserLinkId();
     return isSelfChat ? [this.pin(conversation)] : [this.mute(conversation), this.pin(conversation)];
   }
 

@@ -1,7 +1,8 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import type { RelayJson, User } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { MessageInfoService } from '@relay/receipts/message-info.service';
 import { Icon } from '@ui/icon';
 import { OverlayHandle } from '@ui/overlays';
@@ -53,7 +54,8 @@ export class MessageInfoModalComponent {
 
   protected readonly handle = inject(OverlayHandle);
   private readonly messageInfoService = inject(MessageInfoService);
-  private readonly dataShareService = inject(DataShareService);
+  private readonly conversations = inject(ConversationListModel);
+  private readonly users = inject(UserState);
 
   private readonly receiptsChanged = toSignal(this.messageInfoService.messageStatusChanges$, { equal: () => false });
 
@@ -63,7 +65,7 @@ export class MessageInfoModalComponent {
     const { messageId, groupId, conversationRefId } = this.message();
     const readers = this.usersOf(this.messageInfoService.getReadUsersOfMessage(messageId));
     const receivers = this.usersOf(this.messageInfoService.getDeliveredUsersOfMessage(messageId));
-    const recipientCount = groupId ? (this.dataShareService.getConvoState(conversationRefId)?.memberCount ?? 0) - 1 : 1;
+    const recipientCount = groupId ? (this.conversations.getConversationById(conversationRefId)?.memberCount ?? 0) - 1 : 1;
 
     const read = { title: 'READ BY', users: readers, remaining: recipientCount - readers.length };
     const delivered = { title: 'DELIVERED TO', users: receivers, remaining: read.remaining - receivers.length };
@@ -72,6 +74,6 @@ export class MessageInfoModalComponent {
 
   /** Whoever is unknown here counts among the remaining. */
   private usersOf(linkIds: ReadonlySet<string>): User[] {
-    return [...linkIds].flatMap((linkId) => this.dataShareService.getUserFromState(linkId) ?? []);
+    return [...linkIds].flatMap((linkId) => this.users.getUserFromState(linkId) ?? []);
   }
 }

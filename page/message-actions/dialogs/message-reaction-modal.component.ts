@@ -1,7 +1,7 @@
 import { ChangeDetectionStrategy, Component, computed, ElementRef, inject, input, linkedSignal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import type { RelayJson } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { MessageReactionService } from '@relay/threads/message-reaction.service';
 import { Icon } from '@ui/icon';
 import { OverlayHandle } from '@ui/overlays';
@@ -86,7 +86,7 @@ export class MessageReactionModalComponent {
 
   protected readonly handle = inject(OverlayHandle);
   private readonly reactionService = inject(MessageReactionService);
-  private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
   private readonly reactionsChanged = toSignal(this.reactionService.reactionsUpdated$, { equal: () => false });
@@ -116,7 +116,7 @@ export class MessageReactionModalComponent {
   }
 
   private rowOf(linkId: string, emoji: string) {
-    const user = this.dataShareService.getUserFromState(linkId);
-    return user ? [{ user, emoji, isMine: linkId === this.dataShareService.getCurrentUserLinkId() }] : [];
+    const user = this.users.getUserFromState(linkId);
+    return user ? [{ user, emoji, isMine: linkId === this.users.getCurrentUserLinkId() }] : [];
   }
 }

@@ -1,4 +1,5 @@
 import { TestBed } from '@angular/core/testing';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import {
   contentOf,
   MessageContentType,
@@ -8,7 +9,7 @@ import {
   QuoteType,
   type RelayJson,
 } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { testMessage } from '@db/testing/rows';
 import { provideTestDatabase } from '@db/testing/test-database';
@@ -39,7 +40,7 @@ const store = (...messages: RelayJson[]) =>
   Promise.all(messages.map((message) => TestBed.inject(DbOperationService).messageTable.save(message)));
 const drop = (messages: RelayJson[], target: ForwardTarget | MessageTarget) =>
   TestBed.inject(DropActions).copy(messages, target, AT);
-const setGroup = (fields: object) => TestBed.inject(DataShareService).setConvoState({ id: 'group', type: 'group', ...fields });
+const setGroup = (fields: object) => TestBed.inject(ConversationListModel).addOrUpdate({ id: 'group', type: 'group', ...fields });
 const attachmentOf = (threadId: string) => ({ threadId, layout: MessageLayout.note });
 
 beforeEach(() => {
@@ -66,8 +67,8 @@ beforeEach(() => {
       { provide: Toasts, useValue: { presentToast: (text: string) => said.push(text) } },
     ],
   });
-  TestBed.inject(DataShareService).setCurrentUserId('me');
-  TestBed.inject(DataShareService).setCurrentUserLinkId('me');
+  TestBed.inject(UserState).setCurrentUserId('me');
+  TestBed.inject(UserState).setCurrentUserLinkId('me');
   setGroup({ members: ['me', 'ben'], groupOwner: 'ben' });
 });
 

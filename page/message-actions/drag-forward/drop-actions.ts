@@ -1,8 +1,8 @@
 import { inject, Injectable } from '@angular/core';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { banOutline, closeCircleOutline, removeCircleOutline, timeOutline } from 'ionicons/icons';
 import type { Conversation } from '@core/conversations/conversation';
 import { isTombstone, isUploadUnfinished, MessageLayout, type RelayJson } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
 import { DbOperationService } from '@db/db-operation.service';
 import { Toasts } from '@ui/overlays';
 import { MessageForwardService } from '@message-actions/forwarding';
@@ -38,7 +38,7 @@ const TEXTS = {
 export class DropActions {
   private readonly messageForwardService = inject(MessageForwardService);
   private readonly overlay = inject(DragOverlay);
-  private readonly dataShareService = inject(DataShareService);
+  private readonly conversations = inject(ConversationListModel);
   private readonly messageTable = inject(DbOperationService).messageTable;
   private readonly toasts = inject(Toasts);
 
@@ -83,7 +83,7 @@ export class DropActions {
     if (this.dragForwardInFlight) {
       return this.overlay.showDragForwardConfirmation({ text: 'Forwarding in progress…', icon: timeOutline }, 'info', at);
     }
-    const conversation = this.dataShareService.getConvoState(conversationId);
+    const conversation = this.conversations.getConversationById(conversationId);
     if (!conversation) return this.refuse({ text: 'Conversation unavailable', icon: removeCircleOutline }, at);
     return this.messageForwardService.isAllowForwadingMessage(conversation, threadId)
       ? conversation

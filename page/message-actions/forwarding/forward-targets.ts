@@ -4,7 +4,7 @@ import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { formatMemberCount } from '@core/conversations/conversation-preview';
 import { canPostInGroup, type User } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { DirectoryEntries, type DirectoryEntry, sortedByName } from '@groups';
 
 export interface ForwardTarget {
@@ -18,12 +18,12 @@ export interface ForwardTarget {
 @Injectable()
 export class ForwardTargets {
   private readonly conversations = inject(ConversationListModel);
-  private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
   private readonly userService = inject(UserService);
   private readonly entries = inject(DirectoryEntries);
 
   private readonly blockedAtOpening = new Set(this.conversations.list.filter((chat) => this.isBlocked(chat)));
-  private readonly self = computed(() => [this.dataShareService.getCurrentUserInfo() ?? []].flat());
+  private readonly self = computed(() => [this.users.getCurrentUserInfo() ?? []].flat());
 
   private readonly recents = computed(() =>
     this.conversations.list
@@ -60,7 +60,7 @@ export class ForwardTargets {
   });
 
   private isBlocked(chat: Conversation): boolean {
-    return chat.isOneToOne() && !!this.dataShareService.getUserFromState(chat.id)?.blocked;
+    return chat.isOneToOne() && !!this.users.getUserFromState(chat.id)?.blocked;
   }
 
   private personRows(section: ForwardTarget['section'], people: User[]): ForwardTarget[] {
@@ -68,7 +68,7 @@ export class ForwardTargets {
   }
 
   private chatRow({ id, fullName, avatar, phone }: Conversation): ForwardTarget {
-    const peer = this.dataShareService.getUserFromState(id);
+    const peer = this.users.getUserFromState(id);
     const person = {
       linkId: id,
       fullName: peer?.fullName || (fullName ?? null),
@@ -79,7 +79,7 @@ export class ForwardTargets {
   }
 
   private groupRow(group: Conversation): ForwardTarget {
-    const isRestricted = !canPostInGroup(group, this.dataShareService.getCurrentUserLinkId());
+    const isRestricted = !canPostInGroup(group, this.users.getCurrentUserLinkId());
     const count = group.memberCount ?? 0;
     const members = count > 0 ? formatMemberCount(count) : '';
     const detail = isRestricted ? 'Only Owner/Admins can send messages' : members;

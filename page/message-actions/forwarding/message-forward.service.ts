@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { LoggerService } from '@core/logging/logger.service';
 import { normalizeContentType } from '@core/messages/content-json';
 import {
@@ -11,7 +12,7 @@ import {
   MessageLayout,
   type RelayJson,
 } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { UtilityService } from '@core/utility.service';
 import { DbOperationService } from '@db/db-operation.service';
 import { MessageOrderingControlService } from '@relay/connection/message-ordering-control.service';
@@ -47,7 +48,8 @@ export class MessageForwardService {
   private readonly outgoing = inject(OutgoingMessages);
   private readonly ordering = inject(MessageOrderingControlService);
   private readonly threadService = inject(MessageThreadService);
-  private readonly dataShareService = inject(DataShareService);
+  private readonly conversations = inject(ConversationListModel);
+  private readonly users = inject(UserState);
   private readonly utilityService = inject(UtilityService);
   private readonly db = inject(DbOperationService);
   private readonly logger = inject(LoggerService);
@@ -77,12 +79,12 @@ export class MessageForwardService {
 
   /** Whether the user may write there. In a restricted group, threads stay open to all. Tracked. */
   isAllowForwadingMessage({ id, type }: Pick<ConversationRecord, 'id' | 'type'>, threadId?: string | null): boolean {
-    const conversation = this.dataShareService.getConvoState(id);
+    const conversation = this.conversations.getConversationById(id);
     if (type !== 'oneToOne') {
-      const mayPost = !!threadId || canPostInGroup(conversation, this.dataShareService.getCurrentUserLinkId());
+      const mayPost = !!threadId || canPostInGroup(conversation, this.users.getCurrentUserLinkId());
       return mayPost && !!conversation && !conversation.hasLeftGroup;
     }
-    const peer = this.dataShareService.getUserFromState(id);
+    const peer = this.users.getUserFromState(id);
     return !!peer && !peer.blocked && !conversation?.isUserDeleted;
   }
 
@@ -115,7 +117,7 @@ export class MessageForwardService {
   }
 
   private async sendCopy(source: RelayJson, conversation: Addressee, place: Partial<RelayJson>): Promise<RelayJson> {
-    const origin = originOf(conversation, this.dataShareService.getCurrentUserId(), this.dataShareService.getCurrentUserLinkId());
+    const origin = originOf(conversation, this.users.getCurrentUserId(), this.users.getCurrentUserLinkId());
     const copy = { ...forwardedCopyOf(source, origin, await this.ordering.getMaxSequenceId(), Date.now()), ...place };
     return this.outgoing.send(this.utilityService.setMentionUsersTargetAndSenderInfo(copy), conversation);
   }

@@ -15,6 +15,7 @@ import {
   type RelayJson,
 } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { UtilityService } from '@core/utility.service';
 import { type Anchor, Menus } from '@ui/overlays';
 import { buildContextMenuForMessage, labelOf, type MenuFacts, type MenuOptionId } from './menu-rules';
@@ -41,6 +42,7 @@ export class MessageMenu {
   private readonly deletion = inject(MessageDeletion);
   private readonly openers = inject(MessageOpeners);
   private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
   private readonly utilityService = inject(UtilityService);
   private readonly menus = inject(Menus);
   private readonly document = inject(DOCUMENT);
@@ -71,8 +73,8 @@ export class MessageMenu {
   }
 
   private factsOf(message: RelayJson, hasSelection: boolean): MenuFacts {
-    const { state, dataShareService } = this;
-    const [conversation, ownLinkId] = [state.currentSelectedConversation(), dataShareService.getCurrentUserLinkId()];
+    const { state, users, dataShareService } = this;
+    const [conversation, ownLinkId] = [state.currentSelectedConversation(), users.getCurrentUserLinkId()];
     const isShownRoot = state.isCurrentThreadRootMessage(message.messageId);
     return {
       ...state.facts(),

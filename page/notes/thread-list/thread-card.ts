@@ -1,9 +1,9 @@
 import { afterRenderEffect, ChangeDetectionStrategy, Component, computed, inject, input, output } from '@angular/core';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { ThreadUnreadCounts } from '@core/conversations/thread-unread-counts';
 import { convertHTML } from '@core/messages/plain-text';
 import { plainLineOf } from '@core/messages/thread-texts';
 import { MessageContentType, noteContentOf, type RelayJson, type ThreadRecord } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
 import { Today } from '@core/state/today';
 import { UserState } from '@core/state/user-state';
 import { customDate } from '@core/utils/dates';
@@ -47,7 +47,7 @@ export class ThreadCard {
   readonly chosen = output();
 
   private readonly users = inject(UserState);
-  private readonly dataShareService = inject(DataShareService);
+  private readonly conversations = inject(ConversationListModel);
   private readonly unread = inject(ThreadUnreadCounts).unreadCounterForThread;
   private readonly threadMenu = inject(ThreadMenu);
   private readonly noteService = inject(NoteService);
@@ -64,7 +64,7 @@ export class ThreadCard {
     pinOutline,
     returnDownForwardOutline,
   };
-  protected readonly conversation = computed(() => this.dataShareService.getConvoState(this.thread().conversationRefId));
+  protected readonly conversation = computed(() => this.conversations.getConversationById(this.thread().conversationRefId));
   protected readonly root = computed(() => this.thread().threadInfo ?? undefined);
   private readonly unreadCount = computed(() => this.unread().get(this.thread().id)?.unreadCount ?? 0);
   protected readonly badge = computed(() => badgeText(this.unreadCount()));

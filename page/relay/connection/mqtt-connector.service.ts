@@ -1,4 +1,5 @@
 import { DestroyRef, inject, Injectable, InjectionToken } from '@angular/core';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { environment } from '@core/environment';
 import { LoggerService } from '@core/logging/logger.service';
 import {
@@ -15,6 +16,7 @@ import {
   tryParse,
 } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { AppUtils } from '@core/utils';
 import { Observable, Subject } from 'rxjs';
 import { RelayCredentials } from '../directory';
@@ -50,6 +52,8 @@ const CONNECT_TIMEOUT_MS = 10_000;
 @Injectable({ providedIn: 'root' })
 export class MqttConnectorService {
   private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
+  private readonly conversations = inject(ConversationListModel);
   private readonly credentials = inject(RelayCredentials);
   private readonly journal = inject(InboxJournal);
   private readonly loadClient = inject(MQTT_CLIENT);
@@ -81,7 +85,7 @@ export class MqttConnectorService {
   /** Opens both connections and keeps them open until `destroy`. */
   init(): void {
     this.destroy();
-    const own = (suffix: AnyTopicSuffix) => parseMqttTopic(suffix, this.dataShareService.getCurrentUserId());
+    const own = (suffix: AnyTopicSuffix) => parseMqttTopic(suffix, this.users.getCurrentUserId());
     this.persistent = this.open(this.credentials.getMqttPersistentClient(), environment.mqtt.clean, {
       qos: 1,
       receive: (topic, text) => this.journal.append(topic, text),
@@ -145,7 +149,7 @@ export class MqttConnectorService {
   }
 
   publishActiveStatus(): void {
-    const fromUser = this.dataShareService.getCurrentUserId();
+    const fromUser = this.users.getCurrentUserId();
     const presence: PresencePayload = { fromUser, status: { lastSeen: Date.now() } };
     this.publishToNonPersistentClient(parseMqttTopic('status', fromUser), presence);
   }
@@ -164,7 +168,7 @@ export class MqttConnectorService {
 
   /** A group that is not known yet gets all topics, so that nothing is missed; call again once it is known. */
   subscribeGroupTopicsOnAddedToGroup(groupId: string): void {
-    const group = this.dataShareService.getConvoState(groupId);
+    const group = this.conversations.getConversationById(groupId);
     const { topicList, unsubscribeTopicList } = generateGroupTopicList([group?.groupCategory ? group : withAllTopics(groupId)]);
     this.subscribeToPersistentClient(topicList);
     this.unsubscribeFromPersistentClientTopic(unsubscribeTopicList);
@@ -250,17 +254,17 @@ export class MqttConnectorService {
   }
 
   private presenceTopics(linkId: string): string[] {
-    const userIds = new Set([linkId, ...this.dataShareService.getLinkedUserIds(linkId)]);
-    userIds.delete(this.dataShareService.getCurrentUserId());
+    const userIds = new Set([linkId, ...this.users.getLinkedUserIds(linkId)]);
+    userIds.delete(this.users.getCurrentUserId());
     return [...userIds].map((userId) => parseMqttTopic('status', userId));
   }
 
   private accountTopic(suffix: AnyTopicSuffix): string {
-    return parseMqttTopic(suffix, this.dataShareService.getCurrentUserLinkId());
+    return parseMqttTopic(suffix, this.users.getCurrentUserLinkId());
   }
 
   private sender(): Pick<RelayPayload, 'senderId' | 'linkId'> {
-    return { senderId: this.dataShareService.getCurrentUserId(), linkId: this.dataShareService.getCurrentUserLinkId() };
+    return { senderId: this.users.getCurrentUserId(), linkId: this.users.getCurrentUserLinkId() };
   }
 }
 

@@ -1,7 +1,8 @@
 import { inject, Injectable } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
 import { type EncryptedInboxEnvelope, parseMqttTopic, type RelayJson, SignalErrorStatus } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
+import { getSignalDeviceId } from '@core/utils/stored-keys';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { KeyedQueue } from '../keyed-queue';
 import { SignalError, SignalManagerService } from './signal-manager.service';
@@ -25,7 +26,7 @@ export type CopyOutcome = 'confirmed' | 'failed' | 'noRecipient';
 export class SequentialTaskService {
   private readonly signalManager = inject(SignalManagerService);
   private readonly connector = inject(MqttConnectorService);
-  private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
   private readonly logger = inject(LoggerService);
 
   private readonly queuesByRecipient = new KeyedQueue();
@@ -61,13 +62,13 @@ export class SequentialTaskService {
       return {
         cipherType: type,
         forwarded: record.forwarded ?? false,
-        from: this.dataShareService.getCurrentUserId(),
-        fromLinkId: this.dataShareService.getCurrentUserLinkId(),
+        from: this.users.getCurrentUserId(),
+        fromLinkId: this.users.getCurrentUserLinkId(),
         sequenceId: record.sequenceId,
         groupId,
         messageId: record.messageId,
         msg: body,
-        sessionId: this.dataShareService.getSignalDeviceId(),
+        sessionId: getSignalDeviceId(),
         receivers: record.receivers ?? [],
       };
     } catch (error) {

@@ -11,6 +11,7 @@ import {
   TopicSuffix,
 } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { ConversationUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
@@ -27,6 +28,7 @@ import { SystemMessages } from './system-messages';
 export class GroupEventHandler {
   private readonly db = inject(DbOperationService);
   private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
   private readonly conversations = inject(ConversationListModel);
   private readonly conversationService = inject(ConversationService);
   private readonly conversationRows = inject(ConversationRows);
@@ -38,7 +40,7 @@ export class GroupEventHandler {
   private readonly notices$ = inject(NotificationSources).eventNotificationPayload$;
 
   private get ownLinkId(): string {
-    return this.dataShareService.getCurrentUserLinkId();
+    return this.users.getCurrentUserLinkId();
   }
 
   /** Rejects when the group can't be fetched; what the event itself told stays applied. */
@@ -92,7 +94,7 @@ export class GroupEventHandler {
   private async writeSystemMessage(event: EventPayload, group: Conversation): Promise<boolean> {
     const { updated_by, target_user_id } = event.data;
     await Promise.all([updated_by, target_user_id].flatMap((id) => (id ? this.directory.getUserDetails(id) : [])));
-    const nameOf = (linkId: string) => this.dataShareService.getUserFromState(linkId)?.fullName ?? undefined;
+    const nameOf = (linkId: string) => this.users.getUserFromState(linkId)?.fullName ?? undefined;
     const text = groupEventText(event, group, { ownLinkId: this.ownLinkId, nameOf });
     return !text || this.systemMessages.write(event, text, group.id, group.id);
   }

@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { EventActionType, type EventPayload, EventType, teamMemberId } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { TeamDirectory } from '../directory';
@@ -12,6 +13,7 @@ import { MessageDeletionService } from '../incoming/message-deletion.service';
 export class TeamEventHandler {
   private readonly db = inject(DbOperationService);
   private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
   private readonly conversations = inject(ConversationListModel);
   private readonly mqttConnectorService = inject(MqttConnectorService);
   private readonly teams = inject(TeamDirectory);
@@ -27,7 +29,7 @@ export class TeamEventHandler {
     } else if (type === EventType.teamMemberRoleUpdated) {
       if (linkId && userRole) await this.teams.updateTeamMember({ id: teamMemberId(teamId, linkId), teamId, linkId, userRole });
       await this.refresh(teamId);
-    } else if (data.target_user_id_list?.includes(this.dataShareService.getCurrentUserLinkId())) {
+    } else if (data.target_user_id_list?.includes(this.users.getCurrentUserLinkId())) {
       await this.removeTeamFromDB(teamId);
     }
   }

@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import {
   ContactType,
   EventActionType,
@@ -12,6 +13,7 @@ import {
   type User,
 } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { ContactDirectory, Directory, PreferenceDirectory } from '../directory';
 import { ConversationRows } from '../phone/conversation-rows';
@@ -25,6 +27,8 @@ import { SystemMessages } from './system-messages';
 export class UserEventHandler {
   private readonly db = inject(DbOperationService);
   private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
+  private readonly conversations = inject(ConversationListModel);
   private readonly conversationService = inject(ConversationService);
   private readonly conversationRows = inject(ConversationRows);
   private readonly messageInfoService = inject(MessageInfoService);
@@ -43,8 +47,8 @@ export class UserEventHandler {
       const user = await this.directory.getUserById(userId, true);
       if (!user) return;
       // The record under the link id is the one that carries the address book's name.
-      const name = (this.dataShareService.getUserFromState(user.linkId) ?? user).fullName ?? undefined;
-      const conversation = this.dataShareService.getConvoState(user.linkId);
+      const name = (this.users.getUserFromState(user.linkId) ?? user).fullName ?? undefined;
+      const conversation = this.conversations.getConversationById(user.linkId);
       if (conversation)
         await this.save(conversation.initOrUpdate({ id: user.linkId, name, fullName: name, avatar: user.photo ?? '' }));
     }
@@ -68,7 +72,7 @@ export class UserEventHandler {
   /** A contact was added, renamed or removed on the phone. */
   async processUsersPayloadOnUserChange({ id, fullName, phone, hasInContact }: PhoneContact): Promise<void> {
     const isContact = hasInContact ? 1 : 0;
-    if (this.dataShareService.hasInUserState(id)) {
+    if (this.users.hasInUserState(id)) {
       await this.updatePerson(id, (user) => ({
         hasInContact: isContact,
         contactType: isContact ? ContactType.contact : ContactType.groupUser,
@@ -80,22 +84,20 @@ export class UserEventHandler {
       await this.store(getUserInformationFromUserObject(fields));
       void this.contacts.getContactsFromService();
     }
-    const conversation = this.dataShareService.getConvoState(id);
-    const name = this.dataShareService.getUserFromState(id)?.fullName;
+    const conversation = this.conversations.getConversationById(id);
+    const name = this.users.getUserFromState(id)?.fullName;
     if (conversation && name && conversation.name !== name)
       await this.save(conversation.initOrUpdate({ id, name, fullName: name }));
   }
 
   private async updatePerson(linkId: string, changesFor: (user: User) => Partial<User>): Promise<void> {
-    const registrations = this.dataShareService
-      .getLinkedUserIds(linkId)
-      .flatMap((id) => this.dataShareService.getUserFromState(id) ?? []);
+    const registrations = this.users.getLinkedUserIds(linkId).flatMap((id) => this.users.getUserFromState(id) ?? []);
     const updated = registrations.map((user) => updateUserInfo(user, changesFor(user)));
     await Promise.all(updated.filter((user) => !registrations.includes(user)).map((user) => this.store(user)));
   }
 
   private async store(user: User): Promise<void> {
-    this.dataShareService.setOrUpdateUserInState(user.id, user, false);
+    this.users.setOrUpdateUserInState(user.id, user, false);
     await this.db.userTable.save(user);
   }
 

@@ -11,7 +11,7 @@ import {
   type RelayJson,
   type User,
 } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { Directory } from '../directory';
 import { RetryLater } from '../encryption/retry-later';
@@ -46,7 +46,7 @@ const SEARCH_PAGE = 200;
 @Injectable({ providedIn: 'root' })
 export class Admission {
   private readonly db = inject(DbOperationService);
-  private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
   private readonly conversations = inject(ConversationListModel);
   private readonly conversationService = inject(ConversationService);
   private readonly conversationRows = inject(ConversationRows);
@@ -88,13 +88,13 @@ export class Admission {
   /** This desktop always has keys, so whoever has some himself could have proved who he is by enciphering. */
   private async checkInClear({ from }: RelayJson): Promise<void> {
     const hasKeys = (sender: User | null | undefined) => !!sender?.identity_public_key;
-    if (hasKeys(this.dataShareService.getUserFromState(from)) || hasKeys(await this.lookUp(from)))
+    if (hasKeys(this.users.getUserFromState(from)) || hasKeys(await this.lookUp(from)))
       throw new Refusal('could have been enciphered');
   }
 
   /** A registration that no longer exists may name its person, unless it names one whom the directory knows. */
   private async linkIdOf({ from, fromLinkId }: RelayJson): Promise<string> {
-    const sender = this.dataShareService.getUserFromState(from) ?? (await this.lookUp(from));
+    const sender = this.users.getUserFromState(from) ?? (await this.lookUp(from));
     if (sender) return sender.linkId;
     if (fromLinkId && fromLinkId !== from && (await this.lookUp(fromLinkId))) throw new Refusal('names another sender');
     return fromLinkId || from;
@@ -109,7 +109,7 @@ export class Admission {
   }
 
   private async peerOf(record: RelayJson, linkId: string, envelope?: EncryptedInboxEnvelope): Promise<string> {
-    if (linkId !== this.dataShareService.getCurrentUserLinkId()) {
+    if (linkId !== this.users.getCurrentUserLinkId()) {
       const conversation = this.conversations.getConversationById(linkId);
       if (conversation?.type === 'group') throw new Refusal('names a group as its sender');
       if (conversation?.blocked || (await this.directory.getUserDetails(linkId))?.blocked)
@@ -194,7 +194,7 @@ export class Admission {
   }
 
   private standingOf(linkId: string, record: RelayJson, conversation: ConversationRecord | undefined): Standing {
-    const person = { linkId, userIds: this.dataShareService.getLinkedUserIds(linkId) };
-    return standingIn(person, record, conversation, this.dataShareService.getCurrentUserLinkId());
+    const person = { linkId, userIds: this.users.getLinkedUserIds(linkId) };
+    return standingIn(person, record, conversation, this.users.getCurrentUserLinkId());
   }
 }

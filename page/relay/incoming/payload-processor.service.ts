@@ -14,7 +14,7 @@ import {
   splitMqttTopic,
   type TypingPayload,
 } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { Subject, type Subscription } from 'rxjs';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { type IncomingPayload, InboxQueue } from '../encryption/inbox-queue';
@@ -32,7 +32,7 @@ import { readRecord } from './rules/record-shape';
  */
 @Injectable({ providedIn: 'root' })
 export class PayloadProcessorService {
-  private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
   private readonly conversations = inject(ConversationListModel);
   private readonly mqttConnectorService = inject(MqttConnectorService);
   private readonly inboxQueue = inject(InboxQueue);
@@ -81,15 +81,15 @@ export class PayloadProcessorService {
     const { quoteType, deleteChat } = quoteOf(record);
     if (deleteChat || quoteType === QuoteType.edited || quoteType === QuoteType.deleted) return undefined;
 
-    const linkId = this.dataShareService.getUserFromState(record.from)?.linkId;
-    const peerId = linkId === this.dataShareService.getCurrentUserLinkId() ? record.receivers?.[0] : linkId;
+    const linkId = this.users.getUserFromState(record.from)?.linkId;
+    const peerId = linkId === this.users.getCurrentUserLinkId() ? record.receivers?.[0] : linkId;
     return linkId && this.conversations.getConversationById(record.groupId || peerId) ? record.messageId : undefined;
   }
 
   private async dispatch({ topic, payload, plaintext }: IncomingPayload): Promise<void> {
     if (!isJson(payload)) return;
     const { id, suffix } = splitMqttTopic(topic);
-    const ownUserId = this.dataShareService.getCurrentUserId();
+    const ownUserId = this.users.getCurrentUserId();
     switch (suffix) {
       case 'inbox':
         return id === ownUserId ? this.takeFromInbox(payload, plaintext) : undefined;
@@ -105,9 +105,7 @@ export class PayloadProcessorService {
         return isJson(payload['data']) ? this.takeEvent(payload as unknown as EventPayload, id === ownUserId) : undefined;
       case 'relay/downstream':
       case 'relay/live_downstream':
-        return id === this.dataShareService.getCurrentUserLinkId()
-          ? this.phone.handle(payload as unknown as RelayPayload)
-          : undefined;
+        return id === this.users.getCurrentUserLinkId() ? this.phone.handle(payload as unknown as RelayPayload) : undefined;
       case 'call_events':
         return id === ownUserId ? this.callEventsPayload$.next(payload) : undefined;
       case 'status':

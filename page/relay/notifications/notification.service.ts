@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { ChatThreadInfoList, dockedThreadColumnId } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { LoggerService } from '@core/logging/logger.service';
 import { isThreadReply, MessageContentType, type RelayJson, type Reply } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
@@ -38,6 +39,7 @@ const BURST_MS = 2000;
 export class NotificationService {
   private readonly db = inject(DbOperationService);
   private readonly dataShareService = inject(DataShareService);
+  private readonly conversations = inject(ConversationListModel);
   private readonly utilityService = inject(UtilityService);
   private readonly windowState = inject(WindowState);
   private readonly columns = inject(ChatThreadInfoList);
@@ -80,7 +82,7 @@ export class NotificationService {
     const { conversationRefId, messageId } = message;
     const threadId = isThreadReply(message) ? message.threadId : undefined;
     const thread = threadId && this.windowState.isFocused() ? await this.db.threadTable.getThreadByID(threadId) : undefined;
-    const conversation = this.dataShareService.getConvoState(conversationRefId);
+    const conversation = this.conversations.getConversationById(conversationRefId);
     const columnKey = threadId ? dockedThreadColumnId(conversationRefId, threadId) : conversationRefId;
     // A floating thread covers all columns.
     const floating = this.threadViews.floatingRoot();
@@ -107,7 +109,7 @@ export class NotificationService {
     if (!stored || this.messageInfoService.isReadByMe(message.conversationRefId, message.messageId)) return;
     const names = {
       sender: sender?.fullName || message.senderName || 'Unknown Contact',
-      group: this.dataShareService.getConvoState(message.groupId)?.name ?? '',
+      group: this.conversations.getConversationById(message.groupId)?.name ?? '',
     };
     const body = notificationBody(message, names, (text) => this.utilityService.getFilteredChatMsgForNotification(text, message));
     this.open.add(message, this.show(notificationTitle(message, names), body, message.conversationRefId, message));
@@ -133,7 +135,7 @@ export class NotificationService {
 
   private async follow(conversationId: string, targetMessage: RelayJson | null): Promise<void> {
     this.shellBridge.bridge.send('notification-click', { clicked: true });
-    const conversation = this.dataShareService.getConvoState(conversationId);
+    const conversation = this.conversations.getConversationById(conversationId);
     if (conversation) {
       const thread = targetMessage && isThreadReply(targetMessage) ? await this.rootOf(targetMessage) : null;
       this.notificationObserver.next({ conversation, thread, targetMessage });

@@ -10,7 +10,7 @@ import {
   type RelayJson,
   updatepayloadBeforePublishing,
 } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { type CopyOutcome, SequentialTaskService } from '../encryption/sequential-task.service';
 import { ConversationService } from '../phone/conversation.service';
@@ -32,7 +32,7 @@ export class MessageService {
   private readonly pendingTasks = inject(PendingTasks);
   private readonly conversationService = inject(ConversationService);
   private readonly messageInfoService = inject(MessageInfoService);
-  private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
   private readonly logger = inject(LoggerService);
 
   /** Resolves once the pending tasks are stored: from then on the message will go out. Rejects when they cannot be. */
@@ -42,9 +42,7 @@ export class MessageService {
 
   /** Stores the pending tasks and sends nothing yet. What waits of an earlier version of the message is withdrawn. */
   async prepare(record: RelayJson, conversation: Addressee): Promise<PreparedPublication> {
-    const tasks = targetsOf(record, conversation, this.dataShareService).map((target) =>
-      getPendingTaskTableEntry(record, target),
-    );
+    const tasks = targetsOf(record, conversation, this.users).map((target) => getPendingTaskTableEntry(record, target));
     await this.pendingTasks.save(tasks);
     return {
       // Left to a replay, since an earlier version may have been withdrawn for this one.
@@ -88,7 +86,7 @@ export class MessageService {
     const { threadId, threadTitle } = record;
     return {
       ...updatepayloadBeforePublishing(record),
-      fromLinkId: this.dataShareService.getCurrentUserLinkId(),
+      fromLinkId: this.users.getCurrentUserLinkId(),
       receivers: [conversationId],
       ...(threadId && { messageThreadId: threadId }),
       ...(threadTitle && { threadTitle: convertHtmlEntitiesToChars(threadTitle) }),

@@ -1,3 +1,4 @@
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import {
   type AckPayload,
   GroupCategory,
@@ -10,7 +11,7 @@ import {
   type RelayJson,
 } from '@core/records';
 import { ProtectedStorage } from '@core/shell/protected-storage';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { TableName } from '@db/stores';
 import { testMessage } from '@db/testing/rows';
@@ -45,7 +46,7 @@ describe('OutgoingMessages', () => {
     vi.waitFor(async () => expect(await db().pendingTaskTable.getAllPendingTask()).toHaveLength(count), WAIT);
 
   function start(): void {
-    device.get(DataShareService).setConvoState(WITH_BEN);
+    device.get(ConversationListModel).addOrUpdate(WITH_BEN);
     device.get(PendingTaskReplay).init();
     device.get(MqttConnectorService).init();
   }
@@ -125,7 +126,7 @@ describe('OutgoingMessages', () => {
 
     device.restart();
     device.directory.delete('ben');
-    device.get(DataShareService).removeUserFromState('ben');
+    device.get(UserState).removeUserFromState('ben');
     start();
     const [copy] = await published(await broker.accept(), 1);
     await waitForTasks(1);
@@ -235,7 +236,7 @@ describe('OutgoingMessages', () => {
 
   it('quotes an own message of another device under the own name, and sends a large group one plain record', async () => {
     const client = await broker.accept();
-    device.get(DataShareService).setConvoState(LARGE);
+    device.get(ConversationListModel).addOrUpdate(LARGE);
     const quoted = testMessage(5, { from: 'me', fromLinkId: 'me', senderName: 'You' });
     await outgoing().sendText(LARGE, 'as I said', { quoted });
 
@@ -250,7 +251,7 @@ describe('OutgoingMessages', () => {
   });
 
   it('sends nothing into a group that was left meanwhile, and waits for one that is not loaded yet', async () => {
-    device.get(DataShareService).setConvoState(LARGE);
+    device.get(ConversationListModel).addOrUpdate(LARGE);
     await outgoing().sendText(LARGE, 'too late');
     device.restart();
     start();
@@ -258,7 +259,7 @@ describe('OutgoingMessages', () => {
     await device.get(PendingTaskReplay).executePendingTask();
     await waitForTasks(1);
 
-    device.get(DataShareService).setConvoState({ ...LARGE, members: ['ben'] });
+    device.get(ConversationListModel).addOrUpdate({ ...LARGE, members: ['ben'] });
     await device.get(PendingTaskReplay).executePendingTask();
     await waitForTasks(0);
     expect(client.published).toEqual([]);

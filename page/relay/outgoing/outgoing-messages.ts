@@ -14,7 +14,7 @@ import {
   type RelayJson,
   withNoteChange,
 } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { UtilityService } from '@core/utility.service';
 import { AppUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
@@ -58,7 +58,7 @@ export class OutgoingMessages {
   private readonly ordering = inject(MessageOrderingControlService);
   private readonly connector = inject(MqttConnectorService);
   private readonly utilityService = inject(UtilityService);
-  private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
   private readonly db = inject(DbOperationService);
   private readonly logger = inject(LoggerService);
 
@@ -157,7 +157,7 @@ export class OutgoingMessages {
         contentType: MessageContentType.reaction,
         quoteJson: { ...quoteFor(message, message.senderName ?? ''), contentText: emoji },
         quoteThumbUrl: '',
-        senderName: this.dataShareService.getCurrentUserInfo()?.fullName ?? '',
+        senderName: this.users.getCurrentUserInfo()?.fullName ?? '',
         mentionUsers: {},
         target: [],
       };
@@ -228,13 +228,13 @@ export class OutgoingMessages {
   }
 
   private origin(conversation: Addressee): Origin {
-    return originOf(conversation, this.dataShareService.getCurrentUserId(), this.dataShareService.getCurrentUserLinkId());
+    return originOf(conversation, this.users.getCurrentUserId(), this.users.getCurrentUserLinkId());
   }
 
   private authorOf(message: RelayJson): string {
     const user = this.utilityService.isMe(message)
-      ? this.dataShareService.getCurrentUserInfo()
-      : this.dataShareService.getUserFromState(message.fromLinkId || message.from);
+      ? this.users.getCurrentUserInfo()
+      : this.users.getUserFromState(message.fromLinkId || message.from);
     return user?.fullName ?? message.senderName ?? '';
   }
 

@@ -1,7 +1,9 @@
 import { DestroyRef, inject, Injectable } from '@angular/core';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { LoggerService } from '@core/logging/logger.service';
 import { type PendingPublication, type PendingReceipt, type PendingTask, PendingTaskQuery, type RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { ConversationUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
 import { filter, merge, type Subscription } from 'rxjs';
@@ -25,6 +27,8 @@ export class PendingTaskReplay {
   private readonly messageService = inject(MessageService);
   private readonly messageInfoService = inject(MessageInfoService);
   private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
+  private readonly conversations = inject(ConversationListModel);
   private readonly messageTable = inject(DbOperationService).messageTable;
   private readonly logger = inject(LoggerService);
 
@@ -117,10 +121,10 @@ export class PendingTaskReplay {
 
   /** Nothing goes into a group that the account is no longer in. One that is not listed may just not be loaded yet. */
   private judge({ groupId }: RelayJson, { deleteChat, threadInfo }: PendingPublication): 'send' | 'wait' | 'drop' {
-    const ownLinkId = this.dataShareService.getCurrentUserLinkId();
-    const isOwnBusiness = deleteChat && this.dataShareService.getLinkedUserIds(ownLinkId).includes(threadInfo.id);
+    const ownLinkId = this.users.getCurrentUserLinkId();
+    const isOwnBusiness = deleteChat && this.users.getLinkedUserIds(ownLinkId).includes(threadInfo.id);
     if (!groupId || isOwnBusiness) return 'send';
-    const group = this.dataShareService.getConvoState(groupId);
+    const group = this.conversations.getConversationById(groupId);
     if (ConversationUtils.isGroupMember(group, ownLinkId)) return 'send';
     return group?.members.length || this.dataShareService.isGroupFetchingCompleted() ? 'drop' : 'wait';
   }
@@ -128,8 +132,8 @@ export class PendingTaskReplay {
   private repeatReceipts(tasks: PendingReceipt[]): void {
     const isAllowed = ({ payload: { groupId, from, msgOriginator } }: PendingReceipt) =>
       groupId
-        ? ConversationUtils.isGroupMember(this.dataShareService.getConvoState(groupId), from)
-        : !this.dataShareService.getUserFromState(msgOriginator)?.blocked;
+        ? ConversationUtils.isGroupMember(this.conversations.getConversationById(groupId), from)
+        : !this.users.getUserFromState(msgOriginator)?.blocked;
     this.pendingTasks.release(tasks.filter((task) => !isAllowed(task)));
     void this.pendingTasks.sendReceipts(tasks.filter(isAllowed));
   }

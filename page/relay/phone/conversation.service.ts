@@ -10,7 +10,7 @@ import {
   RelayMessageType,
   type RelayPayload,
 } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { AppUtils, ConversationUtils } from '@core/utils';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { PingPongService } from '../connection/ping-pong.service';
@@ -23,7 +23,7 @@ import { ConversationRows } from './conversation-rows';
 export class ConversationService {
   private readonly conversations = inject(ConversationListModel);
   private readonly rows = inject(ConversationRows);
-  private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
   private readonly mqttConnectorService = inject(MqttConnectorService);
   private readonly pingPongService = inject(PingPongService);
   private readonly directory = inject(Directory);
@@ -54,7 +54,7 @@ export class ConversationService {
     if (!answer.messageId || answer.messageId !== this.conversationQueryMessageId || this.conversationResponseReceived) return;
     this.mqttConnectorService.publishToNonPersistentClient(this.mqttConnectorService.liveUpstreamTopic(), {});
     this.pingPongService.isPongActive.next(true);
-    if (answer.senderId !== this.dataShareService.getCurrentUserId()) return;
+    if (answer.senderId !== this.users.getCurrentUserId()) return;
 
     this.conversationResponseReceived = true;
     const entries = Array.isArray(answer.payloads)

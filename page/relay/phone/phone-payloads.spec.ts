@@ -1,5 +1,5 @@
 import { MessageContentType, QueryType, RelayMessageType as Type } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { AppUtils } from '@core/utils';
 import { PayloadProcessorService } from '../incoming/payload-processor.service';
 import { updateMessageAfterSyncFromMobile } from '../incoming/stored-form';
@@ -88,7 +88,7 @@ describe('what the phone sends unasked', () => {
 
   it('renames a contact on all devices, and gives the own name back when it leaves the address book', async () => {
     await desk.receive(desk.message());
-    const names = () => [desk.conversation('ben')?.name, desk.get(DataShareService).getUserFromState('ben-desk')?.fullName];
+    const names = () => [desk.conversation('ben')?.name, desk.get(UserState).getUserFromState('ben-desk')?.fullName];
     await desk.fromPhone({ messageType: Type.users, payloads: [{ id: 'ben', fullName: 'Benny', hasInContact: 1 }] });
     expect(names()).toEqual(['Benny', 'Benny']);
     await desk.fromPhone({ messageType: Type.users, payloads: [{ id: 'ben', fullName: 'Benny', hasInContact: 0 }] });

@@ -12,6 +12,7 @@ import {
   type RelayPayload,
 } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { UtilityService } from '@core/utility.service';
 import { Subject } from 'rxjs';
 import { PingPongService } from '../connection/ping-pong.service';
@@ -35,6 +36,7 @@ export interface HistoryAnswer extends RelayPayload<RelayJson[]> {
 @Injectable({ providedIn: 'root' })
 export class PhonePayloads {
   private readonly dataShareService = inject(DataShareService);
+  private readonly userState = inject(UserState);
   private readonly utilityService = inject(UtilityService);
   private readonly pingPongService = inject(PingPongService);
   private readonly sequentialTaskService = inject(SequentialTaskService);
@@ -56,7 +58,7 @@ export class PhonePayloads {
     if (messageType === RelayMessageType.markAsUnread) {
       await this.markAsUnread(payload);
       // Another desktop repeats the phone's version as it stored it, which says nothing about the phone now.
-      if (payload.senderId !== this.dataShareService.getCurrentUserLinkId()) return;
+      if (payload.senderId !== this.userState.getCurrentUserLinkId()) return;
     }
     if (!this.utilityService.callVersionCompatibilityCheck(payload)) {
       this.loggerService.warn('PayloadProcessorService: incompatible MQTT', messageType, messageId);
@@ -81,8 +83,8 @@ export class PhonePayloads {
 
   /** This device's own comes back to it; by then the message may have been read again. */
   private async markAsUnread({ senderId, linkId, payloads }: RelayPayload): Promise<void> {
-    if (senderId === this.dataShareService.getCurrentUserId()) return;
-    if (linkId !== this.dataShareService.getCurrentUserLinkId() || !isJson(payloads)) return;
+    if (senderId === this.userState.getCurrentUserId()) return;
+    if (linkId !== this.userState.getCurrentUserLinkId() || !isJson(payloads)) return;
     const { messageId, conversationId, threadId } = payloads as Partial<MarkAsUnreadPayload>;
     if (!isId(messageId)) return;
     await this.messageInfoService.markAsUnreadMessage(messageId, null, { conversationRefId: conversationId, threadId });
@@ -104,7 +106,7 @@ export class PhonePayloads {
         return this.conversationService.processConversationsQueryResponse(answer);
       case QueryType.message:
         // Every desktop of the account gets the answer, but only the one that asked can read it.
-        if (answer.senderId && answer.senderId !== this.dataShareService.getCurrentUserId()) return;
+        if (answer.senderId && answer.senderId !== this.userState.getCurrentUserId()) return;
         return this.messageResponsePayload$.next(await this.preProcessMessageResponsePayload(answer));
     }
   }
@@ -141,7 +143,7 @@ export class PhonePayloads {
 
   private async processConversationPayloadOnConvoChange({ senderId, deletedConversations }: RelayPayload): Promise<void> {
     if (!senderId || !Array.isArray(deletedConversations)) return;
-    if ((await this.directory.getLinkIdFromUserId(senderId)) !== this.dataShareService.getCurrentUserLinkId()) return;
+    if ((await this.directory.getLinkIdFromUserId(senderId)) !== this.userState.getCurrentUserLinkId()) return;
     for (const id of deletedConversations.filter(isId)) await this.deletion.deleteConversation(id);
   }
 

@@ -1,5 +1,6 @@
 import { HttpClient } from '@angular/common/http';
 import { inject, Injectable } from '@angular/core';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { environment } from '@core/environment';
 import { LoggerService } from '@core/logging/logger.service';
 import {
@@ -46,6 +47,7 @@ export class MessageInfoService {
   private readonly http = inject(HttpClient);
   private readonly db = inject(DbOperationService);
   private readonly dataShareService = inject(DataShareService);
+  private readonly conversations = inject(ConversationListModel);
   private readonly utilityService = inject(UtilityService);
   private readonly loggerService = inject(LoggerService);
   private readonly centrifugalService = inject(CentrifugalService);
@@ -347,7 +349,10 @@ export class MessageInfoService {
 
   private async read(message: RelayJson): Promise<void> {
     try {
-      await this.publishMessageReadAck(message, !!this.dataShareService.getConvoState(message.conversationRefId)?.hasLeftGroup);
+      await this.publishMessageReadAck(
+        message,
+        !!this.conversations.getConversationById(message.conversationRefId)?.hasLeftGroup,
+      );
     } catch (error) {
       this.loggerService.error('MessageInfoService:: could not send the read receipt of', message.messageId, error);
     }

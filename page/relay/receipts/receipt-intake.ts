@@ -1,6 +1,8 @@
 import { inject, Injectable } from '@angular/core';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { type AckAggregate, type AckPayload, MessageStatus, type RelayJson, tryParse } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { Subject } from 'rxjs';
 import { Directory } from '../directory';
@@ -23,6 +25,8 @@ export interface MessageStatusChange {
 export class ReceiptIntake {
   private readonly db = inject(DbOperationService);
   private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
+  private readonly conversations = inject(ConversationListModel);
   private readonly directory = inject(Directory);
   private readonly store = inject(ReceiptStore);
   private readonly unread = inject(UnreadState);
@@ -31,7 +35,7 @@ export class ReceiptIntake {
   readonly changes$ = new Subject<MessageStatusChange>();
 
   get me(): Identity {
-    return { userId: this.dataShareService.getCurrentUserId(), linkId: this.dataShareService.getCurrentUserLinkId() };
+    return { userId: this.users.getCurrentUserId(), linkId: this.users.getCurrentUserLinkId() };
   }
 
   async takeReceipt(ack: AckPayload): Promise<void> {
@@ -55,7 +59,7 @@ export class ReceiptIntake {
 
   async takeAggregate(aggregate: AckAggregate, conversationRefId: string, known?: RelayJson | null): Promise<void> {
     const message = known ?? (await this.db.messageTable.getById(aggregate.message_id));
-    if (!message || !isCountedByBackEnd(message, this.dataShareService.getConvoState(conversationRefId))) return;
+    if (!message || !isCountedByBackEnd(message, this.conversations.getConversationById(conversationRefId))) return;
     const place = placeOf({ ...message, conversationRefId });
     await this.store.update(place.messageId, async (receipts) => {
       const isNews = receipts.report(aggregate.read, aggregate.delivered);

@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { MessagePayloadType, parseMqttTopic, PendingTaskQuery, PersistentTopic, type RelayJson } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { PendingTasks } from '../outgoing/pending-tasks';
 import { constructAckPayloadForMessage, type Identity } from './receipt-rules';
@@ -8,7 +8,7 @@ import { constructAckPayloadForMessage, type Identity } from './receipt-rules';
 /** Tells the others what this device has received and what the user has read. */
 @Injectable({ providedIn: 'root' })
 export class ReceiptPublisher {
-  private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
   private readonly mqttConnectorService = inject(MqttConnectorService);
   private readonly pendingTasks = inject(PendingTasks);
 
@@ -44,6 +44,6 @@ export class ReceiptPublisher {
 
   /** The phone's user id is the link id, so the phone is reached even while its record is not in memory. */
   private devicesOf(linkId: string): string[] {
-    return [...new Set([linkId, ...this.dataShareService.getLinkedUserIds(linkId)])];
+    return [...new Set([linkId, ...this.users.getLinkedUserIds(linkId)])];
   }
 }

@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
 import type { MessageStatusRecord } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { KeyedQueue } from '../keyed-queue';
 import { MessageReceipts } from './message-receipts';
@@ -18,7 +18,7 @@ interface Held {
 @Injectable({ providedIn: 'root' })
 export class ReceiptStore {
   private readonly statuses = inject(DbOperationService).messageStatusTable;
-  private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
   private readonly loggerService = inject(LoggerService);
 
   private readonly queue = new KeyedQueue();
@@ -47,7 +47,7 @@ export class ReceiptStore {
     return this.queue.run(messageId, async () => {
       const rows = this.hold(messageId).isRestored ? undefined : await this.statuses.getStatusListByMessageId(messageId);
       const held = this.hold(messageId);
-      if (rows) held.receipts.restore(rows, this.dataShareService.getCurrentUserLinkId());
+      if (rows) held.receipts.restore(rows, this.users.getCurrentUserLinkId());
       held.isRestored = true;
       return change(held.receipts);
     });

@@ -1,15 +1,17 @@
 import { HttpClient } from '@angular/common/http';
 import { inject, Injectable } from '@angular/core';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { environment } from '@core/environment';
 import { MessageContentType, type RelayJson } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { UtilityService } from '@core/utility.service';
 
 /** Hands message texts to the AI service, one record for each receiver. Silent unless the environment switches it on. */
 @Injectable({ providedIn: 'root' })
 export class AiHandOff {
   private readonly http = inject(HttpClient);
-  private readonly dataShareService = inject(DataShareService);
+  private readonly conversations = inject(ConversationListModel);
+  private readonly users = inject(UserState);
   private readonly utilityService = inject(UtilityService);
 
   sendToAiService(message: RelayJson): void {
@@ -33,8 +35,10 @@ export class AiHandOff {
 
   private receiversOf(message: RelayJson): string[] {
     if (message.groupId) {
-      return this.dataShareService.getConvoState(message.groupId)?.membersLinkIds.filter((id) => id !== message.fromLinkId) ?? [];
+      return (
+        this.conversations.getConversationById(message.groupId)?.membersLinkIds.filter((id) => id !== message.fromLinkId) ?? []
+      );
     }
-    return [this.utilityService.isMe(message) ? message.conversationRefId : this.dataShareService.getCurrentUserLinkId()];
+    return [this.utilityService.isMe(message) ? message.conversationRefId : this.users.getCurrentUserLinkId()];
   }
 }

@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { MessageContentType, quoteOf, QuoteType, type ReactionRecord, type RelayJson, type RelayPayload } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { Subject } from 'rxjs';
 import { KeyedQueue } from '../keyed-queue';
@@ -17,7 +17,7 @@ const STORE = 'reactions';
 @Injectable({ providedIn: 'root' })
 export class MessageReactionService {
   private readonly db = inject(DbOperationService);
-  private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
   private readonly messageService = inject(MessageService);
 
   /** Ids of messages whose summaries changed. */
@@ -49,7 +49,7 @@ export class MessageReactionService {
 
   /** Toggles the user's reaction, whatever the record asks for. A removal goes out under the id of what it takes back. */
   async storeReactionToDBAsync(record: RelayJson, conversation: Addressee): Promise<void> {
-    const requested = reactionRowOf({ ...record, fromLinkId: this.dataShareService.getCurrentUserLinkId() });
+    const requested = reactionRowOf({ ...record, fromLinkId: this.users.getCurrentUserLinkId() });
     if (!requested) return;
     await this.queue.run(STORE, async () => {
       const stored = await this.db.reactionTable.getById(requested.reactionId);
@@ -114,6 +114,6 @@ export class MessageReactionService {
 
   private remember(row: ReactionRecord): void {
     const summary = this.summaries.get(row.sourceMsgId);
-    if (summary) this.summaries.set(row.sourceMsgId, withReaction(summary, row, this.dataShareService.getCurrentUserLinkId()));
+    if (summary) this.summaries.set(row.sourceMsgId, withReaction(summary, row, this.users.getCurrentUserLinkId()));
   }
 }

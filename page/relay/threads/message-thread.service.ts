@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { resolveMessageTimestamp } from '@core/conversations/conversation';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { generateConversationLastMessage } from '@core/conversations/conversation-preview';
 import { LoggerService } from '@core/logging/logger.service';
 import { stripHtmlTags } from '@core/messages/plain-text';
@@ -13,7 +14,6 @@ import {
   type Reply,
   type ThreadRecord,
 } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { Subject, Subscription } from 'rxjs';
@@ -41,7 +41,7 @@ const NO_REPLIES: ReadonlySet<string> = new Set();
 @Injectable({ providedIn: 'root' })
 export class MessageThreadService {
   private readonly db = inject(DbOperationService);
-  private readonly dataShareService = inject(DataShareService);
+  private readonly conversations = inject(ConversationListModel);
   private readonly users = inject(UserState);
   private readonly preferences = inject(PreferenceDirectory);
   private readonly conversationRows = inject(ConversationRows);
@@ -189,7 +189,7 @@ export class MessageThreadService {
   }
 
   private refreshConversation(message: RelayJson): void {
-    const conversation = this.dataShareService.getConvoState(message.conversationRefId);
+    const conversation = this.conversations.getConversationById(message.conversationRefId);
     if (!conversation) return;
     if (isThreadReply(message)) conversation.isThreadExist = true;
     else if (conversation.lastMessageId === message.messageId) conversation.updateLastMessageObj(message, true);

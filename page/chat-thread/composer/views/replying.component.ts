@@ -3,7 +3,7 @@ import { ChangeDetectionStrategy, Component, computed, inject, input, output } f
 import { coerceToString } from '@core/messages/content-json';
 import { messageIconOf, messageNameOf } from '@core/messages/message-kinds';
 import { MessageContentType, noteContentOf } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { UtilityService } from '@core/utility.service';
 import { AttachmentThumbPipe, hasThumbnail, sameFiles } from '@media';
 import { Icon } from '@ui/icon';
@@ -62,7 +62,7 @@ export class ReplyingComponent {
   readonly replyingMessageData = input.required<ReplyWindowData>();
   readonly onReplyWindowClose = output();
 
-  private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
   private readonly utilityService = inject(UtilityService);
 
   private readonly message = computed(() => this.replyingMessageData().msgPayload);
@@ -78,7 +78,7 @@ export class ReplyingComponent {
   );
   protected readonly senderName = computed(() => {
     const { fromLinkId, from, senderName } = this.message();
-    return this.dataShareService.getUserFromState(fromLinkId || from)?.fullName || coerceToString(senderName);
+    return this.users.getUserFromState(fromLinkId || from)?.fullName || coerceToString(senderName);
   });
   protected readonly subject = computed(() => {
     const message = this.message();

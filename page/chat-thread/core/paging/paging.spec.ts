@@ -1,7 +1,7 @@
 import { TestBed } from '@angular/core/testing';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { MessageContentType, MessageLayout, QuoteType, type RelayJson } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { UtilityService } from '@core/utility.service';
 import { AppUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
@@ -28,7 +28,7 @@ async function columnOver(count: number) {
   const [state, window] = [TestBed.inject(ChatThreadState), TestBed.inject(MessageWindow)];
   const [paging, queue] = [TestBed.inject(MessagePaging), TestBed.inject(ChangeQueue)];
   const { messageTable } = TestBed.inject(DbOperationService);
-  TestBed.inject(DataShareService).setCurrentUserLinkId('me');
+  TestBed.inject(UserState).setCurrentUserLinkId('me');
   AppUtils.setBrowserWindow('focus');
   await messageTable.bulkPut(range(1, count).map((number) => toStoredMessage(testMessage(number))));
 

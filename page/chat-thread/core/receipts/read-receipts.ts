@@ -4,6 +4,7 @@ import { environment } from '@core/environment';
 import { LoggerService } from '@core/logging/logger.service';
 import { type MarkAsUnreadPayload, MessageContentType, QueryType, type RelayJson, RelayMessageType } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { MessageInfoService } from '@relay/receipts/message-info.service';
@@ -23,6 +24,7 @@ export class ReadReceipts {
   private readonly scroll = inject(ColumnScroll);
   private readonly unread = inject(UnreadDivider);
   private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
   private readonly messageTable = inject(DbOperationService).messageTable;
   private readonly messageInfoService = inject(MessageInfoService);
   private readonly mqttConnectorService = inject(MqttConnectorService);
@@ -101,7 +103,7 @@ export class ReadReceipts {
       messageId,
       conversationId,
       threadId,
-      linkId: this.dataShareService.getCurrentUserLinkId(),
+      linkId: this.users.getCurrentUserLinkId(),
     };
     this.mqttConnectorService.publishToRelayDownstream(RelayMessageType.markAsUnread, messageId, mark);
     this.mqttConnectorService.publishToRelayUpstream({

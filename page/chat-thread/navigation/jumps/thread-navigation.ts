@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ChatThreadInfoList, dockedThreadColumnId } from '@core/columns';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { coerceToString } from '@core/messages/content-json';
 import { isThreadReply, MessageContentType, quoteOf, type RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
@@ -23,6 +24,7 @@ export class ThreadNavigation {
   private readonly threadViews = inject(ThreadViews);
   private readonly columns = inject(ChatThreadInfoList);
   private readonly dataShareService = inject(DataShareService);
+  private readonly conversations = inject(ConversationListModel);
   private readonly threadService = inject(MessageThreadService);
   private readonly messageTable = inject(DbOperationService).messageTable;
   private readonly toasts = inject(Toasts);
@@ -72,7 +74,8 @@ export class ThreadNavigation {
     if (this.state.isCurrentThreadRootMessage(messageId) || getMessageThreadId(target) === this.state.getThreadId()) {
       return void (await this.fetchAndScroll.show(messageId));
     }
-    if (!this.dataShareService.getConvoState(target.conversationRefId)) return this.toasts.presentToast('Conversation not found');
+    if (!this.conversations.getConversationById(target.conversationRefId))
+      return this.toasts.presentToast('Conversation not found');
     if (!isThreadReply(target)) return this.showInConversation(target);
 
     const root = await this.threadService.findRoot(getMessageThreadId(target));
@@ -84,7 +87,7 @@ export class ThreadNavigation {
 
   /** Shows a message of a conversation's main line in that conversation's column. A floating thread makes way for it. */
   showInConversation(target: JumpTarget): void {
-    const conversation = this.dataShareService.getConvoState(target.conversationRefId);
+    const conversation = this.conversations.getConversationById(target.conversationRefId);
     if (!conversation) return this.toasts.presentToast('Conversation not found');
     this.exitFocusModeIfNavigatingTo(conversation.id);
     this.jumps.fetchAndScrollToMessage(target);

@@ -2,7 +2,7 @@ import { AsyncPipe } from '@angular/common';
 import { ChangeDetectionStrategy, Component, computed, effect, ElementRef, inject, input, output } from '@angular/core';
 import { coerceToString } from '@core/messages/content-json';
 import type { RelayJson } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { UtilityService } from '@core/utility.service';
 import { AppUtils } from '@core/utils';
 import { AttachmentThumbPipe, hasThumbnail, QuoteThumbPipe, sameFiles } from '@media';
@@ -67,7 +67,7 @@ export class HeroSummary {
 
   protected readonly state = inject(ChatThreadState);
   protected readonly highlights = inject(MessageHighlights);
-  private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
   private readonly utilityService = inject(UtilityService);
 
   protected readonly height = HERO_SUMMARY_PX;
@@ -76,7 +76,7 @@ export class HeroSummary {
   protected readonly hasThumbnail = computed(
     () => AppUtils.shouldExistThumbInMediaDb(this.root().contentType) && hasThumbnail(this.root()),
   );
-  protected readonly sender = computed(() => this.dataShareService.getUserFromState(this.root().fromLinkId || this.root().from));
+  protected readonly sender = computed(() => this.users.getUserFromState(this.root().fromLinkId || this.root().from));
   protected readonly senderName = computed(() => this.sender()?.fullName || coerceToString(this.root().senderName) || 'Someone');
   protected readonly summary = computed(() =>
     summarizeRoot(this.root(), this.state.currentSelectedConversation().fullName ?? '', (text) =>

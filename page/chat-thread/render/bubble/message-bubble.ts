@@ -2,7 +2,7 @@ import { ChangeDetectionStrategy, ChangeDetectorRef, Component, computed, inject
 import { coerceToString } from '@core/messages/content-json';
 import { MessageText } from '@core/messages/message-text';
 import type { RelayJson } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { ConversationUtils } from '@core/utils';
 import { NoteDetailsPreviewComponent, NoteKind } from '@notes';
 import { Avatar } from '@ui/avatar';
@@ -59,7 +59,7 @@ export class MessageBubble {
   protected readonly state = inject(ChatThreadState);
   private readonly window = inject(MessageWindow);
   private readonly responses = inject(MessageResponses);
-  private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
   private readonly view = inject(ChangeDetectorRef);
 
   private readonly quickActions = viewChild(QuickActions);
@@ -104,7 +104,7 @@ export class MessageBubble {
 
   protected sender(): { name: string; photo?: string | null; isMember: boolean } {
     const [conversation, isGroup, { senderId }] = [this.state.currentSelectedConversation(), this.state.isGroup(), this.parts()];
-    const user = this.dataShareService.getUserFromState(senderId);
+    const user = this.users.getUserFromState(senderId);
     const name = user?.fullName || coerceToString(this.message().senderName);
     const isPeer = !isGroup && !this.state.isOwn(this.message());
     return {

@@ -1,6 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input } from '@angular/core';
 import type { RelayJson } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { Icon } from '@ui/icon';
 import { Tooltip } from '@ui/tooltip';
 import { peopleOutline } from 'ionicons/icons';
@@ -47,7 +47,7 @@ export class ReactionsRow {
   protected readonly actions = inject(ColumnActions);
   private readonly responses = inject(MessageResponses);
   private readonly state = inject(ChatThreadState);
-  private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
 
   private readonly summary = computed(() => this.responses.reactionsTo(this.message().messageId));
   protected readonly listIcon = peopleOutline;
@@ -62,9 +62,8 @@ export class ReactionsRow {
   );
 
   private namesOf(linkIds: string[]): string {
-    const ownLinkId = this.dataShareService.getCurrentUserLinkId();
-    const nameOf = (id: string) =>
-      id === ownLinkId ? 'You' : this.dataShareService.getUserFromState(id)?.fullName || 'Unknown Contact';
+    const ownLinkId = this.users.getCurrentUserLinkId();
+    const nameOf = (id: string) => (id === ownLinkId ? 'You' : this.users.getUserFromState(id)?.fullName || 'Unknown Contact');
     const names = linkIds.slice(0, MOST_NAMES).map(nameOf).join(', ');
     return linkIds.length > MOST_NAMES ? `${names}, …` : names;
   }

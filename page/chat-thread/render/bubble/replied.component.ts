@@ -14,7 +14,7 @@ import { UserService } from '@account/directory/user.service';
 import { coerceToString, normalizeContentType } from '@core/messages/content-json';
 import { messageIconOf, messageNameOf } from '@core/messages/message-kinds';
 import { contentOf, MessageContentType, quoteOf, type RelayJson } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { UtilityService } from '@core/utility.service';
 import { AppUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
@@ -93,7 +93,7 @@ export class RepliedComponent {
   readonly message = input.required<RelayJson>();
 
   protected readonly actions = inject(ColumnActions);
-  private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
   private readonly utilityService = inject(UtilityService);
   private readonly messageTable = inject(DbOperationService).messageTable;
 
@@ -122,7 +122,7 @@ export class RepliedComponent {
   protected readonly fullName = computed(() => {
     const id = this.authorId();
     if (this.utilityService.isCurrentUser(id)) return 'You';
-    return this.dataShareService.getUserFromState(id)?.fullName || coerceToString(this.quote().sourceUserName);
+    return this.users.getUserFromState(id)?.fullName || coerceToString(this.quote().sourceUserName);
   });
 
   protected readonly formattedMsg = computed(() => {

@@ -1,6 +1,6 @@
 import { inject } from '@angular/core';
 import type { MessageStatusCounts, MessageStatusRecord } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { TableName } from '../../stores';
 import { WorkerTable } from '../worker-table';
 
@@ -8,7 +8,7 @@ const FIND_FAILED = 'MessageStatusTableService: messageStatusDB find error: ';
 
 /** Receipts, the back end's counts, and the user's own unread marks. Reads answer an empty result after a failure. */
 export class MessageStatusTable extends WorkerTable<TableName.messageStatusDB> {
-  private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
 
   constructor() {
     super(TableName.messageStatusDB, 'MessageStatusTable');
@@ -82,6 +82,6 @@ export class MessageStatusTable extends WorkerTable<TableName.messageStatusDB> {
   }
 
   private get ownLinkId(): string {
-    return this.dataShareService.getCurrentUserLinkId();
+    return this.users.getCurrentUserLinkId();
   }
 }

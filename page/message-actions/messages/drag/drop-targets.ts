@@ -2,7 +2,7 @@ import { computed, ElementRef, inject, Injectable } from '@angular/core';
 import { ChatThreadState, MessageWindow } from '@chat-thread/core';
 import { coerceToString, normalizeContentType } from '@core/messages/content-json';
 import { isTombstone, isUploadUnfinished, MessageContentType as Type, type RelayJson } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { type DragForwardHoverTarget, DragForwardService, type DragForwardSession } from '@message-actions/drag-forward';
 import { MessageForwardService } from '@message-actions/forwarding';
 
@@ -13,7 +13,7 @@ export class DropTargets {
   private readonly window = inject(MessageWindow);
   private readonly forwardService = inject(MessageForwardService);
   private readonly service = inject(DragForwardService);
-  private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
   private readonly element = inject<ElementRef<Element>>(ElementRef).nativeElement;
 
   readonly ownsDragForwardSession = computed(() => this.service.session()?.sourcePlace === this.element);
@@ -69,7 +69,7 @@ export class DropTargets {
     const mode = message && this.getDragForwardDropMode(message);
     if (!mode || session.messages.some((dragged) => dragged.messageId === messageId)) return null;
 
-    const sender = this.dataShareService.getUserFromState(message.fromLinkId || message.from);
+    const sender = this.users.getUserFromState(message.fromLinkId || message.from);
     return {
       ...destination,
       mode,

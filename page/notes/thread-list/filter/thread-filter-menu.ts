@@ -13,10 +13,11 @@ import {
 } from '@angular/core';
 import { UserService } from '@account/directory/user.service';
 import type { Conversation } from '@core/conversations/conversation';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { KeyDispatcher, KeyRank } from '@core/keyboard';
 import { NotePriorityEnum, NoteStatusEnum } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
 import { ExtraOverlayRegistry } from '@core/state/extra-overlay-registry';
+import { UserState } from '@core/state/user-state';
 import { ParticipantPicker, sortedByName } from '@groups';
 import { ForwardDialog } from '@message-actions/forwarding';
 import { Avatar } from '@ui/avatar';
@@ -63,7 +64,8 @@ export class ThreadFilterMenu {
   readonly closed = output();
 
   protected readonly filter = inject(ThreadListFilter);
-  private readonly dataShareService = inject(DataShareService);
+  private readonly conversations = inject(ConversationListModel);
+  private readonly users = inject(UserState);
   private readonly userService = inject(UserService);
   private readonly participantPicker = inject(ParticipantPicker);
   private readonly forwardDialog = inject(ForwardDialog);
@@ -83,7 +85,7 @@ export class ThreadFilterMenu {
 
   protected readonly chosenConversation = computed(() => {
     const id = this.filter.threadsFilter().conversations.at(0)?.id;
-    return id ? { chat: this.dataShareService.getConvoState(id) } : undefined;
+    return id ? { chat: this.conversations.getConversationById(id) } : undefined;
   });
 
   /** A row that the chosen type hides keeps its people. */
@@ -92,7 +94,7 @@ export class ThreadFilterMenu {
     return PEOPLE_ROWS.filter(({ types }) => types.includes(record.type)).map((row) => ({
       ...row,
       people: record[row.field].map(({ linkId }) => {
-        const user = this.dataShareService.getUserFromState(linkId);
+        const user = this.users.getUserFromState(linkId);
         return { linkId, name: user?.fullName || user?.serverName || 'Unknown Contact', photo: user?.photo };
       }),
     }));
@@ -117,7 +119,7 @@ export class ThreadFilterMenu {
   }
 
   protected async addPeople(field: PeopleField): Promise<void> {
-    const me = this.dataShareService.getUserFromState(this.dataShareService.getCurrentUserLinkId());
+    const me = this.users.getUserFromState(this.users.getCurrentUserLinkId());
     const members = sortedByName([...this.userService.getOnlyLinkedUsersInfoListFromUserState(false), ...(me ? [me] : [])]);
     // The picker refuses a group that one has left, whose threads are still listed.
     const threadInfo = this.conversation()?.hasLeftGroup ? null : this.conversation();
@@ -127,7 +129,7 @@ export class ThreadFilterMenu {
 
   protected async addConversations(group: HTMLElement): Promise<void> {
     const picked = await this.forwardDialog.open('select');
-    const known = this.dataShareService.getConvoState(picked?.conversation.id);
+    const known = this.conversations.getConversationById(picked?.conversation.id);
     if (!known) return;
     this.filter.setConversation(known.id);
     group.focus();

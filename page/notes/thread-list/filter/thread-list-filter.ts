@@ -1,6 +1,6 @@
 import { inject, Injectable, signal } from '@angular/core';
 import type { ThreadFilter } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 
 export type PeopleField = 'senders' | 'assignedTo' | 'followers';
 export type FilterRecord = Required<ThreadFilter>;
@@ -8,7 +8,7 @@ export type FilterRecord = Required<ThreadFilter>;
 /** What narrows one thread list. Every change makes a new record, upon which the list starts over. */
 @Injectable()
 export class ThreadListFilter {
-  private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
   private readonly record = signal(this.defaults());
   private readonly isApplied = signal(false);
 
@@ -72,7 +72,7 @@ export class ThreadListFilter {
       DUE_TODAY: false,
       OVERDUE: false,
       FOLLOWING: false,
-      selfLinkId: this.dataShareService.getCurrentUserLinkId(),
+      selfLinkId: this.users.getCurrentUserLinkId(),
     };
   }
 }

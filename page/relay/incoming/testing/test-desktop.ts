@@ -18,7 +18,7 @@ import {
   type RelayJson,
   type RelayPayload,
 } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { provideTestDatabase } from '@db/testing/test-database';
 import { IDBFactory } from 'fake-indexeddb';
@@ -115,10 +115,11 @@ export class TestDesktop {
   /** Everything in memory is lost; the stores stay. */
   async restart(): Promise<void> {
     TestBed.resetTestingModule().configureTestingModule({ providers: this.providers() });
-    const state = this.get(DataShareService);
-    state.setCurrentUserId('ana-desk');
-    for (const id of REGISTRATIONS) state.setOrUpdateUserInState(id, userOf(id));
-    for (const row of await this.db.conversationTable.getAllConversation()) state.setConvoState(row);
+    const users = this.get(UserState);
+    const conversations = this.get(ConversationListModel);
+    users.setCurrentUserId('ana-desk');
+    for (const id of REGISTRATIONS) users.setOrUpdateUserInState(id, userOf(id));
+    for (const row of await this.db.conversationTable.getAllConversation()) conversations.addOrUpdate(row);
     this.info.subcriptions();
     this.get(MessageThreadService).init();
     this.get(PayloadProcessorService).init();
@@ -190,7 +191,7 @@ export class TestDesktop {
   }
 
   private providers(): unknown[] {
-    const known = (id: string) => Promise.resolve(this.get(DataShareService).getUserFromState(id) ?? null);
+    const known = (id: string) => Promise.resolve(this.get(UserState).getUserFromState(id) ?? null);
     const quiet = () => undefined;
     const fakes: [unknown, object][] = [
       [MqttConnectorService, this.connector],
