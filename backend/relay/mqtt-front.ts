@@ -88,7 +88,10 @@ function sessionsOf(handlers: MqttHandlers): object {
   };
 }
 
-/** Unlike the stream that `ws` offers, it sends the many small pieces of a packet as one frame. */
+/**
+ * Unlike the stream that `ws` offers, it sends the many small pieces of a packet as one frame, and each `read()` gives all
+ * that has arrived: Aedes reads once for each "readable", however many frames came by then.
+ */
 function streamOf(socket: WebSocket): Duplex {
   const stream = new Duplex({
     read: () => undefined,
@@ -98,6 +101,8 @@ function streamOf(socket: WebSocket): Duplex {
       done(error);
     },
   });
+  const read = stream.read.bind(stream);
+  stream.read = (size) => read(size ?? stream.readableLength) as unknown;
   socket.on('message', (data: Buffer) => stream.push(data));
   socket.on('close', () => stream.push(null));
   return stream;
