@@ -31,11 +31,12 @@ async function compress(program: Program, kind: 'video' | 'image', file: Partial
 }
 
 describe('files', () => {
-  it('saves a received file twice, shows it, reads it again, and keeps payloads', async () => {
+  it('saves a received file twice by way of a proxy, shows it, reads it again, and keeps payloads', async () => {
     const content = randomBytes(3_000_000);
     const { body, ...keys } = encryptedAttachment(content);
-    const url = await serve((_, response) => response.end(body));
-    const program = await startBareShell({ deployment: { otherOrigins: [url] } });
+    const proxy = await serve((_, response) => response.end(body));
+    const url = 'http://storage.office.example/plan';
+    const program = await startBareShell({ deployment: { otherOrigins: [url] }, env: { http_proxy: proxy } });
     const { page } = program;
 
     const request = { url, ...keys, properties: { filename: 'plan.pdf', downloadId: 'm1', srcPreview: false } };

@@ -7,7 +7,6 @@ import { eLogger } from '../configuration/logger';
 import type { SendToPage } from '../configuration/page-link';
 import { lastPathComponent } from './file-names';
 import { request } from './http-client';
-import { guardAdmitting } from './network-guard';
 
 const TAG_LENGTH = 16;
 /** Lets the next chunks be decrypted while the disk is busy with the last ones. */
@@ -81,7 +80,7 @@ export class Downloads {
 
   /** The body ends with the tag, so its last bytes so far are always held back. */
   private async *decrypted(url: string, decipher: DecipherGCM, downloadId: string, signal: AbortSignal): AsyncGenerator<Buffer> {
-    const { response } = await request(url, { signal }, guardAdmitting(this.endpoints));
+    const { response } = await this.request(url, signal);
     const length = response.headers['content-length'];
     const total = length === undefined ? undefined : Number(length);
     let heldBack: Buffer = Buffer.alloc(0);
@@ -103,7 +102,11 @@ export class Downloads {
     const dataStart = /^data:[^,]*;base64,/.exec(url)?.[0].length;
     if (dataStart) yield bytesOf(url.slice(dataStart));
     else if (url.startsWith('data:')) yield Buffer.from(await (await fetch(url)).arrayBuffer());
-    else yield* (await request(url, { signal }, guardAdmitting(this.endpoints))).response;
+    else yield* (await this.request(url, signal)).response;
+  }
+
+  private request(address: string, signal: AbortSignal) {
+    return request(address, { signal }, ({ origin }) => this.endpoints.includes(origin));
   }
 }
 

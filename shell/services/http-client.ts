@@ -1,27 +1,24 @@
 import { request as plainRequest, type IncomingMessage, type RequestOptions } from 'node:http';
 import { request as secureRequest } from 'node:https';
 import { refusalText } from '@core/records';
+import { lookUpPublic, refusePrivate } from './network-guard';
+import { waysTo } from './proxies';
 
 const MOST_REDIRECTS = 10;
 const REDIRECT_STATUSES = [301, 302, 303, 307, 308];
 
-/** Has a say in every step of a request, redirects included. */
-export interface RequestGuard {
-  /** Gives further options for the step, or throws to refuse it. */
-  before(url: URL): RequestOptions;
-  after?(response: IncomingMessage): void;
-}
-
-/** Requests an http or https address and follows its redirects. Gives a successful answer with its body unread, or throws. */
+/**
+ * Requests an http or https address and follows its redirects. Each step may lead to a public server, or to a private one
+ * that `mayBePrivate` admits. Gives a successful answer with its body unread, or throws.
+ */
 export async function request(
   address: string,
   options: RequestOptions,
-  guard?: RequestGuard,
+  mayBePrivate: (url: URL) => boolean,
 ): Promise<{ response: IncomingMessage; url: URL }> {
   let url = new URL(address);
   for (let redirects = 0; redirects <= MOST_REDIRECTS; redirects++) {
-    const response = await requestOnce(url, { ...options, ...guard?.before(url) });
-    guard?.after?.(response);
+    const response = await requestOnce(url, options, mayBePrivate(url));
     const { statusCode = 0, headers } = response;
     if (statusCode >= 200 && statusCode < 300) return { response, url };
     response.destroy();
@@ -31,8 +28,24 @@ export async function request(
   throw new Error('Too many redirects');
 }
 
-function requestOnce(url: URL, options: RequestOptions): Promise<IncomingMessage> {
+async function requestOnce(url: URL, options: RequestOptions, mayBePrivate: boolean): Promise<IncomingMessage> {
   const send = { 'http:': plainRequest, 'https:': secureRequest }[url.protocol];
   if (!send) throw new Error('Only http and https addresses are fetched');
-  return new Promise((resolve, reject) => send(url, options, resolve).on('error', reject).end());
+  if (!mayBePrivate) await refusePrivate(url);
+
+  // A connection kept from another request would go round the look-up.
+  const directWay: RequestOptions = { agent: false, lookup: mayBePrivate ? undefined : lookUpPublic };
+  let failure: unknown;
+  for (const way of await waysTo(url)) {
+    try {
+      return await new Promise((resolve, reject) => {
+        send(url, { ...options, ...(way ?? directWay) }, resolve)
+          .on('error', reject)
+          .end();
+      });
+    } catch (error) {
+      failure = error;
+    }
+  }
+  throw failure;
 }

@@ -1,62 +1,59 @@
-import { lookup } from 'node:dns';
-import type { IncomingMessage, RequestOptions } from 'node:http';
+import type { LookupAddress } from 'node:dns';
+import { lookup } from 'node:dns/promises';
 import { BlockList, isIP, isIPv6, type LookupFunction } from 'node:net';
-import type { RequestGuard } from './http-client';
 
-const PRIVATE_NETWORKS = [
-  ...['0.0.0.0/8', '10.0.0.0/8', '100.64.0.0/10', '127.0.0.0/8', '169.254.0.0/16', '172.16.0.0/12', '192.168.0.0/16'],
-  ...['::/127', 'fc00::/7', 'fe80::/10'],
+const PRIVATE_IPV4 = [
+  '0.0.0.0/8',
+  '10.0.0.0/8',
+  '100.64.0.0/10',
+  '127.0.0.0/8',
+  '169.254.0.0/16',
+  '172.16.0.0/12',
+  '192.168.0.0/16',
 ];
-
-/** A connection kept from another request would go round the look-up. */
-const OWN_CONNECTION = { agent: false };
-
-const familyOf = (address: string) => (isIPv6(address) ? 'ipv6' : 'ipv4');
+/** The first and the last hold an IPv4 address in a way that no public server uses any more. */
+const PRIVATE_IPV6 = ['::/96', 'fc00::/7', 'fe80::/10', 'fec0::/10', '2002::/16'];
+/** Where only IPv6 is spoken, every other server gets an address that begins so and ends with its own. */
+const TRANSLATED = '64:ff9b::';
 
 const privateNetworks = new BlockList();
-for (const [address, bits] of PRIVATE_NETWORKS.map((network) => network.split('/')))
-  privateNetworks.addSubnet(address, Number(bits), familyOf(address));
+for (const [address, bits] of PRIVATE_IPV4.map((network) => network.split('/'))) {
+  privateNetworks.addSubnet(address, Number(bits));
+  privateNetworks.addSubnet(TRANSLATED + address, 96 + Number(bits), 'ipv6');
+}
+for (const [address, bits] of PRIVATE_IPV6.map((network) => network.split('/')))
+  privateNetworks.addSubnet(address, Number(bits), 'ipv6');
 
 /** Whether an IP address belongs to this machine or to a private network. */
 export function isPrivateAddress(address: string): boolean {
-  return privateNetworks.check(address, familyOf(address));
+  return privateNetworks.check(address, isIPv6(address) ? 'ipv6' : 'ipv4');
 }
 
-/**
- * Watches the requests of one preview. The user may name a private address; but once a public server has answered,
- * it must not lead on to one, by a redirect or by a picture.
- */
-export class NetworkGuard implements RequestGuard {
-  private hasBeenOutside = false;
-
-  constructor(private readonly isPrivate: (address: string) => boolean) {}
-
-  before(url: URL): RequestOptions {
-    return this.hasBeenOutside ? publicOnly(url, this.isPrivate) : OWN_CONNECTION;
-  }
-
-  after({ socket }: IncomingMessage): void {
-    this.hasBeenOutside ||= !socket.remoteAddress || !this.isPrivate(socket.remoteAddress);
-  }
+/** Whether a host's number or name says openly that it is private. Any other name can be made to lead to a private one. */
+export function isNamedPrivate({ hostname }: URL): boolean {
+  const host = hostname.replace(/^\[|[\].]$/g, '');
+  return isIP(host) ? isPrivateAddress(host) : !host.includes('.') || /\.local(host)?$/.test(host);
 }
 
-/** For an address that somebody else has chosen: of all that is private, it reaches the given origins alone. */
-export function guardAdmitting(origins: readonly string[]): RequestGuard {
-  return { before: (url) => (origins.includes(url.origin) ? {} : publicOnly(url, isPrivateAddress)) };
+/** Fails for what leads to a private network. A name that only a proxy can look up leads outside. */
+export async function refusePrivate(url: URL): Promise<void> {
+  if (isNamedPrivate(url)) throw refusal();
+  allPublic(await lookup(url.hostname, { all: true }).catch(() => []));
 }
 
-/** The address judged is the one that is connected to. */
-function publicOnly(url: URL, isPrivate: (address: string) => boolean): RequestOptions {
-  const host = url.hostname.replace(/^\[|\]$/g, '');
-  if (isIP(host) && isPrivate(host)) throw refusal();
-  const lookUpPublic: LookupFunction = (hostname, options, answer) => {
-    lookup(hostname, { ...options, all: true }, (error, found) => {
-      if (error || found.some(({ address }) => isPrivate(address))) answer(error ?? refusal(), '');
-      else if (options.all) answer(null, found);
-      else answer(null, found[0].address, found[0].family);
-    });
-  };
-  return { ...OWN_CONNECTION, lookup: lookUpPublic };
+/** Takes the place of a connection's own look-up, so that the address judged is the one that is connected to. */
+export const lookUpPublic: LookupFunction = (hostname, options, answer) => {
+  lookup(hostname, { ...options, all: true })
+    .then(allPublic)
+    .then(
+      (found) => (options.all ? answer(null, found) : answer(null, found[0].address, found[0].family)),
+      (error: Error) => answer(error, ''),
+    );
+};
+
+function allPublic(found: LookupAddress[]): LookupAddress[] {
+  if (found.some(({ address }) => isPrivateAddress(address))) throw refusal();
+  return found;
 }
 
 const refusal = () => new Error('An address from outside must not lead to a private one');

@@ -8,6 +8,7 @@ import {
   tryParse,
 } from '@core/records';
 import type { SendToPage } from '../configuration/page-link';
+import { waysTo } from './proxies';
 import type { SecretFile } from './storage/secret-file';
 
 const FIRST_RETRY_MS = 1000;
@@ -21,6 +22,7 @@ export class PushReceiver {
   private senderId?: string;
   private token?: string;
   private retryDelay = FIRST_RETRY_MS;
+  private attempts = 0;
 
   constructor(
     private readonly pushUrl: string,
@@ -35,14 +37,16 @@ export class PushReceiver {
     if (this.token) this.send(NOTIFICATION_SERVICE_STARTED, this.token);
     if (this.senderId !== undefined) return;
     this.senderId = senderId;
-    this.connect(senderId);
+    void this.connect(senderId);
   }
 
-  private connect(senderId: string): void {
+  private async connect(senderId: string): Promise<void> {
     const url = new URL(this.pushUrl);
     url.searchParams.set('sender', senderId);
     if (this.token) url.searchParams.set('token', this.token); // the back end knows this device by it
-    const socket = new WebSocket(url, { handshakeTimeout: HANDSHAKE_TIME_MS });
+    const ways = await waysTo(url);
+    // A new attempt takes the next way.
+    const socket = new WebSocket(url, { handshakeTimeout: HANDSHAKE_TIME_MS, ...ways[this.attempts++ % ways.length] });
     let pings: NodeJS.Timeout | undefined;
 
     socket.on('open', () => (pings = setInterval(() => socket.ping(), PING_INTERVAL_MS)));
@@ -50,7 +54,7 @@ export class PushReceiver {
     socket.on('error', (error) => this.send(NOTIFICATION_SERVICE_ERROR, error.message));
     socket.on('close', () => {
       clearInterval(pings);
-      setTimeout(() => this.connect(senderId), this.retryDelay);
+      setTimeout(() => void this.connect(senderId), this.retryDelay);
       this.retryDelay = Math.min(2 * this.retryDelay, LONGEST_RETRY_MS);
     });
   }

@@ -1,12 +1,14 @@
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { app, clipboard } from 'electron';
+import { app, clipboard, session } from 'electron';
 import { START_NOTIFICATION_SERVICE } from '@core/records';
 import { CallsProgram } from '../../services/calls/calls-program';
 import { openQuovan } from '../../services/calls/metaverse-program';
+import { trustSystemCertificates } from '../../services/certificates';
 import { Downloads } from '../../services/downloads';
 import { MediaService } from '../../services/media/media-service';
 import { LinkPreviews } from '../../services/previews/link-previews';
+import { systemProxies } from '../../services/proxies';
 import { PushReceiver } from '../../services/push-receiver';
 import { PayloadFiles } from '../../services/storage/payload-files';
 import { SecretFile } from '../../services/storage/secret-file';
@@ -18,6 +20,9 @@ export const callsProgram = new CallsProgram(extraResources);
 
 /** Joins the services, which know nothing of windows, to their channels. */
 export function handleServices(): void {
+  systemProxies.resolve = (address) => session.defaultSession.resolveProxy(address);
+  trustSystemCertificates();
+
   const pushToken = new SecretFile(join(app.getPath('sessionData'), 'push-token'));
   const push = new PushReceiver(environment.pushUrl, pushToken, page.send);
   page.on(START_NOTIFICATION_SERVICE, (senderId) => push.start(senderId));

@@ -1,13 +1,16 @@
+import * as dns from 'node:dns/promises';
 import type { RequestListener, ServerResponse } from 'node:http';
+import { isIPv6 } from 'node:net';
 import { gzipSync } from 'node:zlib';
 import { serve } from '../../testing/fixtures';
 import { LinkPreviews } from './link-previews';
 import { isPrivateAddress } from '../network-guard';
+import { systemProxies } from '../proxies';
+
+vi.mock('node:dns/promises', { spy: true });
 
 const limits = { requestMs: 30_000, previewMs: 60_000, pageBytes: 10_000, pictureBytes: 10_000, pictures: 10 };
-/** The one loopback address that counts as the outside world here. */
-const PUBLIC_HOST = '127.0.0.2';
-const previews = new LinkPreviews('Velmora', limits, (address) => address !== PUBLIC_HOST);
+const previews = new LinkPreviews('Velmora', limits);
 const PICTURE = `data:image/jpeg;base64,${btoa('jpeg')}`;
 
 const typed = (response: ServerResponse, type: string) => response.setHeader('content-type', type);
@@ -57,6 +60,7 @@ const site: RequestListener = (request, response) =>
 
 describe('LinkPreviews', () => {
   beforeEach(() => void vi.spyOn(console, 'log').mockReturnValue());
+  afterEach(() => void vi.restoreAllMocks());
 
   it('reads a page through a redirect, with its picture', async () => {
     const origin = await serve(site);
@@ -100,21 +104,35 @@ describe('LinkPreviews', () => {
       'ftp://www.example.org/',
       'ftp://example.org/',
       'ftp://a.news.example.co.uk/',
+      'http://127.0.0.1:1/',
     ];
     const answers = await Promise.all(addresses.map((address) => impatient.getUrlMetaData(address)));
-    expect(answers.map(({ title }) => title)).toEqual(['Localhost', 'Localhost', 'Example', 'Example', 'News']);
+    expect(answers.map(({ title }) => title)).toEqual(['Localhost', 'Localhost', 'Example', 'Example', 'News', '127.0.0.1']);
     await expect(previews.getUrlMetaData('no address')).rejects.toThrow('Invalid URL');
   });
 
-  it.each(['127.0.0.1', 'localhost', '[::ffff:127.0.0.1]'])('lets no public page lead to %s', async (host) => {
+  it.each(['127.0.0.1', 'localhost', '[::ffff:127.0.0.1]', 'printer.example'])('lets no other page lead to %s', async (host) => {
+    vi.mocked(dns.lookup).mockResolvedValue([{ address: '127.0.0.1', family: 4 }] as never);
     const visitAtHome = vi.fn(site);
     const home = (await serve(visitAtHome)).replace('127.0.0.1', host);
-    const redirecting = await serve(redirect(`${home}/film`), PUBLIC_HOST);
-    const illustrated = await serve(withPictures(`${home}/photo`, `${await serve(site, PUBLIC_HOST)}/photo`), PUBLIC_HOST);
+    const named = '127.0.0.2';
+    const redirecting = await serve(redirect(`${home}/film`), named);
+    const illustrated = await serve(withPictures(`${home}/photo`, `${await serve(site, named)}/photo`), named);
 
     expect((await previews.getUrlMetaData(redirecting)).siteName).toBeUndefined();
-    expect((await previews.getUrlMetaData(illustrated)).thumbUrl).toContain(PUBLIC_HOST);
+    expect((await previews.getUrlMetaData(illustrated)).thumbUrl).toContain(named);
     expect(visitAtHome).not.toHaveBeenCalled();
+  });
+
+  it.each([
+    ['http://printer.example/', '127.0.0.1', 'Printer'],
+    ['http://shop.example/', '2001:db8::1', 'Reached'],
+    ['http://printer/', '127.0.0.1', 'Reached'],
+  ])('knows %s at %s as "%s"', async (address, ip, title) => {
+    vi.mocked(dns.lookup).mockResolvedValue([{ address: ip, family: isIPv6(ip) ? 6 : 4 }] as never);
+    const proxy = await serve(html('<title>Reached</title>'));
+    vi.spyOn(systemProxies, 'resolve').mockResolvedValue(`PROXY ${new URL(proxy).host}`);
+    expect((await previews.getUrlMetaData(address)).title).toBe(title);
   });
 
   it('tells private addresses from public ones', () => {
@@ -129,8 +147,12 @@ describe('LinkPreviews', () => {
       '::1',
       'fd00::1',
       '::ffff:a00:1',
+      '::192.168.1.1',
+      '64:ff9b::192.168.1.1',
+      '2002:c0a8:101::1',
+      'fec0::1',
     ];
-    const outside = ['8.8.8.8', '172.32.0.1', '2001:db8::1', '::ffff:808:808'];
+    const outside = ['8.8.8.8', '172.32.0.1', '2001:db8::1', '::ffff:808:808', '64:ff9b::8.8.8.8'];
     expect([...inside, ...outside].filter(isPrivateAddress)).toEqual(inside);
   });
 });

@@ -1,9 +1,10 @@
 import type { IncomingMessage } from 'node:http';
+import { isIP } from 'node:net';
 import { pipeline, type Readable } from 'node:stream';
 import { createBrotliDecompress, createUnzip } from 'node:zlib';
 import type { UrlMetaData } from '@core/records';
 import { request } from '../http-client';
-import { isPrivateAddress, NetworkGuard } from '../network-guard';
+import { isNamedPrivate } from '../network-guard';
 import { type PageMetadata, readPageMetadata } from './page-metadata';
 
 const LIMITS = {
@@ -27,13 +28,12 @@ export class LinkPreviews {
   constructor(
     private readonly userAgent: string,
     private readonly limits = LIMITS,
-    private readonly isPrivate = isPrivateAddress,
   ) {}
 
   /** Fails only for a text that is no address; after any other trouble the answer is made from the host's name. */
   async getUrlMetaData(reqUrl: string): Promise<UrlMetaData> {
-    const { hostname } = new URL(reqUrl);
-    const fetch = this.fetcherForOnePreview();
+    const url = new URL(reqUrl);
+    const fetch = this.fetcherForOnePreview(url);
     const metadata = await this.scrape(reqUrl, fetch).catch((error: Error) => {
       console.log('getUrlMetaData error:', error.message);
       return undefined;
@@ -46,7 +46,7 @@ export class LinkPreviews {
     return {
       url: reqUrl,
       reqUrl,
-      title: metadata?.title || nameOfHost(hostname),
+      title: metadata?.title || nameOfHost(url),
       siteName: metadata?.siteName,
       description: metadata?.description,
       mediaType: 'website',
@@ -58,12 +58,13 @@ export class LinkPreviews {
     };
   }
 
-  private fetcherForOnePreview(): Fetch {
+  /** Of all that is private, a preview reaches the one host that the person has openly named. */
+  private fetcherForOnePreview(named: URL): Fetch {
     const deadline = Date.now() + this.limits.previewMs;
-    const guard = new NetworkGuard(this.isPrivate);
+    const mayBePrivate = ({ hostname }: URL) => hostname === named.hostname && isNamedPrivate(named);
     return (address, method = 'GET', userAgent = this.userAgent) => {
       const signal = AbortSignal.timeout(Math.max(0, Math.min(this.limits.requestMs, deadline - Date.now())));
-      return request(address, { method, signal, headers: { 'user-agent': userAgent, accept: '*/*' } }, guard);
+      return request(address, { method, signal, headers: { 'user-agent': userAgent, accept: '*/*' } }, mayBePrivate);
     };
   }
 
@@ -119,8 +120,9 @@ function unpacked(response: IncomingMessage): Readable {
   return pipeline(response, encoding === 'br' ? createBrotliDecompress() : createUnzip(), () => undefined);
 }
 
-/** "Example" for both "www.example.org" and "example.org". */
-function nameOfHost(hostname: string): string {
+/** "Example" for both "www.example.org" and "example.org". A number stands for itself. */
+function nameOfHost({ hostname }: URL): string {
+  if (isIP(hostname) || hostname.startsWith('[')) return hostname;
   const labels = hostname.split('.');
   const name = labels[labels.length > 2 ? 1 : 0];
   return name.charAt(0).toUpperCase() + name.slice(1);
