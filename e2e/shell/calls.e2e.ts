@@ -41,7 +41,7 @@ it('starts, feeds, restarts and stops the calls program, and starts the metavers
   installProgram('metaverse.mjs', join(folder, 'extraResources/LinuxQuovan/quovan.x86_64'));
   const port = await freePort();
   const program = await startBareShell({ env: { VELMORA_RESOURCES: folder, PROGRAM_NOTES: notesFile, CALLS_PORT: port } });
-  const { page } = program;
+  let { page } = program;
 
   const noted = <Kind extends keyof Note>(kind: Kind) =>
     (readFileSync(notesFile, 'utf8').match(/.+\n/g) ?? [])
@@ -90,7 +90,14 @@ it('starts, feeds, restarts and stops the calls program, and starts the metavers
   await expect.poll(() => noted('metaverse')).toEqual([['--name', 'Ana; $(reboot)']]);
 
   await open();
-  const last = await start(3);
+  const killed = await start(3);
+  await program.kill();
+  expect(existsSync(killed.launchFile)).toBe(true);
+  page = await program.start();
+  await hasGone(killed);
+
+  await open();
+  const last = await start(4);
   await program.chooseInMenu('Exit Velmora');
   await program.ended();
   await hasGone(last);

@@ -16,7 +16,7 @@ import { environment, extraResources } from '../app-settings';
 import { page } from '../page-link';
 import { endpointsOf } from '../window/content-policy';
 
-export const callsProgram = new CallsProgram(extraResources);
+export const callsProgram = new CallsProgram(extraResources, () => join(app.getPath('userData'), 'calls'));
 
 /** Joins the services, which know nothing of windows, to their channels. */
 export function handleServices(): void {
@@ -27,6 +27,7 @@ export function handleServices(): void {
   const push = new PushReceiver(environment.pushUrl, pushToken, page.send);
   page.on(START_NOTIFICATION_SERVICE, (senderId) => push.start(senderId));
 
+  callsProgram.removeLeftovers();
   page.on('open-quovan', (options) => openQuovan(extraResources, options));
   page.on('open-halyard', (parameters) => callsProgram.openHalyard(parameters));
   page.on('close-halyard', () => callsProgram.close());

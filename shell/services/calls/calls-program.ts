@@ -35,7 +35,16 @@ export class CallsProgram {
   /** Requests held back while a restarted program gets ready. */
   private waiting?: { calls: HalyardCall[]; timer: NodeJS.Timeout };
 
-  constructor(private readonly extraResources: string) {}
+  constructor(
+    private readonly extraResources: string,
+    /** Nobody else writes there. */
+    private readonly launchFolder: () => string,
+  ) {}
+
+  /** A program that was killed could not remove its launch file, and that holds tokens. */
+  removeLeftovers(): void {
+    rmSync(this.launchFolder(), { recursive: true, force: true });
+  }
 
   /** Stops a running one first: both would want the same port. */
   openHalyard(parameters: HalyardLaunchParameters): void {
@@ -46,7 +55,7 @@ export class CallsProgram {
     try {
       const program = this.programPath(parameters.suffix);
       eLogger.info('halyard file path', program);
-      launchFile = writeLaunchFile(parameters);
+      launchFile = writeLaunchFile(this.launchFolder(), parameters);
       eLogger.info('halyard config file wrote at', launchFile);
       this.halyardProcess = this.launch(program, launchFile);
     } catch (error) {

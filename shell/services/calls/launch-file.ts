@@ -1,12 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { HalyardLaunchParameters } from '@core/records';
 import { writePrivateFile } from '../storage/private-file';
 
 /** Writes what the calls program reads at its start, tokens included, and gives the file's path. */
-export function writeLaunchFile(parameters: HalyardLaunchParameters): string {
-  const path = join(tmpdir(), `${randomUUID()}.json`);
+export function writeLaunchFile(folder: string, parameters: HalyardLaunchParameters): string {
+  const path = join(folder, `${randomUUID()}.json`);
   writePrivateFile(path, JSON.stringify(halyardConfigFile(parameters)));
   return path;
 }
