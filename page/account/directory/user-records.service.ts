@@ -39,7 +39,9 @@ export class UserRecords {
 
   /** From then on the registration gets no copy of any message. */
   async remove(userId: string): Promise<void> {
+    const held = this.users.getUserFromState(userId);
     this.users.removeUserFromState(userId);
+    if (held?.device_id) await this.signalManager.removeSessionFromUser(userId, held.device_id, held);
     try {
       await this.db.userTable.deleteById(userId);
       this.dataShare.userDeleted$.next({ isUserDeleted: true, userId });
@@ -52,7 +54,7 @@ export class UserRecords {
     const held = this.users.getUserFromState(answer.user_id);
     if (!held?.device_id || !hasDeviceChanged(held, answer)) return;
     this.logger.log('Signal:- device changed, removing session of userId', held.id, held.device_id, answer.device_id);
-    await this.signalManager.removeSessionFromUser(held.id, held.device_id);
+    await this.signalManager.removeSessionFromUser(held.id, held.device_id, held);
   }
 
   private take(answer: RestUser, sharePreKey: boolean, changed: Map<string, User>): User {

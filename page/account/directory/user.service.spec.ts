@@ -26,7 +26,7 @@ it.each<[string, Partial<RestUser>, boolean, string | null, boolean]>([
   await lookUp('ben', { pre_key: 'held' }, true);
   await lookUp('ben', answer, sharePreKey);
   expect(await db.userTable.getByID('ben')).toMatchObject({ ...answer, pre_key: preKey });
-  expect(removeSession.mock.calls).toEqual(dropsSession ? [['ben', 1]] : []);
+  expect(removeSession.mock.calls).toEqual(dropsSession ? [['ben', 1, expect.objectContaining({ linkId: 'ben' })]] : []);
 });
 
 it("spreads a changed profile over a person's registrations, under the address book's name and with their own keys", async () => {

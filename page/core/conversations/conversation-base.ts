@@ -18,6 +18,7 @@ export const COPIED_FIELDS = [
   ...['conversationRefId', 'type', 'name', 'fullName', 'phone', 'avatar', 'backgroundPhoto', 'theme', 'description'],
   ...['announcement', 'shareUrl', 'customData', 'worldId', 'team', 'groupCategory', 'access_preset', 'ackEnabled'],
   ...['members', 'memberCount', 'memberVersion', 'groupOwner', 'ownerId', 'groupAdmin', 'groupAdmins', 'moderators', 'banned'],
+  ...['formerMembers', 'formerAdmins'],
   ...PREFERENCE_FLAGS,
   ...['pinnedAt', 'deleted', 'isUserDeleted', 'isOnlyVisibleInContact', 'isTranslationEnabled', 'isThreadExist'],
   ...['createdAt', 'modifiedAt', 'oldestMsgSyncCompleted', 'isOldestMessageSyncCompleted', 'olderMessageNotFound'],

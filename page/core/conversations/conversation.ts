@@ -100,7 +100,9 @@ export class Conversation extends ConversationBase {
       fields.customData = tryParse(fields.customData).value;
       fields.worldId ??= worldIdOf(fields.customData);
     }
+    const { members, administrators } = this;
     Object.assign(this, fields, givenFields(record.preferences ?? {}, PREFERENCE_FLAGS));
+    this.keepFormerRights(members, administrators);
     this.followMembership();
     return this;
   }
@@ -137,11 +139,14 @@ export class Conversation extends ConversationBase {
     return this.members.includes(userId);
   }
 
-  /** Removes every registration of the person. */
+  /** Removes every registration of the person, as an event told. */
   removeGroupMembers(linkId: string): void {
     const { users } = this.context;
+    const isMe = linkId === users.getCurrentUserLinkId();
+    this.formerMembers = isMe ? [] : without(this.formerMembers, linkId);
+    this.formerAdmins = isMe ? [] : without(this.formerAdmins, linkId);
     const leaving = new Set([linkId, ...users.getLinkedUserIds(linkId)]);
-    if (linkId === users.getCurrentUserLinkId()) leaving.add(users.getCurrentUserId());
+    if (isMe) leaving.add(users.getCurrentUserId());
     this.members = this.members.filter((userId) => !leaving.has(userId));
   }
 
@@ -150,7 +155,7 @@ export class Conversation extends ConversationBase {
   }
 
   removeMemberFromBannedList(linkId: string): void {
-    this.banned = this.banned?.filter((id) => id !== linkId);
+    this.banned = without(this.banned, linkId);
   }
 
   addAdmin(linkId: string): void {
@@ -158,7 +163,8 @@ export class Conversation extends ConversationBase {
   }
 
   removeAdmin(linkId: string): void {
-    this.groupAdmins = this.groupAdmins?.filter((id) => id !== linkId);
+    this.groupAdmins = without(this.groupAdmins, linkId);
+    this.formerAdmins = without(this.formerAdmins, linkId);
   }
 
   updateOwner(linkId: string): void {
@@ -206,6 +212,22 @@ export class Conversation extends ConversationBase {
       case 'members':
         return this.followMembership();
     }
+  }
+
+  private get administrators(): string[] {
+    return [this.groupOwner, this.groupAdmin, ...(this.groupAdmins ?? [])].filter((id) => !!id) as string[];
+  }
+
+  /** The back end's lists run ahead of the relay, where the last words of those who have gone may still wait. */
+  private keepFormerRights(members: string[], administrators: string[]): void {
+    const personOf = (userId: string) => this.context.users.getUserFromState(userId)?.linkId ?? userId;
+    const gone = missingFrom(this.members, members);
+    if (gone.length > 0) {
+      const people = missingFrom(this.members.map(personOf), gone.map(personOf));
+      this.formerMembers = [...new Set([...(this.formerMembers ?? []), ...people])];
+    }
+    const demoted = missingFrom(this.administrators, administrators);
+    if (demoted.length > 0) this.formerAdmins = [...new Set([...(this.formerAdmins ?? []), ...demoted])];
   }
 
   private followMembership(): void {
@@ -262,6 +284,16 @@ function snapshotOf(message: ConversationLastMessage, previous: ConversationLast
   };
   if (isTombstone(snapshot)) snapshot.msg = snapshot.headerText;
   return snapshot;
+}
+
+function without(ids: string[] | undefined, id: string): string[] | undefined {
+  return ids?.filter((other) => other !== id);
+}
+
+function missingFrom(ids: string[], earlier: string[]): string[] {
+  if (ids === earlier) return [];
+  const present = new Set(ids);
+  return earlier.filter((id) => !present.has(id));
 }
 
 function givenFields<Source, Key extends keyof Source>(source: Source, keys: readonly Key[]): Partial<Pick<Source, Key>> {

@@ -157,6 +157,17 @@ describe('SignalManagerService', () => {
     await expectConversation(benAnew);
   });
 
+  it('reads the first words of a registration that has ended since, and knows whose it was', async () => {
+    const [lastWords, forgery] = [ben.encrypt(device, 'last words'), new TestPeer('ben', 99).encrypt(device, 'forged')];
+    device.forget(ben.user);
+    await manager().removeSessionFromUser('ben', ben.deviceId, ben.user);
+    device.restart();
+
+    await expect(receive({ id: 'ben', deviceId: 99 }, forgery)).rejects.toThrow('identity-changed');
+    expect(await receive(ben, lastWords)).toBe('last words');
+    expect(manager().formerLinkIdOf('ben')).toBe(ben.user.linkId);
+  });
+
   it('takes a changed key only when the fresh record holds it too', async () => {
     await expectConversation(ben);
     const benAnew = new TestPeer('ben');

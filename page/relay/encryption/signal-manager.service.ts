@@ -5,7 +5,7 @@ import { UserState } from '@core/state/user-state';
 import { Directory } from '../directory';
 import * as protocol from '../signal';
 import { RetryLater } from './retry-later';
-import { SignalProtocolStore } from './signal-protocol-store';
+import { type FormerHolder, SignalProtocolStore } from './signal-protocol-store';
 import { TimeSlices } from './time-slices';
 
 export const KEY_PAIR_SOURCE = new InjectionToken<protocol.KeyPairSource>('KEY_PAIR_SOURCE', {
@@ -128,15 +128,20 @@ export class SignalManagerService {
     }
   }
 
-  /** Ends the sessions with a device that has registered anew. Never rejects. */
-  async removeSessionFromUser(userId: string, deviceId: number): Promise<void> {
+  /** Ends the sessions with a device that has signed out or registered anew; what it wrote before can still be read. Never rejects. */
+  async removeSessionFromUser(userId: string, deviceId: number, holder?: FormerHolder): Promise<void> {
     try {
       await this.store.open();
-      this.store.removeSessionFromUser(userId, deviceId);
+      this.store.removeSessionFromUser(userId, deviceId, holder);
       await this.store.flush();
     } catch (error) {
       this.logger.error(`SignalManagerService:: the session with ${userId} could not be removed`, error);
     }
+  }
+
+  /** The person behind a registration that has ended, once a message of it has been read. */
+  formerLinkIdOf(userId: string): string | undefined {
+    return this.store.retiredLinkIdOf(userId);
   }
 
   /** At logout, before the database is cleared: empties the memory, so that nothing more is written. */
@@ -174,8 +179,8 @@ export class SignalManagerService {
   }
 
   /**
-   * A key that is new for the address counts only when the sender's fresh record holds it too. Of a registration that no
-   * longer exists nothing can be asked; its first key passes.
+   * A key that is new for the address counts only when the sender's fresh record holds it too. Of a registration that has
+   * ended nothing can be asked: its first key passes, unless another one is known.
    */
   private async checkIdentity(userId: string, deviceId: number, identityKey: string): Promise<void> {
     if (this.store.loadRetiredPeer(userId, deviceId)?.identityKey === identityKey) return;
@@ -187,7 +192,8 @@ export class SignalManagerService {
     const fresh = await this.directory.fetchUser(userId).catch((cause: unknown) => {
       throw new RetryLater(`The key of ${userId} cannot be checked`, { cause });
     });
-    if (fresh ? keyOf(fresh) !== identityKey : knownKey) throw new protocol.ProtocolError('identity-changed');
+    const isPossible = fresh ? keyOf(fresh) === identityKey : !knownKey && !this.store.retiredLinkIdOf(userId);
+    if (!isPossible) throw new protocol.ProtocolError('identity-changed');
     if (this.store.loadPeer(userId, deviceId)?.identityKey !== identityKey) this.store.removeSessionFromUser(userId, deviceId);
   }
 

@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import type { User } from '@core/records';
 import { addressOf, type KeyPair, type Opening, type Peer, type ReceiverKeys, type Registration } from '../signal';
 import { SealedRows } from './sealed-rows';
 
@@ -9,9 +10,14 @@ const SIGNED_PRE_KEY = '25519KeysignedKey';
 const SESSION = 'session';
 const RETIRED = 'retiredSession';
 
+/** What the directory named for an address until its registration ended. */
+export type FormerHolder = Partial<Pick<User, 'linkId' | 'identity_public_key'>>;
+
 interface RetiredPeer {
   readonly deviceId: number;
   readonly peer: Peer;
+  /** The person whose device it was. */
+  readonly linkId?: string;
 }
 
 /** This device's keys, and its sessions with other devices. Await `open` first; a change is durable after `flush`. */
@@ -76,11 +82,12 @@ export class SignalProtocolStore {
    * Frees the address of its sessions and identity. The last ones removed of each user are kept aside, for reading only: the
    * directory often learns of a new registration while messages of the old one still wait at the relay.
    */
-  removeSessionFromUser(userId: string, deviceId: number): void {
-    const peer = this.loadPeer(userId, deviceId);
+  removeSessionFromUser(userId: string, deviceId: number, { linkId, identity_public_key }: FormerHolder = {}): void {
+    // One who has not written yet may have done so just before the end.
+    const peer = this.loadPeer(userId, deviceId) ?? (identity_public_key && { identityKey: identity_public_key, sessions: [] });
     if (!peer) return;
     const address = addressOf(userId, deviceId);
-    this.storeRetiredPeer(userId, deviceId, peer);
+    this.rows.put(RETIRED + userId, { deviceId, peer, linkId } satisfies RetiredPeer);
     this.rows.remove(SESSION + address);
     this.rows.remove(IDENTITY + address);
   }
@@ -91,7 +98,12 @@ export class SignalProtocolStore {
   }
 
   storeRetiredPeer(userId: string, deviceId: number, peer: Peer): void {
-    this.rows.put(RETIRED + userId, { deviceId, peer } satisfies RetiredPeer);
+    this.rows.put(RETIRED + userId, { deviceId, peer, linkId: this.retiredLinkIdOf(userId) } satisfies RetiredPeer);
+  }
+
+  /** Whose device it was that a user id stood for, if this is known. */
+  retiredLinkIdOf(userId: string): string | undefined {
+    return this.rows.get<RetiredPeer>(RETIRED + userId)?.linkId;
   }
 
   /** Empties the memory; the table is not touched. */

@@ -15,6 +15,7 @@ import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { Directory } from '../directory';
 import { RetryLater } from '../encryption/retry-later';
+import { SignalManagerService } from '../encryption/signal-manager.service';
 import { ConversationRows } from '../phone/conversation-rows';
 import { ConversationService } from '../phone/conversation.service';
 import { ReceiptStore } from '../receipts/receipt-store';
@@ -51,6 +52,7 @@ export class Admission {
   private readonly conversationService = inject(ConversationService);
   private readonly conversationRows = inject(ConversationRows);
   private readonly directory = inject(Directory);
+  private readonly signalManager = inject(SignalManagerService);
   private readonly receipts = inject(ReceiptStore);
   private readonly deletions = inject(RecentDeletions);
   private readonly loggerService = inject(LoggerService);
@@ -71,13 +73,14 @@ export class Admission {
     }
   }
 
-  private async settle(received: RelayJson, { envelope, topicGroupId }: Road): Promise<RelayJson> {
+  private async settle(received: RelayJson, road: Road): Promise<RelayJson> {
+    const { envelope, topicGroupId } = road;
     if (received.contentType === MessageContentType.systemMessage) throw new Refusal('system messages are made here');
     if (!received.from || (envelope && envelope.from !== received.from)) throw new Refusal('names another sender');
     if (topicGroupId && topicGroupId !== received.groupId) throw new Refusal('names another group');
     if (!envelope && !topicGroupId) await this.checkInClear(received);
 
-    const fromLinkId = await this.linkIdOf(received);
+    const fromLinkId = await this.linkIdOf(received, road);
     if (received.fromLinkId && received.fromLinkId !== fromLinkId) throw new Refusal('names another sender');
 
     const conversationRefId = received.groupId || (await this.peerOf(received, fromLinkId, envelope));
@@ -92,11 +95,17 @@ export class Admission {
       throw new Refusal('could have been enciphered');
   }
 
-  /** A registration that no longer exists may name its person, unless it names one whom the directory knows. */
-  private async linkIdOf({ from, fromLinkId }: RelayJson): Promise<string> {
-    const sender = this.users.getUserFromState(from) ?? (await this.lookUp(from));
-    if (sender) return sender.linkId;
-    if (fromLinkId && fromLinkId !== from && (await this.lookUp(fromLinkId))) throw new Refusal('names another sender');
+  /**
+   * A registration that has ended is still known by the key in which it wrote. One that was never known here may name its
+   * person; outside a large group, where nobody can prove anything, that must be nobody whom the directory knows.
+   */
+  private async linkIdOf({ from, fromLinkId }: RelayJson, { envelope, topicGroupId }: Road): Promise<string> {
+    const held = this.users.getUserFromState(from)?.linkId;
+    const former = held || !envelope ? undefined : this.signalManager.formerLinkIdOf(from);
+    const linkId = held ?? former ?? (await this.lookUp(from))?.linkId;
+    if (linkId) return linkId;
+    const namesAnother = !!fromLinkId && fromLinkId !== from && !topicGroupId;
+    if (namesAnother && (await this.lookUp(fromLinkId))) throw new Refusal('names another sender');
     return fromLinkId || from;
   }
 

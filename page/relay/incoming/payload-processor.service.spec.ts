@@ -1,9 +1,18 @@
-import { MessageContentType, MessagePayloadType, QuoteType, type RelayJson } from '@core/records';
+import {
+  type ConversationRecord,
+  EventType,
+  MessageContentType,
+  MessagePayloadType,
+  QuoteType,
+  type RelayJson,
+} from '@core/records';
 import { UtilityService } from '@core/utility.service';
 import { TestDatabase } from '@db/testing/test-database';
 import { RetryLater } from '../encryption/retry-later';
 import { OutgoingMessages } from '../outgoing/outgoing-messages';
 import { PendingTaskReplay } from '../outgoing/pending-task-replay';
+import { ConversationRows } from '../phone/conversation-rows';
+import { ConversationService } from '../phone/conversation.service';
 import { PayloadProcessorService } from './payload-processor.service';
 import { eventually, TestDesktop } from './testing/test-desktop';
 
@@ -82,6 +91,29 @@ describe('a message that arrives', () => {
     await desk.receive(desk.message({ from: 'dov', groupId: 'design', msg: 'Still on its way' }));
     expect(await desk.texts('design')).toEqual(['Just joined', 'Still on its way']);
   });
+});
+
+it('the last words and deletions of members count until the event that ends their right, however early the list knows', async () => {
+  const design = desk.groups.get('design')!;
+  const refresh = (fields: Partial<ConversationRecord>) => {
+    desk.groups.set('design', { ...design, ...fields });
+    return desk.get(ConversationRows).save(desk.get(ConversationService).listGroup(desk.groups.get('design')!));
+  };
+  const inGroup = (from: string, msg: string) => desk.message({ from, groupId: 'design', msg });
+  const [spam, kept] = [inGroup('ben-desk', 'Spam'), inGroup('ben-desk', 'Kept')];
+  await refresh({ members: [...design.members!, 'dov'], groupAdmins: ['cleo'] });
+  await desk.receive(spam, kept);
+  await refresh({ members: ['ana', 'ana-desk', 'ben', 'ben-desk'], groupAdmins: [] });
+  await desk.restart();
+
+  await desk.receive(desk.change(spam, DELETION, { from: 'cleo' }), inGroup('cleo', 'Last words'));
+  const people = { group_id: 'design', updated_by: 'ben' };
+  await desk.event(EventType.groupMemberRoleUpdated, { ...people, target_user_id: 'cleo', target_role: 'member' });
+  await desk.event(EventType.groupMemberRemoved, { ...people, target_user_id_list: ['dov'] });
+  await desk.receive(desk.change(kept, DELETION, { from: 'cleo' }), inGroup('dov', 'Too late'), inGroup('cleo', 'Still here'));
+
+  const written = (await desk.db.messageTable.getMessagesByConvRefId('design')).filter(({ from }) => from);
+  expect(written.map(({ msg }) => msg)).toEqual(['Kept', 'Last words', 'Still here']);
 });
 
 describe('a forged record', () => {

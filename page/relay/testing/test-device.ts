@@ -73,6 +73,13 @@ export class TestDevice {
     this.get(UserState).setOrUpdateUserInState(user.id, user, false);
   }
 
+  /** The user's registration has ended. */
+  forget(user: User): void {
+    this.directory.delete(user.id);
+    this.usersInMemory.delete(user.id);
+    this.get(UserState).removeUserFromState(user.id);
+  }
+
   bundle() {
     const upload = toBundleUpload(this.registration);
     return readBundle({ ...upload, pre_key: upload.pre_keys[this.preKeysHandedOut++] })!;

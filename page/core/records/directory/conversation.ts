@@ -35,6 +35,12 @@ export interface ConversationRecord {
   groupAdmins?: string[];
   moderators?: string[];
   banned?: string[];
+  /**
+   * People who are no longer members, or no longer run the group, while the event that says so has yet to come. What they
+   * sent before it is still on its way. Link ids.
+   */
+  formerMembers?: string[];
+  formerAdmins?: string[];
 
   preferences?: Preferences;
   archived?: boolean;

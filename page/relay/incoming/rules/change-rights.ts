@@ -14,7 +14,10 @@ export interface Standing {
 
 export type Target = Pick<RelayJson, 'conversationRefId' | 'fromLinkId' | 'contentType' | 'layout'>;
 
-/** A group's `members` are user ids, its roles link ids. Of a group that is not known, nobody is a member. */
+/**
+ * As of the record's place among what has come from the relay, so that last words and deletions count. A group's `members`
+ * are user ids, its roles link ids. Of a group that is not known, nobody is a member.
+ */
 export function standingIn(
   { linkId, userIds }: { linkId: string; userIds: string[] },
   record: Pick<RelayJson, 'groupId' | 'conversationRefId'>,
@@ -23,8 +26,9 @@ export function standingIn(
 ): Standing {
   const isOwnAccount = linkId === ownLinkId;
   if (!record.groupId) return { isMember: isOwnAccount || linkId === record.conversationRefId, isAdmin: false, isOwnAccount };
-  const isMember = [linkId, ...userIds].some((id) => group?.members?.includes(id));
-  const isAdmin = isMember && [group?.groupOwner, group?.groupAdmin, ...(group?.groupAdmins ?? [])].includes(linkId);
+  const isMember = [linkId, ...userIds].some((id) => group?.members?.includes(id)) || !!group?.formerMembers?.includes(linkId);
+  const admins = [group?.groupOwner, group?.groupAdmin, ...(group?.groupAdmins ?? []), ...(group?.formerAdmins ?? [])];
+  const isAdmin = isMember && admins.includes(linkId);
   return { isMember, isAdmin, isOwnAccount };
 }
 
