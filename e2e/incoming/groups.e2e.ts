@@ -1,9 +1,11 @@
 import { setTimeout as pause } from 'node:timers/promises';
+import type { RelayJson } from '@core/records';
+import { storedRows } from '../relay/observations';
 import { editorOf } from '../support/composer';
-import { seeded, shareSignedIn } from '../support/signed-in';
+import { chatPageOpen, seeded, shareSignedIn } from '../support/signed-in';
 import { acknowledged, column, notifications, open, row, tick, watchNotifications } from './screen';
 
-const { ana, ben, cleo, dov, design, allHands, bookClub } = seeded;
+const { ana, ben, cleo, dov, design, weekend, allHands, bookClub } = seeded;
 const shared = shareSignedIn({ backend: { manner: 'receives', eventDelay: 0 } });
 
 async function request(person: string, method: string, path: string, body: object): Promise<void> {
@@ -68,6 +70,27 @@ test("a group is switched to the back end's counts and back to receipts of its m
     await backend.control.read({ person: cleo, conversation: design });
     await expect.poll(() => tick(desktop, messageId)).toBe('seenByAll');
   }
+});
+
+test('what was done before a role, a membership or a session ended counts on a desktop that was off meanwhile', async () => {
+  const { desktop, backend } = shared;
+  const { control } = backend;
+  const texts = async () => (await storedRows<RelayJson>(desktop.page, 'messages')).map(({ msg }) => msg);
+  await request(ben, 'POST', 'change-role', { group_id: weekend, change_role: 'admin', target_user_id: cleo });
+  const [{ messageId }] = await control.write({ from: ben, to: weekend, text: 'Spam' });
+  await expect.poll(texts).toContain('Spam');
+
+  await desktop.stop();
+  await control.delete({ person: cleo, messageId });
+  await request(ben, 'POST', 'change-role', { group_id: weekend, change_role: 'member', target_user_id: cleo });
+  await control.write({ from: dov, to: weekend, text: 'Last words' });
+  await request(dov, 'POST', `remove-group-member/${weekend}`, { members: [dov] });
+  await control.write({ from: ben, on: 'desktop', to: ana, text: 'From an old computer' });
+  await control.request({ person: ben, on: 'desktop', method: 'POST', path: '/auth/logout', body: {} });
+
+  await chatPageOpen(await desktop.start());
+  await expect.poll(texts).toEqual(expect.arrayContaining(['Last words', 'Dov Lindqvist left', 'From an old computer']));
+  expect(await texts()).not.toContain('Spam');
 });
 
 test('a large group gets its counts from the channel, also after that was down for ten seconds', async () => {
