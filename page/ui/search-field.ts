@@ -9,13 +9,14 @@ import {
   viewChild,
 } from '@angular/core';
 import { closeOutline, searchOutline } from 'ionicons/icons';
+import { IconButton } from './icon-button';
 import { Icon } from './icon';
 
 /** A search box. `value` follows every key; `searched` waits for a pause in typing. Escape empties it. */
 @Component({
   selector: 'app-search-field',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Icon],
+  imports: [Icon, IconButton],
   styles: ':host { display: flex; flex: 1; min-width: 0; } label { min-width: 0; }',
   template: `
     <label class="vm-search">
@@ -35,9 +36,12 @@ import { Icon } from './icon';
         (keydown.escape)="escape($event)"
       />
       @if (value()) {
-        <button type="button" class="vm-icon-button vm-icon-button--tiny" aria-label="Clear search" (click)="clear(); focus()">
-          <app-icon [icon]="icons.clear" />
-        </button>
+        <button
+          appIconButton="Clear search"
+          [icon]="icons.clear"
+          class="vm-icon-button--tiny"
+          (click)="clear(); focus()"
+        ></button>
       }
     </label>
   `,

@@ -1,5 +1,6 @@
 import { ChangeDetectionStrategy, Component, inject, input } from '@angular/core';
 import { Icon } from '@ui/icon';
+import { IconButton } from '@ui/icon-button';
 import { OverlayHandle } from '@ui/overlays';
 import { closeOutline, moonOutline } from 'ionicons/icons';
 
@@ -7,19 +8,16 @@ import { closeOutline, moonOutline } from 'ionicons/icons';
 @Component({
   selector: 'app-send-message-confirmation',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Icon],
+  imports: [Icon, IconButton],
   host: { class: 'vm-dialog vm-dialog--ask', '(keydown.escape)': '$event.preventDefault()' },
   template: `
     <header class="vm-dialog__head">
       <h2 class="vm-dialog__title">Send Message</h2>
       <button
-        type="button"
-        class="vm-icon-button"
-        aria-label="Close"
+        appIconButton="Close"
+        [icon]="icons.close"
         (click)="handle.dismiss({ closeBtnClicked: true, type: 'dismiss' })"
-      >
-        <app-icon [icon]="icons.close" />
-      </button>
+      ></button>
     </header>
     <div class="vm-dialog__body vm-empty">
       <app-icon [icon]="icons.away" />

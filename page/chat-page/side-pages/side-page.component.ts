@@ -1,14 +1,13 @@
 import { ChangeDetectionStrategy, Component, input, output } from '@angular/core';
 import { FocusOnShow } from '@ui/focus-on-show';
-import { Icon } from '@ui/icon';
-import { Tooltip } from '@ui/tooltip';
+import { IconButton } from '@ui/icon-button';
 import { arrowBackOutline } from 'ionicons/icons';
 
 /** The sheet of a page that lies over the conversation list: title, back button, and the keyboard while it is open. */
 @Component({
   selector: 'app-side-page',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [FocusOnShow, Icon, Tooltip],
+  imports: [FocusOnShow, IconButton],
   host: {
     class: 'vm-panel vm-panel--solid',
     role: 'region',
@@ -18,9 +17,7 @@ import { arrowBackOutline } from 'ionicons/icons';
   },
   template: `
     <header class="vm-dialog__head">
-      <button appFocusOnShow type="button" class="vm-icon-button" aria-label="Back" appTooltip="Back" (click)="back.emit()">
-        <app-icon [icon]="backIcon" />
-      </button>
+      <button appFocusOnShow appIconButton="Back" [icon]="backIcon" (click)="back.emit()"></button>
       <h2 class="vm-dialog__title">{{ heading() }}</h2>
     </header>
     <div class="vm-panel__body vm-scroll"><ng-content /></div>

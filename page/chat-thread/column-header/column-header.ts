@@ -1,6 +1,7 @@
 import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
 import { ConversationMenu } from '@message-actions/conversation-menu';
 import { Avatar } from '@ui/avatar';
+import { IconButton } from '@ui/icon-button';
 import { Icon } from '@ui/icon';
 import { InfoTickerComponent } from '@ui/info-ticker/info-ticker.component';
 import { Tooltip } from '@ui/tooltip';
@@ -13,7 +14,7 @@ import { HeaderItems } from './header-items';
 @Component({
   selector: 'app-column-header',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Avatar, Icon, InfoTickerComponent, Tooltip],
+  imports: [Avatar, Icon, InfoTickerComponent, Tooltip, IconButton],
   providers: [HeaderCalls],
   host: { class: 'second-col-header' },
   template: `
@@ -48,50 +49,30 @@ import { HeaderItems } from './header-items';
       }
       @if (calls.showsAudioCall()) {
         <button
-          type="button"
-          class="vm-icon-button"
-          aria-label="Start a Call"
-          appTooltip="Start a Call"
+          appIconButton="Start a Call"
+          [icon]="icons.call"
           [disabled]="calls.disableCallButton()"
           (click)="calls.onPhoneCallV2(false)"
-        >
-          <app-icon [icon]="icons.call" />
-        </button>
+        ></button>
       }
       @if (calls.showsVideoCall()) {
         <button
-          type="button"
-          class="vm-icon-button"
-          aria-label="Start a Video Call"
-          appTooltip="Start a Video Call"
+          appIconButton="Start a Video Call"
+          [icon]="icons.videocam"
           [disabled]="calls.disableCallButton()"
           (click)="calls.onPhoneCallV2(true)"
-        >
-          <app-icon [icon]="icons.videocam" />
-        </button>
+        ></button>
       }
       @if (calls.showsWorld()) {
-        <button
-          type="button"
-          class="vm-icon-button"
-          aria-label="Enter World"
-          appTooltip="Enter World"
-          (click)="calls.onMetaVerseInit()"
-        >
-          <app-icon [icon]="icons.world" />
-        </button>
+        <button appIconButton="Enter World" [icon]="icons.world" (click)="calls.onMetaVerseInit()"></button>
       }
       <button
         #menu
-        type="button"
-        class="vm-icon-button"
-        aria-label="Menu"
+        appIconButton="Menu"
+        [icon]="icons.menu"
         aria-haspopup="menu"
-        appTooltip="Menu"
-        (click)="openConversationMenu(menu)"
-      >
-        <app-icon [icon]="icons.menu" />
-      </button>
+        (click)="openConversationMenu(menu.element)"
+      ></button>
     </div>
   `,
   styles: `

@@ -1,8 +1,7 @@
 import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
 import { Avatar } from '@ui/avatar';
-import { Icon } from '@ui/icon';
+import { IconButton } from '@ui/icon-button';
 import { InfoTickerComponent } from '@ui/info-ticker/info-ticker.component';
-import { Tooltip } from '@ui/tooltip';
 import { arrowBackOutline, returnUpBackOutline } from 'ionicons/icons';
 import { arrowShortcutLabel } from '../column-shortcuts';
 import { ChatThreadState } from '../core';
@@ -13,7 +12,7 @@ import { HeaderItems } from './header-items';
 @Component({
   selector: 'app-thread-header',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Avatar, Icon, InfoTickerComponent, Tooltip],
+  imports: [Avatar, InfoTickerComponent, IconButton],
   host: { class: 'second-col-header' },
   template: `
     <div class="chat-thread-header-label">
@@ -31,24 +30,16 @@ import { HeaderItems } from './header-items';
     <div class="chat-thread-header-buttons">
       @if (ways.shouldShowThreadBackToPreviousButton()) {
         <button
-          type="button"
-          class="vm-icon-button"
-          [attr.aria-label]="labels.back"
-          [appTooltip]="labels.back"
+          [appIconButton]="labels.back"
+          [icon]="icons.back"
           (click)="ways.navigateBackToPreviousThreadWithinModal(); $event.stopPropagation()"
-        >
-          <app-icon [icon]="icons.back" />
-        </button>
+        ></button>
       }
       <button
-        type="button"
-        class="vm-icon-button"
-        [attr.aria-label]="labels.viewInChat"
-        [appTooltip]="labels.viewInChat"
+        [appIconButton]="labels.viewInChat"
+        [icon]="icons.viewInChat"
         (click)="ways.backToPreviousThread(); $event.stopPropagation()"
-      >
-        <app-icon [icon]="icons.viewInChat" />
-      </button>
+      ></button>
     </div>
   `,
   styles: `

@@ -4,6 +4,7 @@ import { ShellBridge } from '@core/shell/shell-bridge';
 import { AppUtils } from '@core/utils';
 import { CallContinuity, CallIndicator } from '@groups';
 import { Icon } from '@ui/icon';
+import { IconButton } from '@ui/icon-button';
 import { Tooltip } from '@ui/tooltip';
 import { ListKeyboard } from '../list-keyboard';
 import { ListMenus } from '../list-menus';
@@ -13,7 +14,7 @@ import { ListSections } from '../rows/list-sections';
 @Component({
   selector: 'app-convo-toolbar',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [CallIndicator, Icon, Tooltip],
+  imports: [CallIndicator, Icon, Tooltip, IconButton],
   styles: `
     :host {
       display: flex;
@@ -51,13 +52,10 @@ import { ListSections } from '../rows/list-sections';
     @if (sections.showArchivedConvo()) {
       <button
         id="convo_list_back_button"
-        class="vm-icon-button"
-        aria-label="Go Back"
-        appTooltip="Go Back"
+        appIconButton="Go Back"
+        [icon]="icons.arrowBackOutline"
         (click)="keyboard.toggleArchive()"
-      >
-        <app-icon [icon]="icons.arrowBackOutline" />
-      </button>
+      ></button>
       <h2>Hidden Chats</h2>
     } @else {
       @if (callContinuity.calls().length > 0) {

@@ -3,13 +3,14 @@ import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
 import { closeOutline, colorPaletteOutline, refreshOutline } from 'ionicons/icons';
 import { ThemeService } from '@core/theme/theme.service';
 import { Icon } from '@ui/icon';
+import { IconButton } from '@ui/icon-button';
 import { OverlayHandle } from '@ui/overlays';
 
 /** Picks the theme, and the two background colours of the one that is shown. Every change shows and is stored at once. */
 @Component({
   selector: 'app-theme-settings-modal',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Icon, TitleCasePipe],
+  imports: [Icon, TitleCasePipe, IconButton],
   host: { class: 'vm-dialog vm-dialog--ask' },
   styles: `
     .vm-dialog__body {
@@ -56,9 +57,7 @@ import { OverlayHandle } from '@ui/overlays';
   template: `
     <header class="vm-dialog__head">
       <h2 class="vm-dialog__title">Theme appearance</h2>
-      <button class="vm-icon-button" aria-label="Close" (click)="handle.dismiss()">
-        <app-icon [icon]="icons.closeOutline" />
-      </button>
+      <button appIconButton="Close" [icon]="icons.closeOutline" (click)="handle.dismiss()"></button>
     </header>
     <div class="vm-dialog__body">
       <div class="vm-tabs" role="group" aria-label="Theme">

@@ -1,6 +1,7 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input } from '@angular/core';
 import { call, informationCircleOutline, openOutline, videocam } from 'ionicons/icons';
 import { Avatar } from '@ui/avatar';
+import { IconButton } from '@ui/icon-button';
 import { Icon } from '@ui/icon';
 import { Tooltip } from '@ui/tooltip';
 import { CallContinuity } from './call-continuity';
@@ -12,7 +13,7 @@ const FACES = 4;
 @Component({
   selector: 'app-call-row',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Avatar, Icon, Tooltip],
+  imports: [Avatar, Icon, Tooltip, IconButton],
   styles: `
     :host {
       display: flex;
@@ -54,14 +55,7 @@ const FACES = 4;
         <app-icon class="vm-icon--sm" [icon]="call().call_type === 'audio' ? icons.call : icons.videocam" />
         {{ call().meetingType === 'web' ? 'Continue' : 'Join Call' }}
       </button>
-      <button
-        class="vm-icon-button"
-        aria-label="Open in browser"
-        appTooltip="Open in browser"
-        (click)="callContinuity.openInBrowser(call())"
-      >
-        <app-icon [icon]="icons.openOutline" />
-      </button>
+      <button appIconButton="Open in browser" [icon]="icons.openOutline" (click)="callContinuity.openInBrowser(call())"></button>
     } @else {
       <span class="vm-icon-button" role="note" tabindex="0" [attr.aria-label]="membersOnly" [appTooltip]="membersOnly">
         <app-icon [icon]="icons.informationCircleOutline" />

@@ -1,7 +1,7 @@
 import { ChangeDetectionStrategy, Component, computed, effect, inject, input, untracked } from '@angular/core';
 import { closeOutline } from 'ionicons/icons';
-import { Icon } from '@ui/icon';
 import { OverlayHandle } from '@ui/overlays';
+import { IconButton } from '@ui/icon-button';
 import { TeamChip } from '../team-chip';
 import { CallContinuity } from './call-continuity';
 import { type CallRoom, sortByGroupName } from './call-rooms';
@@ -11,7 +11,7 @@ import { CallRow } from './call-row';
 @Component({
   selector: 'app-ongoing-call',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [CallRow, Icon, TeamChip],
+  imports: [CallRow, TeamChip, IconButton],
   host: { class: 'vm-dialog' },
   styles: `
     h2,
@@ -38,7 +38,7 @@ import { CallRow } from './call-row';
           Calls
         }
       </h2>
-      <button class="vm-icon-button" aria-label="Close" (click)="overlay.dismiss()"><app-icon [icon]="closeIcon" /></button>
+      <button appIconButton="Close" [icon]="closeIcon" (click)="overlay.dismiss()"></button>
     </header>
     <div class="vm-dialog__body vm-scroll">
       @for (calls of callsWithGroupName(); track calls[0].group_id) {

@@ -3,8 +3,8 @@ import { arrowBackOutline, personOutline } from 'ionicons/icons';
 import { UserService } from '@account/directory/user.service';
 import { PhoneField } from '@account/sign-in/phone/phone-field';
 import { FocusOnShow } from '@ui/focus-on-show';
+import { IconButton } from '@ui/icon-button';
 import { Icon } from '@ui/icon';
-import { Tooltip } from '@ui/tooltip';
 import { DirectoryEntries, type DirectoryEntry } from './directory-entries';
 import { DirectoryRow } from './directory-row';
 
@@ -14,7 +14,7 @@ const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 @Component({
   selector: 'app-find-person',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [DirectoryRow, FocusOnShow, Icon, PhoneField, Tooltip],
+  imports: [DirectoryRow, FocusOnShow, Icon, PhoneField, IconButton],
   host: { tabindex: '-1', '(keydown.escape)': 'goBack($event)' },
   styles: `
     :host {
@@ -35,9 +35,7 @@ const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
   template: `
     @let title = searchType() === 'email' ? 'Find by Email' : 'Find by Phone Number';
     <header class="vm-dialog__head">
-      <button class="vm-icon-button" aria-label="Back" appTooltip="Back" (click)="back.emit()">
-        <app-icon [icon]="icons.arrowBackOutline" />
-      </button>
+      <button appIconButton="Back" [icon]="icons.arrowBackOutline" (click)="back.emit()"></button>
       <h2 class="vm-dialog__title">{{ title }}</h2>
     </header>
 

@@ -5,8 +5,8 @@ import { AlertType, GROUP_CAPACITY_TEXT } from '@account/dialogs/alert-type';
 import { GROUP_TEXT_LIMITS, GroupCategory, SMALL_GROUP_CAPACITY, type User } from '@core/records';
 import type { GroupCreateRequest } from '@core/state/app-streams';
 import { DataShareService } from '@core/state/data-share.service';
-import { Icon } from '@ui/icon';
 import { OverlayHandle } from '@ui/overlays';
+import { IconButton } from '@ui/icon-button';
 import { PeopleList } from '../people/people-list';
 import { PhotoChooser } from '../photo/photo-chooser';
 import { TeamChip } from '../team-chip';
@@ -17,7 +17,7 @@ export type GroupDraft = Pick<GroupCreateRequest, 'groupName' | 'photo' | 'group
 @Component({
   selector: 'new-group',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Icon, PeopleList, PhotoChooser, TeamChip],
+  imports: [PeopleList, PhotoChooser, TeamChip, IconButton],
   host: { class: 'vm-dialog', '(keydown.enter)': 'onKeydownEnter($event)' },
   templateUrl: './new-group.component.html',
   styleUrl: './new-group.component.css',

@@ -3,8 +3,7 @@ import { arrowBackOutline, closeOutline } from 'ionicons/icons';
 import { ChatThreadInfoList } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
 import { ChatDeleteService } from '@message-actions/conversation-menu';
-import { Icon } from '@ui/icon';
-import { Tooltip } from '@ui/tooltip';
+import { IconButton } from '@ui/icon-button';
 import { ContactInfoComponent } from './contact-info.component';
 import { GroupInfoComponent } from './group-info.component';
 
@@ -12,13 +11,11 @@ import { GroupInfoComponent } from './group-info.component';
 @Component({
   selector: 'thread-info',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [ContactInfoComponent, GroupInfoComponent, Icon, Tooltip],
+  imports: [ContactInfoComponent, GroupInfoComponent, IconButton],
   host: { class: 'vm-panel vm-panel--solid', role: 'region', '[attr.aria-label]': 'heading()' },
   template: `
     <header class="vm-dialog__head">
-      <button class="vm-icon-button" aria-label="Close" appTooltip="Close" (click)="updateUiInfoOnThirdColClose.emit()">
-        <app-icon [icon]="closeIcon()" />
-      </button>
+      <button appIconButton="Close" [icon]="closeIcon()" (click)="updateUiInfoOnThirdColClose.emit()"></button>
       <h2 class="vm-dialog__title">{{ heading() }}</h2>
     </header>
     <!-- Another conversation gets a fresh view, without the edits begun for this one. -->

@@ -8,6 +8,7 @@ import type { Conversation } from '@core/conversations/conversation';
 import { canManageGroup, SMALL_GROUP_CAPACITY, type User } from '@core/records';
 import { AppUtils } from '@core/utils';
 import { Icon } from '@ui/icon';
+import { IconButton } from '@ui/icon-button';
 import { OverlayHandle } from '@ui/overlays';
 import { SearchField } from '@ui/search-field';
 import { sortedByName, withName } from '../people/people';
@@ -20,7 +21,7 @@ import { SelectedPeople } from '../people/selected-people';
 @Component({
   selector: 'app-add-participants-modal',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Icon, PeopleList, SearchField, SelectedPeople],
+  imports: [Icon, PeopleList, SearchField, SelectedPeople, IconButton],
   templateUrl: './add-participants-modal.component.html',
 })
 export class AddParticipantsModalComponent extends PeopleDialog implements OnInit {

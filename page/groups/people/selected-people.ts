@@ -11,7 +11,7 @@ import {
 import { closeOutline } from 'ionicons/icons';
 import type { User } from '@core/records';
 import { Avatar } from '@ui/avatar';
-import { Icon } from '@ui/icon';
+import { IconButton } from '@ui/icon-button';
 
 /** "Select All" may tick thousands. */
 const MAX_CHIPS = 50;
@@ -20,7 +20,7 @@ const MAX_CHIPS = 50;
 @Component({
   selector: 'app-selected-people',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Avatar, Icon],
+  imports: [Avatar, IconButton],
   host: { id: 'selected-participants', class: 'vm-scroll' },
   styles: `
     :host {
@@ -44,13 +44,12 @@ const MAX_CHIPS = 50;
         <app-avatar size="xs" [name]="person.fullName" [picture]="person.photo" />
         <span class="vm-cut" dir="auto">{{ person.fullName }}</span>
         <button
-          class="vm-icon-button vm-icon-button--tiny"
+          [appIconButton]="'Remove ' + person.fullName"
+          [icon]="closeIcon"
+          class="vm-icon-button--tiny"
           tabindex="-1"
-          [attr.aria-label]="'Remove ' + person.fullName"
           (click)="removed.emit(person)"
-        >
-          <app-icon [icon]="closeIcon" />
-        </button>
+        ></button>
       </span>
     }
   `,

@@ -1,5 +1,6 @@
 import { ChangeDetectionStrategy, Component, inject, input, signal, viewChild } from '@angular/core';
 import { FocusOnShow } from '@ui/focus-on-show';
+import { IconButton } from '@ui/icon-button';
 import { Icon } from '@ui/icon';
 import { OverlayHandle } from '@ui/overlays';
 import { checkmarkOutline, closeOutline } from 'ionicons/icons';
@@ -16,7 +17,7 @@ const MIN_SIDE_PX = 400;
 @Component({
   selector: 'app-image-cropper-modal',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [FocusOnShow, Icon, ImageCropperComponent],
+  imports: [FocusOnShow, Icon, ImageCropperComponent, IconButton],
   host: { class: 'vm-dialog', '[class.vm-dialog--ask]': 'invalidImage()' },
   templateUrl: './image-cropper-modal.component.html',
   styles: `

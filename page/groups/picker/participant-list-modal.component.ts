@@ -5,6 +5,7 @@ import { closeOutline, peopleOutline, videocamOutline } from 'ionicons/icons';
 import type { Conversation } from '@core/conversations/conversation';
 import { canManageGroup, type User } from '@core/records';
 import { Icon } from '@ui/icon';
+import { IconButton } from '@ui/icon-button';
 import { OverlayHandle } from '@ui/overlays';
 import { SearchField } from '@ui/search-field';
 import { MemberMenu } from '../members/member-menu';
@@ -22,7 +23,7 @@ export type ParticipantListMode = 'call' | 'several' | 'one' | 'members' | 'bann
 @Component({
   selector: 'participant-list-modal',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [CheckMark, Icon, PeopleList, SearchField, SelectedPeople],
+  imports: [CheckMark, Icon, PeopleList, SearchField, SelectedPeople, IconButton],
   providers: [MemberMenu],
   templateUrl: './participant-list-modal.component.html',
   styles: `

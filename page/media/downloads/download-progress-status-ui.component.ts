@@ -3,6 +3,7 @@ import { contentOf, type RelayJson } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { AppUtils } from '@core/utils';
 import { Icon } from '@ui/icon';
+import { IconButton } from '@ui/icon-button';
 import { Tooltip } from '@ui/tooltip';
 import { closeOutline, downloadOutline } from 'ionicons/icons';
 import { isUnderWay } from './download-state';
@@ -12,7 +13,7 @@ import { FileDownloadService } from './file-download.service';
 @Component({
   selector: 'app-download-progress-status-ui',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Icon, Tooltip],
+  imports: [Icon, Tooltip, IconButton],
   styles: `
     :host {
       display: grid;
@@ -41,15 +42,7 @@ import { FileDownloadService } from './file-download.service';
         <app-icon class="vm-icon--xs" [icon]="icons.stop" />
       </button>
     } @else if (canDownload()) {
-      <button
-        type="button"
-        class="vm-icon-button"
-        aria-label="Download"
-        appTooltip="Download"
-        (click)="downloads.downloadFileToDirectory(message())"
-      >
-        <app-icon [icon]="icons.download" />
-      </button>
+      <button appIconButton="Download" [icon]="icons.download" (click)="downloads.downloadFileToDirectory(message())"></button>
     }
   `,
 })

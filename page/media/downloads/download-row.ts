@@ -1,8 +1,8 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input } from '@angular/core';
 import type { DownloadState, DownloadStatus } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
-import { Icon } from '@ui/icon';
 import { Tooltip } from '@ui/tooltip';
+import { IconButton } from '@ui/icon-button';
 import { closeOutline, folderOpenOutline, pauseOutline, refreshOutline } from 'ionicons/icons';
 import { FileKind } from '../views/file-kind';
 import { FileDownloadService } from './file-download.service';
@@ -14,7 +14,7 @@ const RETRIED: DownloadStatus[] = ['canceled', 'download-failed', 'decryption-fa
 @Component({
   selector: 'app-download-row',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [FileKind, Icon, Tooltip],
+  imports: [FileKind, Tooltip, IconButton],
   host: { role: 'listitem', '[class.opens]': 'isInFolder()', '(click)': 'isInFolder() && showInFolder()' },
   styles: `
     :host {
@@ -70,25 +70,14 @@ const RETRIED: DownloadStatus[] = ['canceled', 'download-failed', 'decryption-fa
       }
     </div>
     @if (action(); as action) {
-      <button
-        type="button"
-        class="vm-icon-button"
-        [attr.aria-label]="action.label"
-        [appTooltip]="action.label"
-        (click)="$event.stopPropagation(); action.run()"
-      >
-        <app-icon [icon]="action.icon" />
-      </button>
+      <button [appIconButton]="action.label" [icon]="action.icon" (click)="$event.stopPropagation(); action.run()"></button>
     }
     <button
-      type="button"
-      class="vm-icon-button remove"
-      aria-label="Remove from list"
-      appTooltip="Remove from list"
+      appIconButton="Remove from list"
+      [icon]="removeIcon"
+      class="remove"
       (click)="$event.stopPropagation(); downloads.deleteDownloadFromDb(state())"
-    >
-      <app-icon [icon]="removeIcon" />
-    </button>
+    ></button>
   `,
 })
 export class DownloadRow {

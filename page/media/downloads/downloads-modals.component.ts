@@ -3,6 +3,7 @@ import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/c
 import { MatButton } from '@angular/material/button';
 import type { DownloadState } from '@core/records';
 import { Icon } from '@ui/icon';
+import { IconButton } from '@ui/icon-button';
 import { OverlayHandle, type Overlays } from '@ui/overlays';
 import { closeOutline, downloadOutline } from 'ionicons/icons';
 import { DownloadRow } from './download-row';
@@ -18,7 +19,7 @@ export function openDownloadModal(overlays: Overlays): void {
 @Component({
   selector: 'app-downloads-modals',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [DownloadRow, Icon, MatButton, ScrollingModule],
+  imports: [DownloadRow, Icon, MatButton, ScrollingModule, IconButton],
   host: { class: 'vm-dialog' },
   styles: `
     :host {
@@ -34,9 +35,7 @@ export function openDownloadModal(overlays: Overlays): void {
   `,
   template: `
     <header class="vm-dialog__head">
-      <button type="button" class="vm-icon-button" aria-label="Close" (click)="handle.dismiss()">
-        <app-icon [icon]="icons.close" />
-      </button>
+      <button appIconButton="Close" [icon]="icons.close" (click)="handle.dismiss()"></button>
       <h2 class="vm-dialog__title">Downloads</h2>
       @if (rows().length > 0) {
         <button type="button" matButton (click)="deleteAll()">Clear all</button>

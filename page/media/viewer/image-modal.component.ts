@@ -22,9 +22,8 @@ import { DataShareService } from '@core/state/data-share.service';
 import { UtilityService } from '@core/utility.service';
 import { AppUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
-import { Icon } from '@ui/icon';
 import { OverlayHandle, Overlays } from '@ui/overlays';
-import { Tooltip } from '@ui/tooltip';
+import { IconButton } from '@ui/icon-button';
 import { chatbubbleEllipsesOutline } from 'ionicons/icons';
 import { filter, merge } from 'rxjs';
 import { type ImagePreviewInput, previewInputOf } from './image-preview-input';
@@ -42,7 +41,7 @@ const ZOOM_ID = 'image-zoom-modal';
 @Component({
   selector: 'app-image-modal',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Icon, PreviewHeader, PreviewThread, Tooltip, YoutubeFrame],
+  imports: [PreviewHeader, PreviewThread, YoutubeFrame, IconButton],
   providers: [PreviewMedia],
   templateUrl: './image-modal.component.html',
   styleUrl: './image-modal.component.css',

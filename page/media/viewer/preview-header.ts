@@ -6,6 +6,7 @@ import { UserState } from '@core/state/user-state';
 import { UtilityService } from '@core/utility.service';
 import { AppUtils } from '@core/utils';
 import { Avatar } from '@ui/avatar';
+import { IconButton } from '@ui/icon-button';
 import { Icon } from '@ui/icon';
 import { webAddressOf } from '@ui/markdown/links';
 import { OverlayHandle, Overlays } from '@ui/overlays';
@@ -19,7 +20,7 @@ import { openYoutubeSettings } from './youtube/youtube-settings';
 @Component({
   selector: 'app-preview-header',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Avatar, Icon, Tooltip],
+  imports: [Avatar, Icon, Tooltip, IconButton],
   host: { class: 'second-col-header' },
   styles: `
     :host {
@@ -42,15 +43,7 @@ import { openYoutubeSettings } from './youtube/youtube-settings';
     <div class="chat-thread-header-buttons">
       <ng-content />
       @if (preview().youtubeUrl; as link) {
-        <button
-          type="button"
-          class="vm-icon-button"
-          aria-label="Open in browser"
-          appTooltip="Open in browser"
-          (click)="openYoutubeExternally(link)"
-        >
-          <app-icon [icon]="icons.open" />
-        </button>
+        <button appIconButton="Open in browser" [icon]="icons.open" (click)="openYoutubeExternally(link)"></button>
         <button
           #settings
           type="button"
@@ -64,19 +57,13 @@ import { openYoutubeSettings } from './youtube/youtube-settings';
         </button>
       } @else if (preview().msg; as message) {
         <button
-          type="button"
-          class="vm-icon-button"
-          aria-label="Download"
-          appTooltip="Download"
+          appIconButton="Download"
+          [icon]="icons.download"
           [disabled]="message.uploadStatus === 'pending'"
           (click)="downloads.downloadFileToDirectory(message)"
-        >
-          <app-icon [icon]="icons.download" />
-        </button>
+        ></button>
       }
-      <button type="button" class="vm-icon-button" aria-label="Close" appTooltip="Close" (click)="handle.dismiss()">
-        <app-icon [icon]="icons.close" />
-      </button>
+      <button appIconButton="Close" [icon]="icons.close" (click)="handle.dismiss()"></button>
     </div>
   `,
 })

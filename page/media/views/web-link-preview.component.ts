@@ -6,6 +6,7 @@ import { ShellBridge } from '@core/shell/shell-bridge';
 import { UtilityService } from '@core/utility.service';
 import { AppUtils } from '@core/utils';
 import { Icon } from '@ui/icon';
+import { IconButton } from '@ui/icon-button';
 import { Overlays } from '@ui/overlays';
 import { Tooltip } from '@ui/tooltip';
 import { linkOutline, play, settingsOutline } from 'ionicons/icons';
@@ -19,7 +20,7 @@ import { alwaysOpensInBrowser, openYoutubeSettings } from '../viewer/youtube/you
 @Component({
   selector: 'web-link-preview',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [AsyncPipe, AttachmentThumbPipe, Icon, Tooltip, UploadProgressStatusUiComponent],
+  imports: [AsyncPipe, AttachmentThumbPipe, Icon, Tooltip, UploadProgressStatusUiComponent, IconButton],
   host: {
     class: 'link_preview_root',
     role: 'link',
@@ -83,16 +84,13 @@ import { alwaysOpensInBrowser, openYoutubeSettings } from '../viewer/youtube/you
   template: `
     @if (isYoutubeLink()) {
       <button
-        type="button"
-        class="link_preview__yt_settings vm-icon-button vm-icon-button--small"
-        aria-label="YouTube preview settings"
+        appIconButton="YouTube preview settings"
+        [icon]="icons.settings"
+        class="link_preview__yt_settings vm-icon-button--small"
         aria-haspopup="dialog"
-        appTooltip="YouTube preview settings"
         (click)="openSettings($event)"
         (keydown.enter)="$event.stopPropagation()"
-      >
-        <app-icon [icon]="icons.settings" />
-      </button>
+      ></button>
     }
     @if (hasThumb()) {
       @let url = files() | attachmentThumb | async;

@@ -4,8 +4,8 @@ import { ConversationListModel } from '@core/conversations/conversation-list.mod
 import type { RelayJson, User } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { MessageInfoService } from '@relay/receipts/message-info.service';
-import { Icon } from '@ui/icon';
 import { OverlayHandle } from '@ui/overlays';
+import { IconButton } from '@ui/icon-button';
 import { closeOutline } from 'ionicons/icons';
 import { PersonRow } from './person-row';
 
@@ -13,7 +13,7 @@ import { PersonRow } from './person-row';
 @Component({
   selector: 'app-message-info-modal',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Icon, PersonRow],
+  imports: [PersonRow, IconButton],
   host: { class: 'vm-dialog' },
   styles: `
     :host {
@@ -32,9 +32,7 @@ import { PersonRow } from './person-row';
   template: `
     <header class="vm-dialog__head">
       <h2 class="vm-dialog__title">Message info</h2>
-      <button type="button" class="vm-icon-button" aria-label="Close" (click)="handle.dismiss()">
-        <app-icon [icon]="closeIcon" />
-      </button>
+      <button appIconButton="Close" [icon]="closeIcon" (click)="handle.dismiss()"></button>
     </header>
     <div class="vm-dialog__body vm-dialog__body--list vm-scroll">
       @for (section of sections(); track section.title) {

@@ -3,9 +3,8 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import type { RelayJson } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { MessageReactionService } from '@relay/threads/message-reaction.service';
-import { Icon } from '@ui/icon';
 import { OverlayHandle } from '@ui/overlays';
-import { Tooltip } from '@ui/tooltip';
+import { IconButton } from '@ui/icon-button';
 import { closeOutline } from 'ionicons/icons';
 import { PersonRow } from './person-row';
 
@@ -13,7 +12,7 @@ import { PersonRow } from './person-row';
 @Component({
   selector: 'app-message-reaction-modal',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Icon, PersonRow, Tooltip],
+  imports: [PersonRow, IconButton],
   host: { class: 'vm-dialog', tabindex: '-1' },
   styles: `
     :host {
@@ -53,23 +52,18 @@ import { PersonRow } from './person-row';
           </button>
         }
       </div>
-      <button type="button" class="vm-icon-button" aria-label="Close" (click)="handle.dismiss()">
-        <app-icon [icon]="closeIcon" />
-      </button>
+      <button appIconButton="Close" [icon]="closeIcon" (click)="handle.dismiss()"></button>
     </header>
     <div class="vm-dialog__body vm-dialog__body--list vm-scroll">
       @for (row of rows(); track row.user.id + row.emoji) {
         <app-person-row [user]="row.user">
           @if (row.isMine && canUndo()) {
             <button
-              type="button"
-              class="vm-icon-button vm-icon-button--small"
-              aria-label="Remove reaction"
-              appTooltip="Remove reaction"
+              appIconButton="Remove reaction"
+              [icon]="closeIcon"
+              class="vm-icon-button--small"
               (click)="undoReaction(row.emoji)"
-            >
-              <app-icon [icon]="closeIcon" />
-            </button>
+            ></button>
           }
           <span class="emoji vm-cut">{{ row.emoji }}</span>
         </app-person-row>

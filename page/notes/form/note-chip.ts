@@ -1,12 +1,13 @@
 import { ChangeDetectionStrategy, Component, type ElementRef, input, output, viewChild } from '@angular/core';
 import { Icon } from '@ui/icon';
+import { IconButton } from '@ui/icon-button';
 import { addOutline, closeOutline } from 'ionicons/icons';
 
 /** A value in the note form with the cross that removes it; without a value, the button that adds one. Its content is its picture. */
 @Component({
   selector: 'app-note-chip',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Icon],
+  imports: [Icon, IconButton],
   host: { class: 'vm-chip vm-chip--field', '[class.is-unset]': '!value()' },
   styles: `
     :host {
@@ -52,13 +53,11 @@ import { addOutline, closeOutline } from 'ionicons/icons';
     </button>
     @if (value()) {
       <button
-        type="button"
-        class="vm-icon-button vm-icon-button--tiny"
-        [attr.aria-label]="'Remove ' + value()"
+        [appIconButton]="'Remove ' + value()"
+        [icon]="icons.closeOutline"
+        class="vm-icon-button--tiny"
         (click)="removed.emit()"
-      >
-        <app-icon [icon]="icons.closeOutline" />
-      </button>
+      ></button>
     }
   `,
 })

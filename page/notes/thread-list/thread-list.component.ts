@@ -23,13 +23,13 @@ import { ThemeService } from '@core/theme/theme.service';
 import { ColumnSwitches } from '@message-actions/conversation-menu';
 import { rootOfThread } from '@relay/threads/thread-rows';
 import { Avatar } from '@ui/avatar';
+import { IconButton } from '@ui/icon-button';
 import { FocusOnShow } from '@ui/focus-on-show';
 import { Icon } from '@ui/icon';
 import { InfoTickerComponent } from '@ui/info-ticker/info-ticker.component';
 import { pageVisibility } from '@ui/page-visibility';
 import { SwitchStrip } from '@ui/switch-strip';
 import { Wallpaper } from '@ui/tone-overlay/wallpaper';
-import { Tooltip } from '@ui/tooltip';
 import { alertCircleOutline, arrowBackOutline, chatbubblesOutline, filterOutline } from 'ionicons/icons';
 import { ThreadFilterMenu } from './filter/thread-filter-menu';
 import { ThreadListFilter } from './filter/thread-list-filter';
@@ -43,7 +43,7 @@ const PAGING_LEAD = '0px 0px 800px';
 @Component({
   selector: 'app-thread-list',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Avatar, FocusOnShow, Icon, InfoTickerComponent, SwitchStrip, ThreadCard, ThreadFilterMenu, Tooltip, Wallpaper],
+  imports: [Avatar, FocusOnShow, Icon, InfoTickerComponent, SwitchStrip, ThreadCard, ThreadFilterMenu, Wallpaper, IconButton],
   providers: [ThreadListFilter, ThreadPages],
   templateUrl: './thread-list.component.html',
   styleUrl: './thread-list.component.css',
@@ -64,7 +64,7 @@ export class ThreadListComponent {
 
   private readonly body = viewChild.required<ElementRef<HTMLElement>>('body');
   private readonly sentinel = viewChild<ElementRef<HTMLElement>>('sentinel');
-  private readonly filterButton = viewChild<ElementRef<HTMLElement>>('filterButton');
+  private readonly filterButton = viewChild<IconButton>('filterButton');
 
   protected readonly icons = { alertCircleOutline, arrowBackOutline, chatbubblesOutline, filterOutline };
   protected readonly hideNoteEntry = environment.featureFlags.hideNoteEntry;
@@ -122,6 +122,6 @@ export class ThreadListComponent {
 
   protected closeThreadFilterMenu(): void {
     this.isFilterMenuOpen.set(false);
-    this.filterButton()?.nativeElement.focus();
+    this.filterButton()?.element.focus();
   }
 }

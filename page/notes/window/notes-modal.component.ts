@@ -21,6 +21,7 @@ import { ContactListComponent, type ContactPick, TeamChip } from '@groups';
 import { FileTile, MediaViewer } from '@media';
 import { MessageForwardService } from '@message-actions/forwarding';
 import { Avatar } from '@ui/avatar';
+import { IconButton } from '@ui/icon-button';
 import { Icon } from '@ui/icon';
 import { OverlayHandle, Overlays } from '@ui/overlays';
 import { Wallpaper } from '@ui/tone-overlay/wallpaper';
@@ -35,7 +36,7 @@ import { SourceMessage } from './source-message';
 @Component({
   selector: 'app-notes-modal',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Avatar, FileTile, Icon, NoteRow, NotesPreviewEditComponent, SourceMessage, TeamChip, Tooltip, Wallpaper],
+  imports: [Avatar, FileTile, Icon, NoteRow, NotesPreviewEditComponent, SourceMessage, TeamChip, Tooltip, Wallpaper, IconButton],
   host: {
     class: 'vm-dialog',
     'data-file-drop-zone': 'true',

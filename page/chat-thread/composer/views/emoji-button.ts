@@ -1,9 +1,8 @@
 import { ChangeDetectionStrategy, Component, computed, effect, inject, signal, untracked } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { EmojiPicker } from '@ui/editor/emoji-picker';
-import { Icon } from '@ui/icon';
+import { IconButton } from '@ui/icon-button';
 import { type OverlayHandle, Overlays } from '@ui/overlays';
-import { Tooltip } from '@ui/tooltip';
 import { happyOutline } from 'ionicons/icons';
 import { ChatThreadState, elementId } from '../../core';
 import { ComposerEditor } from '../composer-editor';
@@ -13,22 +12,18 @@ import { ComposerState } from '../composer-state';
 @Component({
   selector: 'app-emoji-button',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Icon, Tooltip],
+  imports: [IconButton],
   template: `
     <button
       #button
-      type="button"
-      class="vm-icon-button"
-      aria-label="Emoji"
-      appTooltip="Emoji"
+      appIconButton="Emoji"
+      [icon]="icon"
       [id]="id()"
       [class.is-active]="picker()"
       [attr.aria-expanded]="!!picker()"
       (pointerdown)="isClosingPress = !!picker()"
-      (click)="toggle(button)"
-    >
-      <app-icon [icon]="icon" />
-    </button>
+      (click)="toggle(button.element)"
+    ></button>
   `,
 })
 export class EmojiButton {

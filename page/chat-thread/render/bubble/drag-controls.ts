@@ -1,6 +1,7 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input } from '@angular/core';
 import type { RelayJson } from '@core/records';
 import { Icon } from '@ui/icon';
+import { IconButton } from '@ui/icon-button';
 import { Tooltip } from '@ui/tooltip';
 import { checkmarkOutline, moveOutline } from 'ionicons/icons';
 import { ChatThreadState, ColumnActions } from '../../core';
@@ -9,7 +10,7 @@ import { ChatThreadState, ColumnActions } from '../../core';
 @Component({
   selector: 'app-drag-controls',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Icon, Tooltip],
+  imports: [Icon, Tooltip, IconButton],
   styles: `
     :host {
       display: flex;
@@ -30,16 +31,13 @@ import { ChatThreadState, ColumnActions } from '../../core';
   template: `
     @if (!state.isCurrentThreadRootMessage(message().messageId)) {
       <button
-        type="button"
-        class="vm-icon-button drag-forward-handle"
+        [appIconButton]="handleLabel()"
+        [icon]="icons.handle"
+        class="drag-forward-handle"
         tabindex="-1"
-        [attr.aria-label]="handleLabel()"
-        [appTooltip]="handleLabel()"
         (pointerdown)="$event.button === 0 ? actions.onDragHandlePress(message(), $event) : null"
         (mousedown)="$event.preventDefault()"
-      >
-        <app-icon [icon]="icons.handle" />
-      </button>
+      ></button>
     }
     <button
       type="button"

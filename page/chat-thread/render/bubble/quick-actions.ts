@@ -1,6 +1,7 @@
 import { ChangeDetectionStrategy, Component, computed, type ElementRef, inject, input, model, viewChild } from '@angular/core';
 import { isThreadAttachmentMessage, type RelayJson } from '@core/records';
 import { Icon } from '@ui/icon';
+import { IconButton } from '@ui/icon-button';
 import { Tooltip } from '@ui/tooltip';
 import { arrowUndoOutline, chatbubblesOutline, documentTextOutline, ellipsisHorizontal, happyOutline } from 'ionicons/icons';
 import {
@@ -18,7 +19,7 @@ import { DragControls } from './drag-controls';
 @Component({
   selector: 'app-quick-actions',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [DragControls, Icon, Tooltip],
+  imports: [DragControls, Icon, Tooltip, IconButton],
   host: {
     class: 'vm-actions',
     '[class.is-awake]': 'isAwake() || canDrag()',
@@ -30,50 +31,22 @@ import { DragControls } from './drag-controls';
       <app-drag-controls [message]="message()" />
     }
     @if (isAwake() && canAddToNote()) {
-      <button
-        type="button"
-        class="vm-icon-button"
-        aria-label="Add to note"
-        appTooltip="Add to note"
-        (click)="actions.onAddNoteClick(message())"
-      >
-        <app-icon [icon]="icons.note" />
-      </button>
+      <button appIconButton="Add to note" [icon]="icons.note" (click)="actions.onAddNoteClick(message())"></button>
     }
     @if (isAwake() && canReact()) {
       <button
         #react
-        type="button"
-        class="vm-icon-button"
-        aria-label="Add reaction"
+        appIconButton="Add reaction"
+        [icon]="icons.react"
         aria-haspopup="dialog"
-        appTooltip="Add reaction"
-        (click)="actions.onMoreReactionClick(message(), react)"
-      >
-        <app-icon [icon]="icons.react" />
-      </button>
+        (click)="actions.onMoreReactionClick(message(), react.element)"
+      ></button>
     }
     @if (isAwake() && canReply()) {
-      <button
-        type="button"
-        class="vm-icon-button"
-        aria-label="Reply"
-        appTooltip="Reply"
-        (click)="actions.onReplyButtonClick(message())"
-      >
-        <app-icon [icon]="icons.reply" />
-      </button>
+      <button appIconButton="Reply" [icon]="icons.reply" (click)="actions.onReplyButtonClick(message())"></button>
     }
     @if (isAwake() && canReplyInThread()) {
-      <button
-        type="button"
-        class="vm-icon-button"
-        aria-label="Reply in thread"
-        appTooltip="Reply in thread"
-        (click)="actions.openReplies(message())"
-      >
-        <app-icon [icon]="icons.thread" />
-      </button>
+      <button appIconButton="Reply in thread" [icon]="icons.thread" (click)="actions.openReplies(message())"></button>
     }
     <button
       #more

@@ -1,20 +1,18 @@
 import { ChangeDetectionStrategy, Component, ElementRef, inject, input, output } from '@angular/core';
-import { Icon } from '@ui/icon';
 import { closeOutline } from 'ionicons/icons';
+import { IconButton } from '@ui/icon-button';
 
 /** A chosen person, conversation or label. Its content stands before the text. */
 @Component({
   selector: 'app-filter-chip',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Icon],
+  imports: [IconButton],
   host: { class: 'vm-chip vm-chip--field vm-chip--accent' },
   styles: ':host:has(app-avatar) { padding-inline-start: 5px; }',
   template: `
     <ng-content />
     <span class="vm-cut" dir="auto">{{ text() }}</span>
-    <button type="button" class="vm-icon-button vm-icon-button--tiny" [attr.aria-label]="'Remove ' + text()" (click)="remove()">
-      <app-icon [icon]="closeIcon" />
-    </button>
+    <button [appIconButton]="'Remove ' + text()" [icon]="closeIcon" class="vm-icon-button--tiny" (click)="remove()"></button>
   `,
 })
 export class FilterChip {

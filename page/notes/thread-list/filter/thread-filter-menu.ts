@@ -21,10 +21,10 @@ import { UserState } from '@core/state/user-state';
 import { ParticipantPicker, sortedByName } from '@groups';
 import { ForwardDialog } from '@message-actions/forwarding';
 import { Avatar } from '@ui/avatar';
+import { IconButton } from '@ui/icon-button';
 import { FocusOnShow } from '@ui/focus-on-show';
 import { Icon } from '@ui/icon';
 import { Overlays } from '@ui/overlays';
-import { Tooltip } from '@ui/tooltip';
 import { addOutline, alarmOutline, closeOutline, eyeOutline, todayOutline } from 'ionicons/icons';
 import { labelOptionsOf } from '../../label-options';
 import { FilterChip } from './filter-chip';
@@ -53,7 +53,7 @@ const PEOPLE_ROWS: { title: string; field: PeopleField; types: string[] }[] = [
 @Component({
   selector: 'app-thread-filter-menu',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Avatar, FilterChip, FocusOnShow, Icon, Tooltip],
+  imports: [Avatar, FilterChip, FocusOnShow, Icon, IconButton],
   host: { '(click)': '$event.target === $event.currentTarget ? closed.emit() : undefined' },
   templateUrl: './thread-filter-menu.component.html',
   styleUrl: './thread-filter-menu.css',
