@@ -10,7 +10,7 @@ export const welcomeShown = (page: Page) => button(page, 'Agree and Continue').w
 
 export async function logOut(page: Page, scope: 'This Device' | 'All Devices'): Promise<void> {
   await page.locator('#convo_list_menu_button').click();
-  await page.getByRole('menuitem', { name: 'Logout' }).click();
+  await page.getByRole('menuitem', { name: 'Logout', exact: true }).click();
   await button(page, scope).click();
 }
 

@@ -49,7 +49,7 @@ async function copiesAt(person: string, sources: RelayJson[], count = sources.le
 
 async function choose(row: Locator, entry: string): Promise<void> {
   await bubble(row).click({ button: 'right' });
-  await page.getByRole('menuitem', { name: entry }).click();
+  await page.getByRole('menuitem', { name: entry, exact: true }).click();
 }
 
 async function answer(question: string, button: string): Promise<void> {
@@ -234,7 +234,7 @@ test('a drop on a message attaches or replies, and the zone deletes with the att
 
   await drag(rowOf(page, theirs), bubble(rowOf(page, own)));
   await prompt().getByRole('button', { name: 'Choose a different quick action' }).click();
-  await page.getByRole('menuitem', { name: 'Reply instead' }).click();
+  await page.getByRole('menuitem', { name: 'Reply instead', exact: true }).click();
   const [instead] = await copiesAt(ben, [theirs]);
   expect([instead.threadId, instead.layout]).toEqual([own.messageId, undefined]);
   await copiesAt(ben, [attachment], 0);

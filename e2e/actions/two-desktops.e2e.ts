@@ -89,7 +89,7 @@ test('a reply and an edit leave, and spare the draft; a deletion takes the messa
   await there.page.getByText('Replying to yourself').waitFor();
   await message(here, 'Friday').getByText('Friday').click();
   await page.keyboard.press('ArrowRight');
-  await page.getByRole('menuitem', { name: 'Copy' }).press('ArrowUp');
+  await page.getByRole('menuitem', { name: 'Copy', exact: true }).press('ArrowUp');
   await page.keyboard.press('Enter');
   await page.getByRole('button', { name: 'Yes' }).press('Enter');
   await page.locator('chat-thread').getByText('Message was deleted').waitFor();
@@ -140,7 +140,7 @@ test("a member's name leads to a new chat; a chat is deleted for oneself, or for
     (await control.history({ person, conversation })).map(({ msg }) => msg);
   const deleteChat = async (id: string, option?: string) => {
     await row(here, id).click({ button: 'right' });
-    await page.getByRole('menuitem', { name: 'Delete chat' }).click();
+    await page.getByRole('menuitem', { name: 'Delete chat', exact: true }).click();
     if (option) await page.getByRole('checkbox', { name: option }).check();
     await page.getByRole('button', { name: 'Yes' }).click();
     await onBoth((desktop) => new Column(desktop.page, id).root.waitFor({ state: 'detached' }));
@@ -154,7 +154,7 @@ test("a member's name leads to a new chat; a chat is deleted for oneself, or for
   await Column.open(page, weekend);
   await control.write({ from: dov, to: weekend, text: 'Write to me' });
   await message(here, 'Write to me').getByText('Dov Lindqvist').click();
-  await page.getByRole('menuitem', { name: 'Send Message' }).click();
+  await page.getByRole('menuitem', { name: 'Send Message', exact: true }).click();
 
   await sendToDov('First');
   await deleteChat(dov);
@@ -194,5 +194,5 @@ async function quickAction(desktop: Program, text: string, name: string): Promis
 
 async function choose(desktop: Program, text: string, name: string): Promise<void> {
   await message(desktop, text).locator('.vm-text').click({ button: 'right' });
-  await desktop.page.getByRole('menuitem', { name }).click();
+  await desktop.page.getByRole('menuitem', { name, exact: true }).click();
 }

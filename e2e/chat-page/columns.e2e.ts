@@ -136,7 +136,7 @@ test('"Send Message" takes the column that it came from, unless that is frozen',
   const column = await Column.open(page, design);
   const sendMessageTo = async (id: string, name: string) => {
     await column.row(`Written by ${id}`).getByText(name).click();
-    await page.getByRole('menuitem', { name: 'Send Message' }).click();
+    await page.getByRole('menuitem', { name: 'Send Message', exact: true }).click();
   };
   await press(design, 'Freeze column');
   await sendMessageTo(ben, 'Ben Ode');
@@ -152,7 +152,7 @@ describe('side cells', () => {
 
   async function openProfile(row: Locator, name: string): Promise<void> {
     await row.getByText(name).click();
-    await page.getByRole('menuitem', { name: 'Profile' }).click();
+    await page.getByRole('menuitem', { name: 'Profile', exact: true }).click();
     await hasKeyboard('app-contact-info');
   }
 

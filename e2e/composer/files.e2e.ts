@@ -120,7 +120,7 @@ test('a file answers a picture, is replaced and taken away in edits, and goes in
   await editorOf(thread).focus();
   const chooser = page.waitForEvent('filechooser');
   await page.keyboard.press('Control+u');
-  await page.getByRole('menuitem', { name: 'Photo' }).press('Enter');
+  await page.getByRole('menuitem', { name: 'Photo', exact: true }).press('Enter');
   await (await chooser).setFiles(samplePath('lake.gif'));
   await thread.locator('app-file-tile').waitFor();
   await send(thread, '');
@@ -171,7 +171,7 @@ test('uploads are stopped, deleted, fail and are cut off by a restart; only thos
   await send(column.root, '');
   await row('large.bin').locator('.vm-ring:not(.vm-ring--spin)').waitFor();
   await row('deleted.bin').locator('.vm-bubble').click({ button: 'right' });
-  await desktop.page.getByRole('menuitem', { name: 'Delete' }).click();
+  await desktop.page.getByRole('menuitem', { name: 'Delete', exact: true }).click();
   await button(row('large.bin'), 'Stop upload').click();
   await button(row('large.bin'), 'Not sent. Try again').waitFor();
   await row('cut.bin').locator('.vm-ring:not(.vm-ring--spin)').waitFor();
@@ -215,7 +215,7 @@ test('an upload ends with its chat, none goes to somebody blocked, and a quit du
     .getByRole('button', { name: /more|menu|options/i })
     .first()
     .click();
-  await desktop.page.getByRole('menuitem', { name: 'Delete chat' }).click();
+  await desktop.page.getByRole('menuitem', { name: 'Delete chat', exact: true }).click();
   await desktop.page.getByRole('button', { name: 'Yes' }).click();
   await confirmAlert("Couldn't upload file blocked.bin");
   expect([await backend.control.received({ person: cleo }), await arrived(0)]).toEqual([[], []]);
@@ -301,6 +301,6 @@ async function quickAction(message: RelayJson, name: string): Promise<void> {
 
 async function beginEdit(message: RelayJson): Promise<void> {
   await rowOf(message).locator('.vm-meta').click({ button: 'right' });
-  await shared.desktop.page.getByRole('menuitem', { name: 'Edit' }).click();
+  await shared.desktop.page.getByRole('menuitem', { name: 'Edit', exact: true }).click();
   await column.root.getByText('Edit Message').waitFor();
 }

@@ -45,7 +45,7 @@ async function openToWrite(conversationId: string): Promise<Column> {
 
 async function chooseFor(column: Column, text: string, entry: string): Promise<void> {
   await column.row(text).locator('.vm-text').click({ button: 'right' });
-  await shared.page.getByRole('menuitem', { name: entry }).click();
+  await shared.page.getByRole('menuitem', { name: entry, exact: true }).click();
 }
 
 test('keys, buttons and pastes make the Markdown that the peer gets', async () => {
@@ -142,7 +142,7 @@ test('"Message info" follows the receipts, and a closed menu or dialog gives the
   const lines = async () => (await page.locator('app-message-info-modal').locator('h3, .name, p').allTextContents()).join(', ');
   await press('Who is in?{Enter}');
   await column.row('Who is in?').locator('.vm-text').click({ button: 'right' });
-  await page.getByRole('menuitem', { name: 'Copy' }).press('Escape');
+  await page.getByRole('menuitem', { name: 'Copy', exact: true }).press('Escape');
   await editorOf(column.root).and(page.locator(':focus')).waitFor();
 
   await chooseFor(column, 'Who is in?', 'Message info');
@@ -158,7 +158,7 @@ test('"Message info" follows the receipts, and a closed menu or dialog gives the
 test("a row's menu closes when the chat is muted elsewhere", async () => {
   const { page, backend } = shared;
   const sidebar = new Sidebar(page);
-  const entry = page.getByRole('menuitem', { name: 'Hide chat' });
+  const entry = page.getByRole('menuitem', { name: 'Hide chat', exact: true });
   await sidebar.row(weekend).click({ button: 'right' });
   await entry.waitFor();
   await backend.control.request({

@@ -67,7 +67,7 @@ test('a thread is a row of the sidebar with its own count, and opens by keys, fr
   await backend.control.write({ from: cleo, to: weekend, threadId, text: 'Filler', count: 25 });
   await sidebar.row(threadId).getByText('Filler 25').waitFor();
   await sidebar.row(threadId).click({ button: 'right' });
-  await page.getByRole('menuitem', { name: 'Mark as Read' }).click();
+  await page.getByRole('menuitem', { name: 'Mark as Read', exact: true }).click();
   await sidebar.search('boathouse');
   await sidebar.panel.getByText('Under the boathouse').click();
   const hit = floating.getByText('Under the boathouse');

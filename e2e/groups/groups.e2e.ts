@@ -41,7 +41,7 @@ function peopleIn(within: Locator, list = 'Participants'): () => Promise<string[
 
 async function act(within: Locator, person: string, option: string): Promise<void> {
   await within.getByRole('option', { name: person }).click();
-  await within.page().getByRole('menuitem', { name: option }).click();
+  await within.page().getByRole('menuitem', { name: option, exact: true }).click();
   await button(within.page(), 'Yes').click();
 }
 
@@ -98,7 +98,7 @@ test('a small group is made by keys, a large one in a team; they open at once an
 
   const createInTeam = async () => {
     await button(page, 'Team options').click();
-    await page.getByRole('menuitem', { name: 'Create Group' }).click();
+    await page.getByRole('menuitem', { name: 'Create Group', exact: true }).click();
     await button(page, 'Next').click();
     await page.getByLabel('Group name').fill('Notices');
     await page.getByRole('switch', { name: 'Unlimited participants' }).click();
@@ -248,7 +248,7 @@ test('what an admin has open closes with the role', async () => {
   const cases: [opener: Locator, opened: Locator][] = [
     [button(panel, 'Edit announcement'), panel.getByRole('textbox')],
     [button(panel, 'Add Participants'), dialog(page)],
-    [panel.getByRole('option', { name: 'Dov Lindqvist' }), page.getByRole('menuitem', { name: 'Remove' })],
+    [panel.getByRole('option', { name: 'Dov Lindqvist' }), page.getByRole('menuitem', { name: 'Remove', exact: true })],
   ];
   for (const [opener, opened] of cases) {
     await opener.click();
@@ -268,7 +268,7 @@ test("a writer's profile opens in the group's column and acts on that person; ke
   await backend.control.write({ from: ben, to: ana, text: 'Between us' });
   await backend.control.write({ from: ben, to: weekend, text: 'Who is this' });
   await column.row('Who is this').getByText('Ben Ode').click();
-  await page.getByRole('menuitem', { name: 'Profile' }).click();
+  await page.getByRole('menuitem', { name: 'Profile', exact: true }).click();
   await panel.getByText('+12025550102').waitFor();
   await button(panel, 'Block').click();
   await button(panel, 'Unblock').click();
@@ -280,7 +280,7 @@ test("a writer's profile opens in the group's column and acts on that person; ke
   expect(await new Sidebar(page).root.getByText('Between us').count()).toBe(0);
 
   await button(column.root, 'Menu').click();
-  await page.getByRole('menuitem', { name: 'Group info' }).click();
+  await page.getByRole('menuitem', { name: 'Group info', exact: true }).click();
   await page.locator('group-info:focus').press('Escape');
   await editorOf(column.root).and(page.locator(':focus')).waitFor();
   await column.root.locator('app-column-header .subject').press('Enter');

@@ -29,7 +29,7 @@ test('a message read on one desktop is read on both; marked unread it counts on 
   const [{ messageId }] = await control.write({ from: cleo, to: ana, text: 'For later' });
   await expect.poll(counts).toEqual(both(1));
   await row(desktops[0], cleo).click({ button: 'right' });
-  await desktops[0].page.getByRole('menuitem', { name: 'Mark as Read' }).click();
+  await desktops[0].page.getByRole('menuitem', { name: 'Mark as Read', exact: true }).click();
   await expect.poll(counts).toEqual(both(0));
 
   await control.markUnread({ person: ana, messageId });

@@ -19,7 +19,7 @@ it('takes messages behind a closed window, has its menus, survives the death of 
   // By the pointer: a script's selection leaves the keyboard in the composer, whose editor then takes it back as it loads.
   await words.click({ clickCount: 3, position: { x: 10, y: 8 } });
   await words.click({ button: 'right', position: { x: 10, y: 8 } });
-  await desktop.page.getByRole('menuitem', { name: 'Copy selection' }).click();
+  await desktop.page.getByRole('menuitem', { name: 'Copy selection', exact: true }).click();
   await expect.poll(() => desktop.page.evaluate(() => navigator.clipboard.readText())).toContain('Are you there?');
 
   // The stand-in has no dictionary, so the suggestion comes with a second request for the same click.

@@ -24,7 +24,7 @@ export function shownCells(page: Page): Promise<string[]> {
 
 export async function chooseInListMenu(page: Page, label: string): Promise<void> {
   await page.locator('#convo_list_menu_button').click();
-  await page.getByRole('menuitem', { name: label }).click();
+  await page.getByRole('menuitem', { name: label, exact: true }).click();
 }
 
 /** Done when the page has drawn itself at the new width. */

@@ -30,7 +30,7 @@ export async function attach(within: Page | Locator, ...paths: string[]): Promis
   const page = editorOf(within).page();
   await within.getByRole('button', { name: 'Attach file' }).click();
   const chooser = page.waitForEvent('filechooser');
-  await page.getByRole('menuitem', { name: 'Document' }).click();
+  await page.getByRole('menuitem', { name: 'Document', exact: true }).click();
   await (await chooser).setFiles(paths);
   await within.locator('app-file-tile').first().waitFor();
 }

@@ -43,7 +43,10 @@ export async function startSignedIn(options: SignedInOptions = {}, whenDone: Whe
   return { backend, desktop, page: desktop.page };
 }
 
-/** The same for all tests of a file or of a `describe`. The fields are filled before the first of them runs. */
+/**
+ * The same for all tests of a file or of a `describe`. The fields are filled before the first of them runs. What a test
+ * leaves open is closed after it: it would lie over the page of every later one.
+ */
 export function shareSignedIn(options: SignedInOptions = {}): SignedIn {
   const shared = {} as SignedIn;
   const cleanUps: (() => Promise<void>)[] = [];
@@ -51,10 +54,18 @@ export function shareSignedIn(options: SignedInOptions = {}): SignedIn {
     async () => void Object.assign(shared, await startSignedIn(options, (cleanUp) => cleanUps.unshift(cleanUp))),
     START_TIME_MS,
   );
+  afterEach(() => closeOverlays(shared.desktop.page));
   afterAll(async () => {
     for (const cleanUp of cleanUps) await cleanUp();
   }, START_TIME_MS);
   return shared;
+}
+
+async function closeOverlays(page: Page): Promise<void> {
+  for (const { id } of await page.locator('.app-modal, .app-popover').evaluateAll((open) => open.toReversed())) {
+    await page.keyboard.press('Escape');
+    await page.locator(`#${id}`).waitFor({ state: 'detached' });
+  }
 }
 
 export async function startTestBackend(options: BackendOptions = {}, whenDone: WhenDone = onTestFinished): Promise<Backend> {

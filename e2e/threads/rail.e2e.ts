@@ -21,7 +21,7 @@ test('a text and a picture are attached to an own message; what follows, or is c
   const thread = await Thread.openFrom(column.row('The plan for Friday'));
   const writeInline = async () => {
     await thread.button('Add attachment').hover();
-    await thread.root.getByRole('menuitem', { name: 'Inline composer' }).click();
+    await thread.root.getByRole('menuitem', { name: 'Inline composer', exact: true }).click();
     await thread.root.getByText('Attach Message').waitFor();
   };
   await thread.root.getByText('No attachments yet').waitFor();
@@ -43,7 +43,7 @@ test('a text and a picture are attached to an own message; what follows, or is c
   await send(thread.root, 'Only a reply');
   await thread.row('Only a reply').waitFor();
   await tileOf(thread, 'Bring the keys').click({ button: 'right' });
-  await page.getByRole('menuitem', { name: 'Edit' }).click();
+  await page.getByRole('menuitem', { name: 'Edit', exact: true }).click();
   await thread.root.getByText('Edit Message').waitFor();
   await send(thread.root, '!');
   await expect.poll(() => tileNames(thread)).toEqual(['Photo', 'Bring the keys!']);

@@ -84,7 +84,7 @@ export class Desktop implements Writer {
 
   private async choose(message: MessageRef, entry: string): Promise<void> {
     await this.row(message).locator('.vm-text').click({ button: 'right' });
-    await this.program.page.getByRole('menuitem', { name: entry }).click();
+    await this.program.page.getByRole('menuitem', { name: entry, exact: true }).click();
   }
 }
 

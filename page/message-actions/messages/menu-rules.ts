@@ -1,7 +1,10 @@
-/** Which entries the menu of a message has. */
-import { type ColumnFacts, shouldDisableMessageInfo } from '@chat-thread/core';
+/** The menu of a message. A new entry is one record here: its label, when it is offered, and what it does. */
+import type { ComposerSession } from '@chat-thread/composer';
+import { type ColumnFacts, type ReadReceipts, shouldDisableMessageInfo } from '@chat-thread/core';
+import type { ThreadNavigation } from '@chat-thread/navigation';
+import type { MediaHydration } from '@chat-thread/render';
 import { addressOf } from '@core/files/attachment-transfer';
-import { normalizeContentType } from '@core/messages/content-json';
+import { coerceToString, normalizeContentType } from '@core/messages/content-json';
 import {
   contentOf,
   isTombstone,
@@ -11,25 +14,32 @@ import {
   quoteOf,
   type RelayJson,
 } from '@core/records';
+import type { UtilityService } from '@core/utility.service';
 import { AppUtils } from '@core/utils';
+import type { MessageDeletion } from './message-deletion';
+import type { MessageOpeners } from './message-openers';
 
-/** By id, in the order in which they are shown. */
-export const MessageContextMenuOptions = {
-  copy: 'Copy',
-  selectedCopy: 'Copy selection',
-  copyWeblink: 'Copy link',
-  forward: 'Forward',
-  download: 'Download',
-  showInFinder: 'Show in Finder',
-  edit: 'Edit',
-  info: 'Message info',
-  markAsUnread: 'Mark as unread',
-  goToSource: 'View original',
-  createNote: 'Add to note',
-  delete: 'Delete',
-} as const;
+/** What the entries work with. */
+export interface MenuServices {
+  deletion: MessageDeletion;
+  hydration: MediaHydration;
+  navigation: ThreadNavigation;
+  openers: MessageOpeners;
+  receipts: ReadReceipts;
+  session: ComposerSession;
+  utilityService: UtilityService;
+}
 
-export type MenuOptionId = keyof typeof MessageContextMenuOptions;
+export interface MenuEntry {
+  label: string;
+  isOffered: boolean;
+  /** Takes the message as it is when the entry is chosen. */
+  run: (message: RelayJson) => unknown;
+  /** Takes the message away. */
+  danger?: boolean;
+  /** The arrow keys go on from the message; after all others the keyboard returns to the composer. */
+  keepsSelection?: boolean;
+}
 
 export interface MenuFacts extends ColumnFacts {
   isOwn: boolean;
@@ -41,8 +51,8 @@ export interface MenuFacts extends ColumnFacts {
   isMarkedUnread: boolean;
   /** It is the root of the thread that the column shows. */
   isShownRoot: boolean;
-  /** Some of the message's text is selected. */
-  hasSelection: boolean;
+  /** What is selected of the message's text. */
+  selectedText: string;
   /** The message's file was saved, and it is known where. */
   isDownloaded: boolean;
 }
@@ -58,35 +68,81 @@ const EDITABLE: (Type | null)[] = [
   Type.file,
 ];
 
-/** Empty for a message that has no menu. */
-export function buildContextMenuForMessage(message: RelayJson, facts: MenuFacts): MenuOptionId[] {
-  const { isOwn, isCutOff } = facts;
+/** Those that are offered, in the order in which they are shown. */
+export function buildContextMenuForMessage(message: RelayJson, facts: MenuFacts, on: MenuServices): MenuEntry[] {
+  const { isOwn, isCutOff, isDownloaded, selectedText } = facts;
   const type = normalizeContentType(message.contentType);
-  const hasInfo = !shouldDisableMessageInfo(message, isOwn, facts);
-  if (type === Type.systemMessage || (type === Type.call && isOwn)) return [];
-  if (isTombstone(message)) return hasInfo ? ['info'] : [];
-  if (isOwn && isUploadUnfinished(message)) return ['delete'];
-
-  const isOffered: Record<MenuOptionId, boolean> = {
-    copy: !!message.msg && type !== Type.call,
-    selectedCopy: facts.hasSelection,
-    copyWeblink: type === Type.webLink && !!contentOf(message).url,
-    forward: type !== Type.call,
-    download: hasFile(message) && !message.errorOccured,
-    showInFinder: hasFile(message) && facts.isDownloaded,
-    edit: isOwn && EDITABLE.includes(type) && !isCutOff && !facts.isRestrictedGroup,
-    info: hasInfo,
-    markAsUnread: !isOwn && type !== Type.call && !isCutOff && !facts.isMarkedUnread && !facts.isShownRoot,
-    goToSource: !!quoteOf(message).forwardedSourceMessageId,
-    createNote: facts.hasNoteEntry && type !== Type.call,
-    delete: (isOwn || facts.isAdmin || type === Type.note || facts.isNoteAttachment) && !isCutOff,
+  const isCall = type === Type.call;
+  const info: MenuEntry = {
+    label: 'Message info',
+    isOffered: !shouldDisableMessageInfo(message, isOwn, facts),
+    run: (latest) => on.openers.openMessageInfo(latest),
   };
-  return (Object.keys(MessageContextMenuOptions) as MenuOptionId[]).filter((id) => isOffered[id]);
+  const deletion: MenuEntry = {
+    label: 'Delete',
+    isOffered: (isOwn || facts.isAdmin || type === Type.note || facts.isNoteAttachment) && !isCutOff,
+    run: (latest) => on.deletion.deleteMessage(latest),
+    danger: true,
+    keepsSelection: true,
+  };
+  if (type === Type.systemMessage || (isCall && isOwn)) return [];
+  if (isTombstone(message)) return offered([info]);
+  if (isOwn && isUploadUnfinished(message)) return [deletion];
+  return offered([
+    {
+      label: 'Copy',
+      isOffered: !!message.msg && !isCall,
+      run: (latest) => copy(on.utilityService.removeMentionIdFromMessage(latest.msg, latest)),
+      keepsSelection: true,
+    },
+    { label: 'Copy selection', isOffered: !!selectedText, run: () => copy(selectedText) },
+    {
+      label: 'Copy link',
+      isOffered: type === Type.webLink && !!contentOf(message).url,
+      run: (latest) => copy(coerceToString(contentOf(latest).url)),
+    },
+    { label: 'Forward', isOffered: !isCall, run: (latest) => on.openers.shareMediaFilesHandler(latest, 'forward') },
+    {
+      label: isDownloaded ? 'Download again' : 'Download',
+      isOffered: hasFile(message) && !message.errorOccured,
+      run: (latest) => on.hydration.downloadFileToDirectory(latest),
+    },
+    {
+      label: showInFolderLabel(),
+      isOffered: hasFile(message) && isDownloaded,
+      run: (latest) => on.hydration.showDownloadedMessageInFolder(latest),
+    },
+    {
+      label: 'Edit',
+      isOffered: isOwn && EDITABLE.includes(type) && !isCutOff && !facts.isRestrictedGroup,
+      run: (latest) => on.session.handleEditOptionSelection(latest),
+    },
+    info,
+    {
+      label: 'Mark as unread',
+      isOffered: !isOwn && !isCall && !isCutOff && !facts.isMarkedUnread && !facts.isShownRoot,
+      run: (latest) => on.receipts.markAsUnreadMessage(latest),
+    },
+    {
+      label: 'View original',
+      isOffered: !!quoteOf(message).forwardedSourceMessageId,
+      run: (latest) => on.navigation.goToMessage(coerceToString(quoteOf(latest).forwardedSourceMessageId), latest.messageId),
+    },
+    { label: 'Add to note', isOffered: facts.hasNoteEntry && !isCall, run: (latest) => on.openers.onAddNoteClick(latest) },
+    deletion,
+  ]);
 }
 
-export function labelOf(id: MenuOptionId, { isDownloaded }: MenuFacts): string {
-  if (id === 'download' && isDownloaded) return 'Download again';
-  if (id !== 'showInFinder' || AppUtils.isMacPlatform()) return MessageContextMenuOptions[id];
+function offered(entries: MenuEntry[]): MenuEntry[] {
+  return entries.filter(({ isOffered }) => isOffered);
+}
+
+function copy(text: string): Promise<void> {
+  return navigator.clipboard.writeText(text);
+}
+
+function showInFolderLabel(): string {
+  if (AppUtils.isMacPlatform()) return 'Show in Finder';
   return AppUtils.isWindowsPlatform() ? 'Show in File Explorer' : 'Show in Folder';
 }
 

@@ -4,27 +4,15 @@ import { ChatThreadState, ColumnScroll, MessageHighlights, MessageWindow, ReadRe
 import { ThreadNavigation } from '@chat-thread/navigation';
 import { MediaHydration } from '@chat-thread/render';
 import { LoggerService } from '@core/logging/logger.service';
-import { coerceToString } from '@core/messages/content-json';
-import {
-  canPostInGroup,
-  contentOf,
-  isGroupOwnerOrAdmin,
-  isThreadAttachmentMessage,
-  isThreadReply,
-  quoteOf,
-  type RelayJson,
-} from '@core/records';
+import { canPostInGroup, isGroupOwnerOrAdmin, isThreadAttachmentMessage, isThreadReply, type RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
 import { UtilityService } from '@core/utility.service';
 import { type Anchor, Menus } from '@ui/overlays';
-import { buildContextMenuForMessage, labelOf, type MenuFacts, type MenuOptionId } from './menu-rules';
+import { buildContextMenuForMessage, type MenuEntry, type MenuFacts, type MenuServices } from './menu-rules';
 import { MessageDeletion } from './message-deletion';
 import { MessageOpeners } from './message-openers';
 import { MessagePopovers } from './message-popovers';
-
-/** After these the arrow keys go on from the message; after all others the keyboard returns to the composer. */
-const KEEP_SELECTION: MenuOptionId[] = ['copy', 'delete'];
 
 /** Opens the menu of a message, and carries out what is chosen. */
 @Injectable()
@@ -33,46 +21,47 @@ export class MessageMenu {
   private readonly window = inject(MessageWindow);
   private readonly highlights = inject(MessageHighlights);
   private readonly scroll = inject(ColumnScroll);
-  private readonly receipts = inject(ReadReceipts);
   private readonly hydration = inject(MediaHydration);
   private readonly editor = inject(ComposerEditor);
-  private readonly session = inject(ComposerSession);
-  private readonly navigation = inject(ThreadNavigation);
   private readonly popovers = inject(MessagePopovers);
-  private readonly deletion = inject(MessageDeletion);
-  private readonly openers = inject(MessageOpeners);
   private readonly dataShareService = inject(DataShareService);
   private readonly users = inject(UserState);
-  private readonly utilityService = inject(UtilityService);
   private readonly menus = inject(Menus);
   private readonly document = inject(DOCUMENT);
   private readonly loggerService = inject(LoggerService);
+  private readonly services: MenuServices = {
+    deletion: inject(MessageDeletion),
+    hydration: this.hydration,
+    navigation: inject(ThreadNavigation),
+    openers: inject(MessageOpeners),
+    receipts: inject(ReadReceipts),
+    session: inject(ComposerSession),
+    utilityService: inject(UtilityService),
+  };
 
   async onRightClick(message: RelayJson, at: Anchor): Promise<void> {
-    const selectedText = this.selectedTextOf(message);
-    const facts = this.factsOf(message, !!selectedText);
-    const items = buildContextMenuForMessage(message, facts).map((id) => ({
-      label: labelOf(id, facts),
-      value: id,
-      danger: id === 'delete',
-    }));
+    const items = this.entriesOf(message, this.selectedTextOf(message)).map((entry) => ({ ...entry, value: entry }));
     if (items.length === 0) return;
 
     const choice = await this.popovers.about(message, this.menus.choose(at, items, { menuClass: 'vm-menu--message' }));
     if (!choice) return;
-    if (!KEEP_SELECTION.includes(choice)) this.focusToTextEditor();
+    if (!choice.keepsSelection) this.focusToTextEditor();
     try {
-      await this.carryOut(choice, this.window.findLoadedMessageById(message.messageId) ?? message, selectedText);
+      await choice.run(this.window.findLoadedMessageById(message.messageId) ?? message);
     } catch (error) {
-      this.loggerService.error(`ChatThread: "${choice}" failed for ${message.messageId}`, error);
+      this.loggerService.error(`ChatThread: "${choice.label}" failed for ${message.messageId}`, error);
     }
   }
 
   canDeleteMessageWithMenuRules(message: RelayJson): boolean {
-    return buildContextMenuForMessage(message, this.factsOf(message, false)).includes('delete');
+    return this.entriesOf(message).some(({ danger }) => danger);
   }
 
-  private factsOf(message: RelayJson, hasSelection: boolean): MenuFacts {
+  private entriesOf(message: RelayJson, selectedText = ''): MenuEntry[] {
+    return buildContextMenuForMessage(message, this.factsOf(message, selectedText), this.services);
+  }
+
+  private factsOf(message: RelayJson, selectedText: string): MenuFacts {
     const { state, users, dataShareService } = this;
     const [conversation, ownLinkId] = [state.currentSelectedConversation(), users.getCurrentUserLinkId()];
     const isShownRoot = state.isCurrentThreadRootMessage(message.messageId);
@@ -85,7 +74,7 @@ export class MessageMenu {
       isAdmin: isGroupOwnerOrAdmin(conversation, ownLinkId),
       isNoteAttachment: state.isHeroNoteVariant() && isThreadAttachmentMessage(message),
       isMarkedUnread: dataShareService.markAsUnreadPerConversationMap.get(message.conversationRefId) === message.messageId,
-      hasSelection,
+      selectedText,
       isDownloaded: this.hydration.isDownloaded(message),
     };
   }
@@ -99,34 +88,5 @@ export class MessageMenu {
   private focusToTextEditor(): void {
     this.highlights.selection.set(null);
     this.editor.focusTextArea();
-  }
-
-  private async carryOut(choice: MenuOptionId, message: RelayJson, selectedText: string): Promise<void> {
-    switch (choice) {
-      case 'copy':
-        return navigator.clipboard.writeText(this.utilityService.removeMentionIdFromMessage(message.msg, message));
-      case 'selectedCopy':
-        return navigator.clipboard.writeText(selectedText);
-      case 'copyWeblink':
-        return navigator.clipboard.writeText(coerceToString(contentOf(message).url));
-      case 'forward':
-        return this.openers.shareMediaFilesHandler(message, 'forward');
-      case 'download':
-        return this.hydration.downloadFileToDirectory(message);
-      case 'showInFinder':
-        return this.hydration.showDownloadedMessageInFolder(message);
-      case 'edit':
-        return this.session.handleEditOptionSelection(message);
-      case 'info':
-        return this.openers.openMessageInfo(message);
-      case 'markAsUnread':
-        return this.receipts.markAsUnreadMessage(message);
-      case 'goToSource':
-        return this.navigation.goToMessage(coerceToString(quoteOf(message).forwardedSourceMessageId), message.messageId);
-      case 'createNote':
-        return this.openers.onAddNoteClick(message);
-      case 'delete':
-        return this.deletion.deleteMessage(message);
-    }
   }
 }
