@@ -9,8 +9,12 @@ import { writePrivateFile } from '../services/storage/private-file';
 
 const GUID = /[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}/i;
 
+let known: Promise<string> | undefined;
+
 /** The same text at every start. A data folder other than the usual one counts as another machine: it is another desktop. */
-export async function machineId(): Promise<string> {
+export const machineId = (): Promise<string> => (known ??= readMachineId());
+
+async function readMachineId(): Promise<string> {
   const folder = app.getPath('userData');
   const isUsualFolder = folder === join(app.getPath('appData'), app.getName());
   const id = (await idOfSystem().catch(() => undefined)) || idDrawnOnce(folder);
@@ -20,7 +24,8 @@ export async function machineId(): Promise<string> {
 }
 
 async function idOfSystem(): Promise<string | undefined> {
-  const outputOf = async (program: string, ...options: string[]) => (await promisify(execFile)(program, options)).stdout;
+  const outputOf = async (program: string, ...options: string[]) =>
+    (await promisify(execFile)(program, options, { windowsHide: true })).stdout;
   switch (process.platform) {
     case 'darwin':
       return /"IOPlatformUUID" = "(.+)"/.exec(await outputOf('ioreg', '-rd1', '-c', 'IOPlatformExpertDevice'))?.[1];

@@ -1,5 +1,5 @@
 import { createDecipheriv, type DecipherGCM } from 'node:crypto';
-import { createWriteStream, mkdirSync, openSync, rmSync, type WriteStream } from 'node:fs';
+import { createWriteStream, mkdirSync, openSync, rmSync, writeFileSync, type WriteStream } from 'node:fs';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import type { DownloadRequest } from '@core/records';
@@ -45,6 +45,7 @@ export class Downloads {
       await pipeline(decipher ? this.decrypted(url, decipher, downloadId, signal) : this.plain(url, signal), file, { signal });
       signal.throwIfAborted();
       this.downloadState.delete(downloadId);
+      markAsForeign(filePath);
       this.send('download complete', { uri: filePath, downloadId, srcPreview });
       eLogger.info('Finished downloading', downloadId);
     } catch (error) {
@@ -120,6 +121,16 @@ function createUniqueFile(folder: string, fileName: string): { filePath: string;
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
     }
+  }
+}
+
+/** Windows and its programs then open the file with care. macOS marks every file that the program writes. */
+function markAsForeign(filePath: string): void {
+  if (process.platform !== 'win32') return;
+  try {
+    writeFileSync(`${filePath}:Zone.Identifier`, '[ZoneTransfer]\r\nZoneId=3\r\n');
+  } catch {
+    // The disk keeps no such marks.
   }
 }
 

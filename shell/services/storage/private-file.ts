@@ -2,6 +2,9 @@ import { randomUUID } from 'node:crypto';
 import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 
+const PAUSE_MS = 50;
+const MOST_ATTEMPTS = 40;
+
 /**
  * Replaces a file by one that only the user can read. Whenever the program ends, the old or the new content is there
  * whole; and a link that someone has planted under the name is replaced, not followed.
@@ -11,8 +14,22 @@ export function writePrivateFile(path: string, content: string): void {
   const draft = join(dirname(path), `.${randomUUID()}`);
   try {
     writeFileSync(draft, content, { mode: 0o600, flag: 'wx', flush: true });
-    renameSync(draft, path);
+    replace(path, draft);
   } finally {
     rmSync(draft, { force: true });
+  }
+}
+
+/** On Windows this is refused for as long as a virus scanner or a backup looks at the old file. */
+function replace(path: string, draft: string): void {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      renameSync(draft, path);
+      return;
+    } catch (error) {
+      const isHeld = ['EPERM', 'EACCES', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '');
+      if (!isHeld || attempt === MOST_ATTEMPTS) throw error;
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, PAUSE_MS);
+    }
   }
 }
