@@ -24,11 +24,14 @@ const SCRIPT = `const heard = [];
   for (const channel of ${JSON.stringify(CHANNELS)}) bridge.on(channel, (_, data) => heard.push([channel, data]));`;
 
 /** The built shell around a page that only listens, so that the test is the one who talks to it. Ends with the test. */
-export async function startBareShell(options: ProgramOptions & { name?: string } = {}): Promise<Program> {
+export async function startBareShell(
+  options: ProgramOptions & { name?: string; deploymentFile?: string } = {},
+): Promise<Program> {
   const appFolder = temporaryFolder();
   for (const name of ['main.js', 'preload.js', 'assets']) symlinkSync(resolve('dist/shell', name), join(appFolder, name));
   const manifest = JSON.parse(readFileSync('dist/shell/package.json', 'utf8')) as { name: string };
   writeFileSync(join(appFolder, 'package.json'), JSON.stringify({ ...manifest, name: options.name ?? manifest.name }));
+  if (options.deploymentFile) writeFileSync(join(appFolder, 'deployment.json'), options.deploymentFile);
   mkdirSync(join(appFolder, 'app'));
   writeFileSync(join(appFolder, 'app/index.html'), PAGE);
   writeFileSync(join(appFolder, 'app/listen.js'), SCRIPT);

@@ -1,9 +1,12 @@
-import { readFileSync, statSync, writeFileSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
+import type { ShellGlobals } from '@core/records';
+import { temporaryFolder } from '../../shell/testing/fixtures';
 import type { Program } from '../support/program';
 import { heardOn, nextOn, startBareShell } from './bare-shell';
 
 const windowOf = async (program: Program) => (await program.state()).window;
+const believing = (platform: string) => ({ NODE_OPTIONS: `--require ${resolve(`e2e/shell/programs/as-${platform}.cjs`)}` });
 const appInfoOf = ({ page }: Program) => page.evaluate(() => bridge.invoke('app-info-request'));
 
 describe('the life of the program', () => {
@@ -11,7 +14,7 @@ describe('the life of the program', () => {
     const program = await startBareShell({ link: 'qvr-chat://open?token=first-secret' });
     const { page } = program;
     expect(await program.state()).toMatchObject({
-      protocolClients: ['qvr-chat'],
+      protocolClients: [],
       tray: { toolTip: 'Velmora', menu: ['Show', 'Hide', '', 'Quit Velmora'] },
       window: { title: 'Velmora Messenger', isVisible: true, isFocused: true, bounds: { width: 1100, height: 759 } },
     });
@@ -38,7 +41,9 @@ describe('the life of the program', () => {
     ]);
     expect(program.logs()).not.toContain('-secret');
 
-    expect((await program.clickTray()).window?.isVisible).toBe(false);
+    expect((await program.clickTray()).window).toMatchObject({ isVisible: false, isFocused: false });
+    expect((await program.doubleClickTray()).window?.isVisible).toBe(true);
+    expect((await program.chooseInTray('Hide')).window).toMatchObject({ isVisible: false, isFocused: false });
     await page.evaluate(() => bridge.send('notification-click', { clicked: true }));
     await expect.poll(() => windowOf(program)).toMatchObject({ isVisible: true, isFocused: true });
 
@@ -49,7 +54,7 @@ describe('the life of the program', () => {
     expect(program.output).toBe('');
   });
 
-  it('comes back by itself, with everything in place, when the process of its page is killed', async () => {
+  it('comes back by itself, with everything in place, when the process of its page ends', async () => {
     const program = await startBareShell();
     await program.page.evaluate(() => {
       bridge.protectedStorage?.write({ token: 'kept' });
@@ -60,19 +65,25 @@ describe('the life of the program', () => {
     const before = await appInfoOf(program);
     expect(statSync(join(program.dataFolder, 'browser/protected-storage')).mode & 0o077).toBe(0);
 
-    const page = await program.killPage();
-
-    expect(await page.evaluate(() => [bridge.protectedStorage?.read(), localStorage.getItem('draft')])).toEqual([
-      { token: 'kept' },
-      'kept',
-    ]);
-    expect(await appInfoOf(program)).toEqual(before);
-    const { commandLine, window } = await program.state();
-    expect([commandLine.at(-1), window?.bounds.width, window?.bounds.height]).toEqual(['--relaunch', 900, 541]);
+    const { pid } = await program.state();
+    for (const signal of ['SIGKILL', 'SIGSEGV'] as const) {
+      await program.killPage(signal);
+      expect(await program.page.evaluate(() => [bridge.protectedStorage?.read(), localStorage.getItem('draft')])).toEqual([
+        { token: 'kept' },
+        'kept',
+      ]);
+      expect(await appInfoOf(program)).toEqual(before);
+      const { commandLine, window, ...state } = await program.state();
+      expect([window?.bounds.width, window?.bounds.height]).toEqual([900, 541]);
+      // Whoever ends the whole program ends its page too, and must not find that it has started again.
+      expect([state.pid === pid, commandLine.at(-1) === '--relaunch']).toEqual(
+        signal === 'SIGKILL' ? [true, false] : [false, true],
+      );
+    }
 
     // This page does not answer the closing notice.
-    await page.keyboard.down('Control');
-    await page.keyboard.down('q').catch(() => undefined); // the page may be gone before it confirms the key
+    await program.page.keyboard.down('Control');
+    await program.page.keyboard.down('q').catch(() => undefined); // the page may be gone before it confirms the key
     await program.ended();
   });
 
@@ -107,9 +118,13 @@ describe('the life of the program', () => {
   });
 
   it('has no tray on macOS, hides at the close button, takes links from the system, and ends when that asks', async () => {
-    const program = await startBareShell({ env: { NODE_OPTIONS: `--require ${resolve('e2e/shell/programs/as-macos.cjs')}` } });
-    const closed = await program.closeWindow();
-    expect([closed.tray, closed.window?.isVisible]).toEqual([undefined, false]);
+    const dataFolder = temporaryFolder();
+    const bounds = { x: 0, y: 0, width: 900, height: 600 };
+    writeFileSync(join(dataFolder, 'window-state.json'), JSON.stringify({ bounds, isFullScreen: true }));
+    const program = await startBareShell({ dataFolder, env: believing('macos') });
+    await expect.poll(() => windowOf(program)).toMatchObject({ isFullScreen: true });
+    expect((await program.closeWindow()).tray).toBeUndefined();
+    await expect.poll(() => windowOf(program)).toMatchObject({ isVisible: false, isFullScreen: false });
     expect((await program.act({ kind: 'app-event', name: 'activate', values: [] })).window?.isVisible).toBe(true);
     await program.act({ kind: 'app-event', name: 'open-url', values: ['qvr-chat://open?share_url_id=7'] });
     expect(await nextOn(program, 'share-url')).toEqual({ data: 'qvr-chat://open?share_url_id=7' });
@@ -120,11 +135,60 @@ describe('the life of the program', () => {
     expect(program.logs()).toContain('inside force quit');
   });
 
+  it('marks saved files for Windows, and puts the number on the taskbar again when the window comes back', async () => {
+    const program = await startBareShell({ env: believing('windows') });
+    const shows = (picture: string) => expect.poll(async () => (await program.state()).overlay).toContain(picture);
+    const setBadge = (count: number | null) => program.page.evaluate((count) => bridge.sendSync('update-badge', count), count);
+    const properties = { filename: 'letter.doc', extension: '', downloadId: 'm1', srcPreview: false };
+    const request = { url: 'data:,text', attachmentKey: '', attachmentIV: '', properties };
+    await program.page.evaluate((request) => bridge.send('download', request), request);
+    const { uri } = await nextOn(program, 'download complete');
+    expect(readFileSync(`${uri}:Zone.Identifier`, 'utf8')).toContain('ZoneId=3');
+
+    await setBadge(7);
+    await shows('badges/7.png');
+    await program.closeWindow();
+    await setBadge(8);
+    await program.clickTray();
+    await shows('badges/8.png');
+  });
+
+  it('finds in its package what others are told, and makes an AppImage known to the system', async () => {
+    const folder = temporaryFolder();
+    const appImage = join(folder, '100% $new.AppImage');
+    writeFileSync(appImage, `#!/bin/sh\nprintf '%s ' "$@" > '${folder}/started'\n`, { mode: 0o755 });
+    mkdirSync(join(folder, 'extraResources'));
+    writeFileSync(join(folder, 'extraResources/ffmpeg'), '');
+    const link = 'qvr-chat://open?token=secret';
+    const program = await startBareShell({
+      link,
+      deploymentFile: '{"loginUrl":"https://example.org/register"}',
+      env: { STAND_IN_PACKAGE: folder, APPIMAGE: appImage, APPDIR: dirname(process.execPath), XDG_DATA_HOME: folder },
+    });
+
+    expect((await program.state()).protocolClients).toEqual(['qvr-chat']);
+    expect(program.logs()).toContain(`ffmpegPath ${folder}/extraResources/ffmpeg`);
+    const { page } = program;
+    expect(await page.evaluate(() => (window as unknown as ShellGlobals).environment.loginUrl)).toBe(
+      'https://example.org/register',
+    );
+    expect(await page.evaluate(() => bridge.invoke('getSharedUrl'))).toBe(link);
+    const entry = readFileSync(join(folder, 'applications/velmora-appimage.desktop'), 'utf8').split('\n');
+    expect(entry).toContain(`Exec="${folder}/100%% \\\\$new.AppImage" %U`);
+    expect(entry).toContain('MimeType=x-scheme-handler/qvr-chat;');
+    expect(existsSync(entry.find((line) => line.startsWith('Icon='))?.slice(5) ?? '')).toBe(true);
+
+    await page.evaluate(() => bridge.send('restart-app'));
+    await program.ended();
+    await expect.poll(() => existsSync(join(folder, 'started'))).toBe(true);
+    expect(readFileSync(join(folder, 'started'), 'utf8')).toBe(`--appimage-extract-and-run ${link} `);
+  });
+
   it('is the agent edition under that name, and another desktop on another data folder', async () => {
     const [main, agent] = await Promise.all([startBareShell(), startBareShell({ name: 'velmora-agent' })]);
-    const { protocolClients, tray, window, applicationMenu } = await agent.state();
-    expect([protocolClients, tray?.toolTip, window?.title]).toEqual([
-      ['qvr-chat-agent'],
+    const { tray, window, applicationMenu } = await agent.state();
+    expect([agent.page.url(), tray?.toolTip, window?.title]).toEqual([
+      expect.stringContaining('qvr-chat-agent'),
       'Velmora Agent',
       'Velmora Agent Messenger',
     ]);

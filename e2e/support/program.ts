@@ -112,9 +112,16 @@ export class Program {
     await this.ended();
   }
 
-  /** Kills the page's process alone, and attaches to the program that comes back by itself. */
-  async killPage(): Promise<Page> {
-    for (const pid of processesMentioning(this.dataFolder)) if (commandLineOf(pid).includes('--type=renderer')) killIfThere(pid);
+  /** Ends the page's process alone, as the system does or by a crash, and attaches to the page that comes back by itself. */
+  async killPage(signal: 'SIGKILL' | 'SIGSEGV' = 'SIGKILL'): Promise<Page> {
+    const before = await this.state();
+    for (const pid of processesMentioning(this.dataFolder))
+      if (commandLineOf(pid).includes('--type=renderer')) killIfThere(pid, signal);
+    await vi.waitUntil(async () => {
+      const state = await this.state().catch(() => undefined);
+      return state && (state.pid !== before.pid || state.window?.loads !== before.window?.loads);
+    }, PATIENCE);
+    this.pid = undefined;
     return this.attach();
   }
 
@@ -154,6 +161,7 @@ export class Program {
   /** The window's close button. */
   closeWindow = () => this.act({ kind: 'close' });
   clickTray = () => this.act({ kind: 'tray-click' });
+  doubleClickTray = () => this.act({ kind: 'tray-double-click' });
   chooseInTray = (label: string) => this.act({ kind: 'tray-menu', label });
   chooseInMenu = (label: string) => this.act({ kind: 'app-menu', label });
 
@@ -187,9 +195,9 @@ export class Program {
   }
 }
 
-function killIfThere(pid: number): void {
+function killIfThere(pid: number, signal: NodeJS.Signals = 'SIGKILL'): void {
   try {
-    process.kill(pid, 'SIGKILL');
+    process.kill(pid, signal);
   } catch {
     // It has gone with its parent.
   }

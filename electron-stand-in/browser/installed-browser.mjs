@@ -13,8 +13,10 @@ const PLACES = [
     ),
 ];
 
+const PROGRAM_END = process.platform === 'win32' ? '.exe' : '';
+
 export function findOnPath(program) {
-  const name = process.platform === 'win32' ? `${program}.exe` : program;
+  const name = program + PROGRAM_END;
   return (process.env.PATH ?? '')
     .split(delimiter)
     .map((folder) => join(folder, name))

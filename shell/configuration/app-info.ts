@@ -7,6 +7,7 @@ const MAIN_EDITION = {
   appId: 'com.qvr.velm',
   appTitle: 'Velmora',
   appFullName: 'Velmora',
+  logo: 'icon.png',
   trayLogo: 'trayIcon.png',
   trayDotLogo: 'trayIcon_badge.png',
   customUrlScheme: 'qvr-chat',
@@ -17,6 +18,7 @@ const AGENT_EDITION: typeof MAIN_EDITION = {
   appId: 'com.qvr.velm-agent',
   appTitle: 'Velmora Agent',
   appFullName: 'Velmora Agent',
+  logo: 'icon_agent.png',
   trayLogo: 'trayIcon_agent.png',
   trayDotLogo: 'trayIcon_badge_agent.png',
   customUrlScheme: 'qvr-chat-agent',
@@ -31,6 +33,11 @@ export const appInfo = {
   isWin32: process.platform === 'win32',
   isLinux: process.platform === 'linux',
   isMac: process.platform === 'darwin',
+  /** The file that holds this program, if that is an AppImage. One that merely started it passes its own name on. */
+  get appImage(): string | undefined {
+    const { APPIMAGE, APPDIR } = process.env;
+    return APPDIR && process.execPath.startsWith(APPDIR) ? APPIMAGE : undefined;
+  },
   get deviceName(): string {
     return hostname();
   },

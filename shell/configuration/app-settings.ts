@@ -48,6 +48,7 @@ function readDeployment(): Partial<Deployment> {
 export function useDataFolder(): void {
   const folder = process.env['VELMORA_DATA'];
   if (folder) app.setPath('userData', resolve(folder));
+  app.setAppLogsPath(join(app.getPath('userData'), 'logs')); // on macOS, all data folders would share one
 }
 
 export function allConfiguration(): void {

@@ -1,6 +1,7 @@
-import { app } from 'electron';
+import { app, systemPreferences } from 'electron';
 import { appInfo } from './app-info';
 import { appSettings } from './app-settings';
+import { installDesktopEntry } from './desktop-entry';
 import { initAppWhenReady } from './handlers/init-app';
 import { callsProgram } from './handlers/services';
 import { linkOfFirstStart, shareUrl } from './links';
@@ -8,12 +9,14 @@ import { eLogger } from './logger';
 import { page } from './page-link';
 import { quitApp } from './quitting';
 import { noteRunState, removeRunNote } from './run-note';
+import { hideWindow } from './window/hide-window';
 import type { ShellApp } from './window/shell-app';
 
 export function registerDeepLinks(scheme: string): void {
-  // Unpackaged, the system must also be told which folder the binary is to run.
-  if (app.isPackaged) app.setAsDefaultProtocolClient(scheme);
-  else app.setAsDefaultProtocolClient(scheme, process.execPath, [app.getAppPath()]);
+  // Unpackaged, the launcher's settings would be missing, and a link would open another desktop without a back end.
+  if (!app.isPackaged) return;
+  if (appInfo.appImage) installDesktopEntry(appInfo.appImage, scheme);
+  app.setAsDefaultProtocolClient(scheme);
 }
 
 /** False in a second instance, which has handed its command line to the first one and is ending. */
@@ -42,6 +45,8 @@ export function RegisterAppEventBeforeReadyApp(shellApp: ShellApp): boolean {
 }
 
 function registerMacEvents(): void {
+  // Else the system slows down a program whose window is closed, with the timers and connections of its page.
+  systemPreferences.setUserDefault('NSAppSleepDisabled', 'boolean', true);
   app.on('activate', () => app.show());
   app.on('open-url', (event, url) => {
     event.preventDefault();
@@ -78,7 +83,7 @@ function initWindowLinuxAppWhenReady(shellApp: ShellApp): void {
         return;
       }
       event.preventDefault();
-      window.hide();
+      hideWindow(window);
     }),
   );
 }
@@ -94,7 +99,9 @@ function initMacAppWhenReady(shellApp: ShellApp): void {
       }
       event.preventDefault();
       eLogger.info('Minimized app using close button');
-      app.hide();
+      if (!window.isFullScreen()) return app.hide();
+      window.once('leave-full-screen', () => app.hide()); // no program can be hidden from there
+      window.setFullScreen(false);
     }),
   );
 }

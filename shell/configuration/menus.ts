@@ -2,6 +2,7 @@ import type { MenuItemConstructorOptions } from 'electron';
 import { appInfo } from './app-info';
 import { eLogger } from './logger';
 import { quitApp } from './quitting';
+import { hideWindow } from './window/hide-window';
 
 export const separator: MenuItemConstructorOptions = { type: 'separator' };
 export const copyItem: MenuItemConstructorOptions = { label: 'Copy', role: 'copy', accelerator: 'CmdOrCtrl+C' };
@@ -12,9 +13,15 @@ export const editItems: MenuItemConstructorOptions[] = [
   { label: 'Select All', role: 'selectAll', accelerator: 'CmdOrCtrl+A' },
 ];
 
+/** The keys that every program on a Mac has. */
+const macItems: MenuItemConstructorOptions[] = [
+  { role: 'hide', visible: false },
+  { role: 'minimize', visible: false },
+];
+
 export const trayMenuTemplate: MenuItemConstructorOptions[] = [
   { label: 'Show', click: () => appInfo.focusWindow?.show() },
-  { label: 'Hide', click: () => appInfo.focusWindow?.hide() },
+  { label: 'Hide', click: () => appInfo.focusWindow && hideWindow(appInfo.focusWindow) },
   separator,
   {
     label: `Quit ${appInfo.appFullName}`,
@@ -38,6 +45,7 @@ export const appMenuBarMenuTemplate: MenuItemConstructorOptions[] = [
       separator,
       { label: 'Developer Tool', accelerator: 'CmdOrCtrl+Shift+D', click: () => appInfo.focusWindow?.webContents.openDevTools() },
       { label: `Exit ${appInfo.appFullName}`, accelerator: 'CmdOrCtrl+Q', click: quitApp },
+      ...(appInfo.isMac ? macItems : []),
     ],
   },
 ];

@@ -1,4 +1,5 @@
 import { app } from 'electron';
+import { appInfo } from './app-info';
 import { callsProgram } from './handlers/services';
 import { page } from './page-link';
 import { noteRunState } from './run-note';
@@ -24,7 +25,7 @@ export function restartAfterCrash(): void {
 function restart(args: string[]): void {
   noteRunState('restarting');
   // An AppImage's mount goes with this process, and a relaunched one lacks the right to mount another.
-  const appImage = app.isPackaged && process.env['APPIMAGE'];
+  const { appImage } = appInfo;
   app.relaunch(appImage ? { execPath: appImage, args: ['--appimage-extract-and-run', ...args] } : { args });
   page.send('app-closing', true);
   app.exit(0);

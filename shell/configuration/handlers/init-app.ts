@@ -8,7 +8,7 @@ import { page } from '../page-link';
 import type { ShellApp } from '../window/shell-app';
 import { handleBadge } from './badge';
 import { handleContextMenu } from './context-menu';
-import { handleServices } from './services';
+import { handleServices, media } from './services';
 import { handleWindow } from './window';
 
 /** Registers every channel handler, and the events that the page must hear about. */
@@ -25,6 +25,7 @@ export function initAppWhenReady(shellApp: ShellApp): void {
 function handleBridge(): void {
   page.onBlocking('bridge:start', () => {
     setPageListensForLinks(false);
+    media.cancelAll(); // the page before has gone, and would never fetch the results
     return environment;
   });
   page.on('bridge:listening-for-links', () => setPageListensForLinks(true));

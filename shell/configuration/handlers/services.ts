@@ -17,6 +17,7 @@ import { page } from '../page-link';
 import { endpointsOf } from '../window/content-policy';
 
 export const callsProgram = new CallsProgram(extraResources, () => join(app.getPath('userData'), 'calls'));
+export const media = new MediaService(readClipboardImage, page.send);
 
 /** Joins the services, which know nothing of windows, to their channels. */
 export function handleServices(): void {
@@ -45,12 +46,9 @@ export function handleServices(): void {
   page.on('download', (request) => downloads.start(request));
   page.on('download-abort', ({ properties }) => downloads.abortDownload(properties.downloadId, properties.clear));
 
-  const media = new MediaService(readClipboardImage, page.send);
   page.on('video:compress', (request) => media.compressVideo(request));
   page.on('image:compress', (request) => media.compressImage(request));
   page.on('file-read', (request) => media.readFile(request));
-  // The page that comes next would never fetch the results.
-  page.on('restart-for-logout', () => media.cancelAll());
 
   const previews = new LinkPreviews(`Velmora/${app.getVersion()} (link preview)`);
   page.handle('get-url-meta-data', ({ url }) => previews.getUrlMetaData(url));

@@ -7,9 +7,6 @@ import { page } from '../page-link';
 import { restartAfterCrash } from '../quitting';
 import type { ShellApp } from '../window/shell-app';
 
-/** "killed" too: it is how a page ends that the system has stopped for want of memory. */
-const REASONS_TO_RESTART = ['crashed', 'oom', 'killed'];
-
 /** Focus, a page that has gone, the reload for logout, the closing hand-shake and notification clicks. */
 export function handleWindow(shellApp: ShellApp): void {
   app.on('browser-window-blur', () => page.send('browser-window', 'blur'));
@@ -19,10 +16,14 @@ export function handleWindow(shellApp: ShellApp): void {
     page.send('app-version', { version: app.getVersion() });
   });
 
-  shellApp.withEveryMainWindow(({ webContents }) => {
+  shellApp.withEveryMainWindow((window) => {
+    const { webContents } = window;
     webContents.on(ChannelNames.renderProcessGone, (_, details) => {
       eLogger.error('Render-process-gone', details);
-      if (REASONS_TO_RESTART.includes(details.reason)) restartAfterCrash();
+      if (['crashed', 'oom'].includes(details.reason)) restartAfterCrash();
+      // The system wants memory back, or it is ending the whole program, which must not start again then.
+      // Electron itself crashes when the page is loaded within this event.
+      if (details.reason === 'killed') setImmediate(() => window.reload());
     });
     webContents.on('before-input-event', (event, { type, key }) => {
       if (type === 'keyDown' && key === 'Alt') event.preventDefault(); // it would reveal the menu bar
@@ -42,11 +43,7 @@ export function handleWindow(shellApp: ShellApp): void {
   page.on('notification-click', () => {
     eLogger.info('notification-click');
     app.focus({ steal: true });
-    const window = shellApp.getMainWindow();
-    if (!window || window.isDestroyed()) return;
-    window.moveTop();
-    window.focus();
-    window.show();
+    shellApp.bringToFront();
   });
 }
 

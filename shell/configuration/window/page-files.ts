@@ -25,7 +25,7 @@ export const pageFolder = join(app.getAppPath(), 'app');
 
 export function registerPageScheme(scheme: string): void {
   protocol.registerSchemesAsPrivileged([
-    { scheme, privileges: { standard: true, secure: true, supportFetchAPI: true, stream: true } },
+    { scheme, privileges: { standard: true, secure: true, supportFetchAPI: true, stream: true, codeCache: true } },
   ]);
 }
 

@@ -5,6 +5,7 @@ import { isDev, type ShellAppConfig } from '../app-settings';
 import { eLogger } from '../logger';
 import { noteRunState } from '../run-note';
 import { confinePage } from './confinement';
+import { hideWindow } from './hide-window';
 import { registerPageScheme } from './page-files';
 import { WindowState } from './window-state';
 
@@ -96,9 +97,8 @@ export class ShellApp {
     const tray = new Tray(assetImage(appInfo.trayLogo));
     tray.setToolTip(appInfo.appTitle);
     tray.setContextMenu(Menu.buildFromTemplate(this.TrayMenuTemplate));
-    const toggle = () => (this.MainWindow?.isVisible() ? this.MainWindow.hide() : this.bringToFront());
-    tray.on('click', toggle);
-    tray.on('double-click', toggle);
+    // A double click is a click first, and that has done it.
+    tray.on('click', () => (this.MainWindow?.isVisible() ? hideWindow(this.MainWindow) : this.bringToFront()));
     return tray;
   }
 
