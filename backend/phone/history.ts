@@ -1,15 +1,19 @@
 import {
   type AckPayload,
+  followsMessage,
   isThreadReply,
   MessageContentType,
   MessagePayloadType,
+  orderIdBehind,
   quoteOf,
   QuoteType,
   type RelayJson,
+  sortingBase,
+  standsAfter,
 } from '@core/records';
 import type { Store, Table } from '../store';
 
-/** A message with the user ids of those who have acknowledged it. */
+/** A message with its place and the user ids of those who have acknowledged it. */
 export interface HistoryEntry {
   message: RelayJson;
   read: string[];
@@ -39,8 +43,7 @@ export class History {
 
   /** Main line, replies, reactions and system messages, newest first. */
   of(conversationId: string): HistoryEntry[] {
-    const entries = [...(this.conversations.get(conversationId) ?? [])].map((messageId) => this.entries.get(messageId)!);
-    return entries.reverse().sort(({ message: a }, { message: b }) => b.sequenceId - a.sequenceId || b.createAt - a.createAt);
+    return this.entriesOf(conversationId).sort(({ message: a }, { message: b }) => (standsAfter(a, b) ? -1 : 1));
   }
 
   newest(conversationId: string, test: (message: RelayJson) => boolean): RelayJson | undefined {
@@ -61,7 +64,9 @@ export class History {
     if (deleteChat) this.empty(message.conversationRefId);
     else if (quoteType === QuoteType.deleted) this.remove(message.messageId);
     else if (this.deletedIds.has(message.messageId)) return;
-    else if (!stored || stored.modifyAt < message.modifyAt) this.put({ message, read: [], delivered: [] });
+    else if (!stored) this.put({ message: { ...message, orderId: this.placeFor(message) }, read: [], delivered: [] });
+    else if (stored.modifyAt < message.modifyAt)
+      this.put({ message: { ...message, orderId: stored.orderId }, read: [], delivered: [] });
   }
 
   put(entry: HistoryEntry): void {
@@ -78,6 +83,19 @@ export class History {
   deleteConversation(conversationId: string): void {
     this.empty(conversationId);
     this.conversations.delete(conversationId);
+  }
+
+  /** Behind the newest message that it follows, in the main line or in its thread. */
+  private placeFor(message: RelayJson): string {
+    const previous = this.entriesOf(message.conversationRefId)
+      .map((entry) => entry.message)
+      .filter((other) => sortingBase(other) === sortingBase(message) && followsMessage(message, other))
+      .reduce<RelayJson | undefined>((last, other) => (last && standsAfter(last, other) ? last : other), undefined);
+    return orderIdBehind(message, previous);
+  }
+
+  private entriesOf(conversationId: string): HistoryEntry[] {
+    return [...(this.conversations.get(conversationId) ?? [])].map((messageId) => this.entries.get(messageId)!);
   }
 
   private empty(conversationId: string): void {

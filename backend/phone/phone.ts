@@ -2,7 +2,6 @@ import { randomUUID } from 'node:crypto';
 import {
   type EventPayload,
   EventType,
-  generateMessageOrderId,
   type MarkAsUnreadPayload,
   MessagePayloadType,
   type PhoneContact,
@@ -181,6 +180,5 @@ export class Phone {
 }
 
 function historyRecord({ message, read, delivered }: HistoryEntry): RelayJson {
-  const orderId = generateMessageOrderId(message.sequenceId, message.createAt);
-  return { ...message, orderId, readUsers: JSON.stringify(read), deliveredUsers: JSON.stringify(delivered) };
+  return { ...message, readUsers: JSON.stringify(read), deliveredUsers: JSON.stringify(delivered) };
 }

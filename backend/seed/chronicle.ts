@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { type RelayJson, updatepayloadBeforePublishing } from '@core/records';
+import { generateMessageOrderId, type RelayJson, updatepayloadBeforePublishing } from '@core/records';
 import { completed, type Draft } from '../device/drafts';
 import { takesReceipts } from '../device/scripted-device';
 import type { Stage } from '../device/stage';
@@ -36,12 +36,13 @@ export class Chronicle {
     let { sequenceId } = this.stage;
     for (const { message: line, people } of this.lines.splice(0).sort((a, b) => a.message.createAt - b.message.createAt)) {
       const message = updatepayloadBeforePublishing({ ...line, sequenceId: ++sequenceId });
+      const orderId = generateMessageOrderId(sequenceId, message.createAt);
       const read = takesReceipts(message) ? people.filter((linkId) => linkId !== message.fromLinkId) : [];
       if (read.length > 0) this.services.counts.set(message.messageId, { read, delivered: [] });
       for (const { history, device } of phones.filter((phone) => people.includes(phone.device.author.linkId))) {
         const conversationRefId =
           message.groupId || message.fromLinkId === device.author.linkId ? message.conversationRefId : message.fromLinkId!;
-        history.put({ message: { ...message, conversationRefId }, read, delivered: read });
+        history.put({ message: { ...message, conversationRefId, orderId }, read, delivered: read });
       }
     }
     this.stage.raiseSequenceId(sequenceId);

@@ -5,7 +5,7 @@ import {
   type MessageStatusRecord,
   type RelayJson,
 } from '@core/records';
-import { toStoredMessage } from '@db/tables/messages/message.table';
+import { toStoredMessage } from '@db/worker/message-places';
 
 export const OWN_LINK_ID = crypto.randomUUID();
 export const CONVERSATIONS = Array.from({ length: 2000 }, () => crypto.randomUUID());

@@ -7,7 +7,7 @@ import { getUserInformationFromUserObject, GroupCategory, type RelayJson } from 
 import { UserState } from '@core/state/user-state';
 import { setSignalDeviceId } from '@core/utils/stored-keys';
 import { DbOperationService } from '@db/db-operation.service';
-import { toStoredMessage } from '@db/tables/messages/message.table';
+import { toStoredMessage } from '@db/worker/message-places';
 import { MQTT_CLIENT, MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { RelayCredentials } from '@relay/directory';
 import { SignalManagerService } from '@relay/encryption/signal-manager.service';

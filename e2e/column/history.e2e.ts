@@ -1,9 +1,15 @@
 import type { Locator } from 'playwright-core';
+import { MessageContentType, type RelayJson } from '@core/records';
 import { Column } from '../support/column';
+import { send } from '../support/composer';
 import { seeded, shareSignedIn } from '../support/signed-in';
 
 const COUNT = 400;
-const shared = shareSignedIn({ prepare: ({ control }) => control.addHistory({ conversation: seeded.dov, count: COUNT }) });
+const DAY = 86_400_000;
+const shared = shareSignedIn({
+  backend: { manner: 'receives' },
+  prepare: ({ control }) => control.addHistory({ conversation: seeded.dov, count: COUNT }),
+});
 
 /**
  * Scrolls by a step in every frame until the text is in the window and the end is reached. Reports the messages in the
@@ -67,4 +73,52 @@ test('with the phone off the wait ends by itself, and asking again brings the hi
   await column.fetchFromPhone();
   expect((await column.texts()).at(-1)).toBe('Then in they go.');
   await expect.poll(() => column.hasReachedBeginning()).toBe(true);
+});
+
+/** The ids of the conversation's main line, as the phone has them. */
+async function mainLine(conversation: string): Promise<string[]> {
+  const history = await shared.backend.control.history({ person: seeded.ana, conversation });
+  return history
+    .filter(({ contentType, threadId }) => contentType !== MessageContentType.reaction && !threadId)
+    .map(({ messageId }) => messageId);
+}
+
+test('an own deletion and the lines of a block do not stand between the person and the phone', async () => {
+  const { control } = shared.backend;
+  const column = await Column.open(shared.page, seeded.cleo);
+  await send(column.root, 'Oops');
+  await column.row('Oops').getByText('Oops').click({ button: 'right' });
+  await shared.page.getByRole('menuitem', { name: 'Delete' }).click();
+  await shared.page.getByRole('button', { name: 'Yes' }).click();
+  await column.row('Message was deleted').waitFor();
+  for (const blocked of [true, false]) {
+    const path = `/v2/userpref/user/${seeded.cleo}`;
+    await control.request({ person: seeded.ana, method: 'POST', path, body: { prefs: { blocked } } });
+    await column.root.getByText(`You ${blocked ? '' : 'un'}blocked`).waitFor();
+  }
+  const standing = await column.messageIds();
+
+  await column.fetchFromPhone();
+  expect(await column.messageIds()).toEqual([...(await mainLine(seeded.cleo)), ...standing]);
+});
+
+test('an old message that is edited hides none, and the column goes to it with all that lies between', async () => {
+  const { control } = shared.backend;
+  const { ana, ben } = seeded;
+  const isOld = ({ from, threadId, createAt }: RelayJson) => from === ben && !threadId && createAt < Date.now() - 5 * DAY;
+  const { messageId } = (await control.history({ person: ana, conversation: ben })).findLast(isOld)!;
+  await control.edit({ person: ben, messageId, text: 'Changed long after' });
+  await control.write({ from: ben, to: ana, text: 'Written now' });
+
+  const column = await Column.open(shared.page, ben);
+  await column.row('Changed long after').waitFor();
+  const line = await mainLine(ben);
+  const expectUnbroken = async () => {
+    const ids = await column.messageIds();
+    expect(ids).toEqual(line.slice(line.indexOf(ids[0])).slice(0, ids.length));
+  };
+  await expectUnbroken();
+  await column.latestButton.click();
+  await column.row('Written now').waitFor();
+  await expectUnbroken();
 });

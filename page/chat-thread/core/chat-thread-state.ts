@@ -125,6 +125,11 @@ export class ChatThreadState {
   readonly ackEnabled = computed(() => this.shownConversation()?.ackEnabled !== false);
   /** Written by the note at the top of a thread, whose format bar floats where the latest-messages button does. */
   readonly isNoteDescriptionFocused = signal(false);
+  /** Held messages are shown only as far as they are unbroken, while the phone may still close the gap. A thread has no gaps. */
+  readonly stopsAtGaps = computed(() => {
+    const { oldestMsgSyncCompleted, olderMessageNotFound } = this.shownConversation() ?? {};
+    return this.isConversationColumn() && !oldestMsgSyncCompleted && !olderMessageNotFound;
+  });
   readonly facts = computed<ColumnFacts>(() => ({
     isGroup: this.isGroup(),
     isCutOff: this.hasLeftGroup() || this.isBlocked() || this.isUserAlreadyDeleted(),

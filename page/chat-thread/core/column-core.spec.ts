@@ -7,6 +7,7 @@ import { ConversationListModel } from '@core/conversations/conversation-list.mod
 import {
   getUserInformationFromUserObject,
   MessagePayloadType,
+  QuoteType,
   type RelayJson,
   RelayMessageType,
   type TypingPayload,
@@ -161,8 +162,8 @@ describe('MessageStatusDisplay', () => {
 });
 
 describe('PhoneHistory', () => {
-  async function askPhone() {
-    const { conversation, upstream, payloads } = await openColumn([fromAna(100)]);
+  async function askPhone(held = [fromAna(100)]) {
+    const { conversation, upstream, payloads } = await openColumn(held);
     const history = TestBed.inject(PhoneHistory);
     const queries = () =>
       upstream.mock.calls.map(([content]) => content).filter(({ messageType }) => messageType === RelayMessageType.query);
@@ -198,6 +199,21 @@ describe('PhoneHistory', () => {
     answer([fromAna(2), fromAna(1)]);
     await vi.waitFor(() => expect([shown(), history.isPaginationFromMobileCallActive()]).toEqual([[1, 2, 98, 99, 100], false]));
     expect([conversation.oldestMsgSyncCompleted, conversation.isThreadExist]).toEqual([true, true]);
+  });
+
+  it('asks from a message that the phone knows, and shows nothing older than the held history until it joins on', async () => {
+    const island = { hasGapAfter: true, quoteJson: { quoteType: QuoteType.edited } };
+    const unknown = [
+      fromAna(98, { from: '', msg: 'You blocked Ana' }),
+      fromAna(99, { quoteJson: { quoteType: QuoteType.deleted } }),
+    ];
+    const { answer, askedAfter } = await askPhone([fromAna(50, island), ...unknown, fromAna(100)]);
+    expect([shown(), askedAfter()]).toEqual([[98, 99, 100], ['m100']]);
+    answer(Array.from({ length: 25 }, (_, index) => fromAna(97 - index)));
+    await vi.waitFor(() => expect(shown().slice(0, 2)).toEqual([73, 74]));
+    TestBed.inject(PhoneHistory).onLoadMessage();
+    answer(Array.from({ length: 25 }, (_, index) => fromAna(72 - index)));
+    await vi.waitFor(() => expect(shown().slice(0, 4)).toEqual([48, 49, 50, 51]));
   });
 
   it('believes "not found" only of its own query', async () => {

@@ -1,7 +1,8 @@
 import { inject, Injectable } from '@angular/core';
 import type { RelayJson } from '@core/records';
+import { MessageJumps } from '@core/state/message-jumps';
 import { DbOperationService } from '@db/db-operation.service';
-import { ChatThreadState, ColumnScroll, MessageHighlights, MessagePaging, MessageWindow } from '../core';
+import { ChatThreadState, ColumnScroll, MessageHighlights, MessagePaging, MessageWindow, PhoneHistory } from '../core';
 import { ThreadLayout } from './thread-view/thread-layout';
 
 /** Brings one message of the column to the middle of the screen. */
@@ -13,23 +14,33 @@ export class MessageJump {
   private readonly paging = inject(MessagePaging);
   private readonly highlights = inject(MessageHighlights);
   private readonly layout = inject(ThreadLayout);
+  private readonly phoneHistory = inject(PhoneHistory);
+  private readonly waitingJumps = inject(MessageJumps);
   private readonly messageTable = inject(DbOperationService).messageTable;
 
   private jumps = 0;
 
   /**
-   * Loads the page around the message when it is not in the window. False when it can't be shown here, so that the caller
-   * must land elsewhere; not when a later jump has taken over.
+   * Loads the page around the message when it is not in the window, from the phone if need be. False when it can't be shown
+   * here, or not yet, so that the caller must land elsewhere; not when a later jump has taken over.
    */
   async scrollToMessage(messageId: string): Promise<boolean> {
     const [isSameSwitch, jump] = [this.state.sameSwitch(), ++this.jumps];
     const isCurrent = () => isSameSwitch() && jump === this.jumps;
     await this.paging.idle();
-    const target = this.window.findLoadedMessageById(messageId) ?? (await this.messageTable.getById(messageId));
+    const stored = this.window.findLoadedMessageById(messageId) ?? (await this.messageTable.getById(messageId));
+    const target = stored && isCurrent() && this.window.isCutOff(stored) ? await this.fetch(stored) : stored;
     if (!target || !isCurrent()) return !isCurrent();
     const isShown = await (this.standsInHead(target) ? this.showHead(isCurrent) : this.showRow(target, isCurrent));
     if (isShown) this.highlights.highlightMessage(messageId, { persist: false });
     return isShown || !isCurrent();
+  }
+
+  /** A column that is still opening lands elsewhere first: the phone may take its time. */
+  private async fetch(target: RelayJson): Promise<RelayJson | null> {
+    if (this.state.initialMsgLoadCompleted()) return this.phoneHistory.fetchBackTo(target.messageId);
+    this.waitingJumps.fetchAndScrollToMessage(target);
+    return null;
   }
 
   private standsInHead(message: RelayJson): boolean {

@@ -9,8 +9,10 @@ import {
   isThreadReply,
   isTombstone,
   MessageContentType,
+  orderIdBehind,
   type Preferences,
   quoteOf,
+  standsAfter,
   tryParse,
 } from '../records';
 import type { UserState } from '../state/user-state';
@@ -28,7 +30,18 @@ export interface ModelContext {
 
 const SNAPSHOT_FIELDS = [
   ...['messageId', 'conversationRefId', 'groupId', 'from', 'fromLinkId', 'sequenceId', 'createAt', 'modifyAt', 'contentType'],
-  ...['msg', 'type', 'messageStatus', 'headerText', 'mentionUsers', 'target', 'threadId', 'threadTitle', 'rootThreadTitle'],
+  ...[
+    'orderId',
+    'msg',
+    'type',
+    'messageStatus',
+    'headerText',
+    'mentionUsers',
+    'target',
+    'threadId',
+    'threadTitle',
+    'rootThreadTitle',
+  ],
   ...['root_thread_title', 'attachmentAlgorithm', 'attachmentKey', 'attachmentIV', 'contentUrls', 'contentRemoteFileIds'],
   ...['thumbUrls', 'thumbRemoteFileIds'],
 ] as const satisfies (keyof ConversationLastMessage)[];
@@ -115,7 +128,9 @@ export class Conversation extends ConversationBase {
       return false;
     }
     if (!force && !this.supersedesLastMessage(message)) return false;
-    this.lastMessageObj = snapshotOf(message, this.lastMessageObj);
+    const last = this.lastMessageObj;
+    const orderId = message.orderId ?? (message.messageId === last?.messageId ? last?.orderId : orderIdBehind(message, last));
+    this.lastMessageObj = snapshotOf({ ...message, orderId }, last);
     this.noteActivity(resolveMessageTimestamp(message));
     if (message.messageId) this.publish(Change.LastMessageUpdated);
     return true;
@@ -239,9 +254,8 @@ export class Conversation extends ConversationBase {
     if (!last?.messageId) return true;
     if (!message.messageId) return false;
     if (message.contentType === MessageContentType.reaction && isTombstone(message)) return false;
-    if ((message.createAt ?? 0) > (last.createAt ?? 0)) return true;
-    if (message.createAt === last.createAt && (message.sequenceId ?? 0) > (last.sequenceId ?? 0)) return true;
-    return message.messageId === last.messageId && (message.modifyAt ?? 0) >= (last.modifyAt ?? 0);
+    if (message.messageId === last.messageId) return (message.modifyAt ?? 0) >= (last.modifyAt ?? 0);
+    return standsAfter(message, last);
   }
 
   private offerThreadReply(reply: ConversationLastMessage): void {

@@ -40,7 +40,7 @@ export function getCallType(content: MessageContent): 'VR' | 'Video' | 'Voice' {
   return content.hasVideo ? 'Video' : 'Voice';
 }
 
-/** A line that this device writes into a conversation. Its `sequenceId` is only a stand-in until it is taken in. */
+/** A line that this device writes into a conversation. It has no sequence id until it is taken in. */
 export function constructSystemMessagePayload(
   conversationRefId: string,
   messageId: string,
@@ -57,7 +57,7 @@ export function constructSystemMessagePayload(
     senderAvatar: '',
     mentionUsers: {},
     target: [],
-    sequenceId: now,
+    sequenceId: 0,
     createAt: now,
     modifyAt: now,
     contentType: MessageContentType.systemMessage,

@@ -10,7 +10,7 @@ import {
 } from '@core/records';
 import { AppUtils } from '@core/utils';
 import { DbOperationService } from '../db-operation.service';
-import { toStoredMessage } from '../tables/messages/message.table';
+import { toStoredMessage } from '../worker/message-places';
 import { testMessage, testThread } from '../testing/rows';
 import { provideTestDatabase, TestDatabase } from '../testing/test-database';
 
@@ -41,7 +41,9 @@ describe('data migrations', () => {
   async function install(version: number): Promise<void> {
     if (version) await db.versionTable.updateDBVersion(version);
     const reaction = testMessage(3, { contentType: MessageContentType.reaction, sortingId: 'only-reaction_3' });
-    await db.messageTable.bulkPut([testMessage(1), testMessage(2, { threadId: 'replied' }), reaction].map(toStoredMessage));
+    await db.messageTable.bulkPut(
+      [testMessage(1), testMessage(2, { threadId: 'replied' }), reaction].map((record) => toStoredMessage(record)),
+    );
     for (const id of ALL_THREADS) await db.threadTable.save(testThread(id), 'put');
     await db.conversationTable.save({ id: 'chat' });
     await db.messageStatusTable.save(createMessageStatusRecord('m001', 'me', MessageStatus.read, 'chat', 1));

@@ -2,7 +2,7 @@ import { TestBed } from '@angular/core/testing';
 import { getUserInformationFromUserObject as user, MessageContentType } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { DbOperationService } from '../db-operation.service';
-import { toStoredMessage } from '../tables/messages/message.table';
+import { toStoredMessage } from '../worker/message-places';
 import { testMessage } from '../testing/rows';
 import { provideTestDatabase } from '../testing/test-database';
 import { MOST_HITS } from './message-search';

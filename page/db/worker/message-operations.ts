@@ -8,13 +8,22 @@ import {
 } from '@core/records';
 import { type KeyRange, messageRange, PAGE_SIZE, TableName } from '../stores';
 import type { AppDatabase } from './app-database';
+import { type LastMessage, markGapBefore, type StoredPlace, withPlace } from './message-places';
 import { byPrefixes, bySortingId, statusesOfConversation, statusesOfMessage } from './queries';
+
+export interface MessageSave {
+  payload: RelayJson;
+  query?: { last?: LastMessage };
+}
 
 /** A `convId` may also be the id of a thread's root, under which its replies lie. */
 export function messageOperations(db: AppDatabase) {
   const ofConversation = (convId: string) => bySortingId(db.messages, messageRange(convId));
   return {
-    saveMessage: async ({ payload }: { payload: RelayJson }) => (await saveMessages(db, [payload]))[0],
+    /** Gives a new message its place: see `withPlace`. */
+    saveMessage: async (save: MessageSave) => (await saveMessages(db, [save]))[0],
+
+    markGapBefore: ({ payload }: { payload: RelayJson }) => markGapBefore(db, payload),
 
     /** Writes nothing when the fields are as stored. */
     updateMessage: ({ query, payload }: { query: { id: string }; payload: Partial<RelayJson> }) =>
@@ -111,13 +120,16 @@ function isListOrRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null;
 }
 
-/** Tells of each message whether its text differs from that of the row before it. */
-export async function saveMessages(db: AppDatabase, messages: RelayJson[]): Promise<{ hasNewText: boolean }[]> {
-  const found = await db.putRows(TableName.messageDB, messages);
-  const texts = new Map(found.map((row) => [row?.messageId, row?.msg]));
-  return messages.map(({ messageId, msg }) => {
-    const hasNewText = texts.get(messageId) !== msg;
-    texts.set(messageId, msg);
-    return { hasNewText };
+/** One after the other, since each may stand behind the one before it. Tells of each what it is given, and whether its text is new. */
+export function saveMessages(db: AppDatabase, saves: MessageSave[]): Promise<(StoredPlace & { hasNewText: boolean })[]> {
+  return db.transaction('rw', db.messages, async () => {
+    const saved = [];
+    for (const { payload, query } of saves) {
+      const row = await withPlace(db, payload, query?.last);
+      const [found] = await db.putRows(TableName.messageDB, [row]);
+      const { orderId, sortingId, hasGapAfter = found?.hasGapAfter } = row;
+      saved.push({ orderId, sortingId, hasGapAfter, hasNewText: found?.msg !== row.msg });
+    }
+    return saved;
   });
 }

@@ -27,11 +27,16 @@ export function isStaleMessage(stored: Versioned, written: Versioned): boolean {
   return !(time >= storedTime || time < 0 || (written.sequenceId || storedSequence) < storedSequence);
 }
 
-/** A sequence id only ever falls, and a stored thumbnail stays marked present until its address changes. */
+/**
+ * A sequence id only ever falls, a stored thumbnail stays marked present until its address changes, and a gap stays until the
+ * phone's history has closed it.
+ */
 function mergeMessage(stored: RelayJson, written: RelayJson): RelayJson {
   const merged = isStaleMessage(stored, written) ? refuse(stored, written) : { ...written };
   if (stored.isThumbExists && firstThumbUrl(stored) === firstThumbUrl(written)) merged.isThumbExists = true;
   if (stored.sequenceId && written.sequenceId) merged.sequenceId = Math.min(stored.sequenceId, written.sequenceId);
+  const hasGapAfter = written.hasGapAfter ?? stored.hasGapAfter;
+  if (hasGapAfter !== undefined) merged.hasGapAfter = hasGapAfter;
   return merged;
 }
 

@@ -11,6 +11,6 @@ export class SystemMessages {
   /** The line takes the event's id, so an event that comes twice gives one line. False the second time. */
   write(event: EventPayload, text: string, conversationId: string, groupId = ''): Promise<boolean> {
     const line = ConversationUtils.constructSystemMessagePayload(conversationId, event.id || crypto.randomUUID(), text, groupId);
-    return this.inbox.addLine({ ...line, sequenceId: 0 });
+    return this.inbox.addLine(line);
   }
 }

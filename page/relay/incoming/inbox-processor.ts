@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { ChatThreadInfoList } from '@core/columns';
+import type { Conversation } from '@core/conversations/conversation';
 import { isTombstone, MessageContentType, MessageStatus, quoteOf, QuoteType, type RelayJson } from '@core/records';
 import { UtilityService } from '@core/utility.service';
 import { DbOperationService } from '@db/db-operation.service';
@@ -48,11 +49,15 @@ export class InboxProcessor {
     if (arrival === 'stale') return;
     const message = storedFormOf(await this.sequenced(record, stored), stored);
     if (kind === 'reaction') return this.react(message, arrival !== 'repeat');
-    if (arrival === 'repeat') return this.finish(stored!, this.threads.saveMessageToThreadDB(stored!));
+    if (arrival === 'repeat')
+      return this.finish(
+        stored!,
+        this.threads.saveMessageToThreadDB(stored!).then(() => stored!),
+      );
 
     if (stored) await this.prepareChange(message, stored);
-    await this.conversationService.getConversation(message.conversationRefId, !!message.groupId);
-    await this.finish(message, this.store(message));
+    const conversation = await this.conversationService.getConversation(message.conversationRefId, !!message.groupId);
+    await this.finish(message, this.store(message, conversation));
     if (notify && isWorthTelling(message, stored)) this.notificationPayload$.next(message);
   }
 
@@ -61,14 +66,16 @@ export class InboxProcessor {
     const stored = await this.db.messageTable.getById(record.messageId);
     if (stored && (!record.from || stored.contentType !== record.contentType || arrivalOf(record, stored) !== 'change'))
       return false;
-    const line = storedFormOf(await this.sequenced(record, stored), stored);
-    await this.store(line);
+    const conversation = await this.conversationService.getConversation(record.conversationRefId, !!record.groupId);
+    const line = await this.store(storedFormOf(await this.sequenced(record, stored), stored), conversation);
     if (this.utilityService.isMe(line)) await this.receipts.markOwn(placeOf(line), MessageStatus.sent);
     await this.conversationService.constructLastMessageForConversation(line, line.conversationRefId);
     return true;
   }
 
   private async sequenced(record: RelayJson, stored: RelayJson | null): Promise<RelayJson> {
+    // A line is written on each device alone, so it must not drive this one's count away from the others'.
+    if (!record.from) return { ...record, sequenceId: this.ordering.currentMaxSequenceId || 1 };
     const sequenceId = record.sequenceId || stored?.sequenceId || (await this.ordering.getMaxSequenceId());
     this.ordering.setMaxSequenceId(sequenceId);
     return { ...record, sequenceId };
@@ -80,24 +87,26 @@ export class InboxProcessor {
       await this.deletion.deleteMedias(stored.messageId);
   }
 
-  private async store(message: RelayJson): Promise<void> {
-    await this.db.messageTable.save(message);
+  private async store(message: RelayJson, conversation: Conversation | undefined): Promise<RelayJson> {
+    const row = await this.db.messageTable.save(message, conversation?.lastMessageObj);
     if (message.threadId) await this.threads.whenSaved(message.threadId);
+    return row;
   }
 
   /** The status row is written beside the message, so that a bubble is never on screen before it counts as unread. */
-  private async finish(message: RelayJson, storing: Promise<void>): Promise<void> {
+  private async finish(message: RelayJson, storing: Promise<RelayJson>): Promise<void> {
     const marking = this.mark(message);
+    let row: RelayJson;
     try {
-      await Promise.all([storing, marking]);
+      [row] = await Promise.all([storing, marking]);
     } catch (error) {
       await marking;
       if (!this.utilityService.isMe(message)) await this.messageInfoService.dropUnread([message.messageId]);
       throw error;
     }
-    void this.conversationService.constructLastMessageForConversation(message, message.conversationRefId);
-    this.messageInfoService.publishMessageDeliveredStatus(message);
-    this.prefetch.request(message);
+    void this.conversationService.constructLastMessageForConversation(row, row.conversationRefId);
+    this.messageInfoService.publishMessageDeliveredStatus(row);
+    this.prefetch.request(row);
   }
 
   private async mark(message: RelayJson): Promise<void> {

@@ -9,13 +9,13 @@ import {
 } from '@core/records';
 import { AppUtils, ConversationUtils } from '@core/utils';
 
-/** The row for a received record. It keeps its place, and what this device knows of files that did not change. */
+/** The row for a received record. It keeps its place, and what this device knows of files that did not change. A new one has none yet. */
 export function storedFormOf(record: RelayJson, stored: RelayJson | null | undefined): RelayJson {
   const keepsPlace = !!stored?.orderId && stored.sequenceId <= record.sequenceId;
   const row: RelayJson = {
     ...setFileIdAndThumbId(parseContentAndQuoteJson(record)),
     sequenceId: keepsPlace ? stored.sequenceId : record.sequenceId,
-    orderId: keepsPlace ? stored.orderId : generateMessageOrderId(record.sequenceId, record.createAt),
+    orderId: keepsPlace ? stored.orderId : undefined,
     ...(quoteOf(record).quoteType === QuoteType.edited && { isEdited: true }),
   };
   delete row.messageStatus;
@@ -24,12 +24,16 @@ export function storedFormOf(record: RelayJson, stored: RelayJson | null | undef
   return withFileState(row, stored);
 }
 
-/** The row for a message of the phone's history, complete for a bulk write. A stored copy that is newer stays. */
+/**
+ * The row for a message of the phone's history, complete for a bulk write. A stored copy that is newer stays. The phone says
+ * where the message stands, unless it is held here between its neighbours.
+ */
 export function updateMessageAfterSyncFromMobile(record: RelayJson, stored?: RelayJson | null): RelayJson {
-  if (stored && stored.modifyAt > record.modifyAt && record.modifyAt >= 0) return stored;
-  const row = storedFormOf(record, stored);
-  const orderId = stored ? row.orderId : (record.orderId ?? row.orderId);
-  return { ...row, orderId, sortingId: generateMessageSortingId({ ...row, orderId }), isSynced: true };
+  const isHeld = !!stored?.orderId && !stored.hasGapAfter;
+  const orderId = isHeld ? stored.orderId : (record.orderId ?? generateMessageOrderId(record.sequenceId, record.createAt));
+  const isOutdated = stored && stored.modifyAt > record.modifyAt && record.modifyAt >= 0;
+  const row = { ...(isOutdated ? stored : storedFormOf(record, stored)), orderId, hasGapAfter: false, isSynced: true };
+  return { ...row, sortingId: generateMessageSortingId(row) };
 }
 
 function withFileState(row: RelayJson, stored: RelayJson | null | undefined): RelayJson {

@@ -12,6 +12,7 @@ import {
 } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { AppUtils, ConversationUtils } from '@core/utils';
+import { DbOperationService } from '@db/db-operation.service';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { PingPongService } from '../connection/ping-pong.service';
 import { Directory, GroupDirectory, PreferenceDirectory } from '../directory';
@@ -21,6 +22,7 @@ import { ConversationRows } from './conversation-rows';
 /** Asks the phone for its conversations, lists those that turn up later, and keeps each one's last message current. */
 @Injectable({ providedIn: 'root' })
 export class ConversationService {
+  private readonly db = inject(DbOperationService);
   private readonly conversations = inject(ConversationListModel);
   private readonly rows = inject(ConversationRows);
   private readonly users = inject(UserState);
@@ -113,7 +115,11 @@ export class ConversationService {
     const lastMessage = readRecord(entry.lastMessageObj);
     const conversation = await this.getConversation(entry.id, entry.type === 'group' || !!lastMessage?.groupId);
     if (!conversation) return;
-    conversation.updateLastMessageObj(lastMessage && { ...lastMessage, conversationRefId: entry.id });
+    if (lastMessage) {
+      const last = { ...lastMessage, conversationRefId: entry.id };
+      conversation.updateLastMessageObj(last);
+      await this.db.messageTable.markGapBefore(last);
+    }
     const activeAt = Number(entry.lastMsgUpdateTime) || Number(entry.modifyAt) || 0;
     conversation.lastMsgUpdateTime = Math.max(conversation.lastMsgUpdateTime, activeAt);
     void this.applyPreferences(conversation);

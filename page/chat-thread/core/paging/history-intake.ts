@@ -29,8 +29,8 @@ export class HistoryIntake {
   /** The store doesn't announce a bulk write: every column of the conversation learns of it here. */
   readonly stored$ = new Subject<{ conversationId: string; messages: RelayJson[] }>();
 
-  /** Rejects when the messages could not be written. */
-  async storeMessageResponseInDB(conversation: Conversation, answer: HistoryAnswer): Promise<void> {
+  /** Gives the messages that were not held, or not as the phone has them. Rejects when they could not be written. */
+  async storeMessageResponseInDB(conversation: Conversation, answer: HistoryAnswer): Promise<RelayJson[]> {
     const texts = answer.payloads.filter(({ contentType }) => contentType !== MessageContentType.reaction);
     const rows = await Promise.all(texts.map((record) => this.storedCopyOf(record)));
     const messages = texts.flatMap((record, index) => {
@@ -49,6 +49,7 @@ export class HistoryIntake {
       if (!conversation.lastMessageId)
         await this.conversationService.constructLastMessageForConversation(message, conversation.id);
     }
+    return messages;
   }
 
   /**

@@ -20,7 +20,7 @@ type Load = 'window' | 'older' | 'newer';
 
 interface Page {
   messages: RelayJson[];
-  /** The store holds nothing beyond it. */
+  /** The store holds nothing beyond it, or nothing that joins on to it. */
   isLast: boolean;
 }
 
@@ -231,8 +231,10 @@ export class MessagePaging {
     // One row more than is kept tells whether the page is the last. A thread's attachments lie between its replies.
     do {
       const rows = (await this.messageTable[query](key, cursor, count + 1)).reverse();
-      found.push(...rows.filter((row) => this.window.belongsHere(row)));
-      cursor = rows[count]?.sortingId;
+      const gap = side === 'older' ? rows.findIndex((row) => this.window.isCutOff(row)) : -1;
+      const joined = gap < 0 ? rows : rows.slice(0, gap);
+      found.push(...joined.filter((row) => this.window.belongsHere(row)));
+      cursor = joined[count]?.sortingId;
     } while (cursor && found.length <= count && key === this.state.getThreadId());
     return { messages: found.slice(0, count), isLast: found.length <= count };
   }

@@ -5,7 +5,7 @@ import { UserState } from '@core/state/user-state';
 import { UtilityService } from '@core/utility.service';
 import { AppUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
-import { toStoredMessage } from '@db/tables/messages/message.table';
+import { toStoredMessage } from '@db/worker/message-places';
 import { testMessage } from '@db/testing/rows';
 import { provideTestDatabase } from '@db/testing/test-database';
 import { ChatThreadState } from '../chat-thread-state';

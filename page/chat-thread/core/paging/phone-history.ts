@@ -3,6 +3,7 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import type { Conversation } from '@core/conversations/conversation';
 import { LoggerService } from '@core/logging/logger.service';
 import { isThreadReply, QueryType, type RelayJson, RelayMessageType } from '@core/records';
+import { DbOperationService } from '@db/db-operation.service';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { PingPongService } from '@relay/connection/ping-pong.service';
 import { PayloadProcessorService } from '@relay/incoming/payload-processor.service';
@@ -12,7 +13,7 @@ import { ChatThreadState } from '../chat-thread-state';
 import { ColumnConversation } from '../column-conversation';
 import { MessageWindow } from '../window/message-window';
 import { HistoryIntake } from './history-intake';
-import { numberOfNonReactionMessageInPayload } from './history-rules';
+import { isKnownToPhone, numberOfNonReactionMessageInPayload } from './history-rules';
 import { MessagePaging } from './message-paging';
 
 /** A shorter answer is the phone's last. */
@@ -21,7 +22,7 @@ const PHONE_PAGE_SIZE = 25;
 const ANSWER_WAIT_MS = 10_000;
 
 /**
- * Older messages from the phone, asked for only by hand. The relay keeps a query for a phone that is away: the wait
+ * Older messages from the phone, asked for by hand or on the way to one of them. The relay keeps a query for a phone that is away: the wait
  * ends by itself, and an answer that comes later is still taken.
  */
 @Injectable()
@@ -31,6 +32,7 @@ export class PhoneHistory {
   private readonly window = inject(MessageWindow);
   private readonly paging = inject(MessagePaging);
   private readonly intake = inject(HistoryIntake);
+  private readonly messageTable = inject(DbOperationService).messageTable;
   private readonly mqttConnectorService = inject(MqttConnectorService);
   private readonly pingPongService = inject(PingPongService);
   private readonly loggerService = inject(LoggerService);
@@ -39,6 +41,8 @@ export class PhoneHistory {
   private readonly messageQueries = new Map<string, Conversation>();
   private readonly awaitedQueryId = signal<string | null>(null);
   private totalNonReactionMessageLoadedFromMobile = 0;
+  /** A stored message that lies beyond the held history, and whoever waits for it. */
+  private sought?: { messageId: string; settle: () => void };
   private waitTimer?: ReturnType<typeof setTimeout>;
 
   readonly isPaginationFromMobileCallActive = computed(() => this.awaitedQueryId() !== null);
@@ -66,13 +70,32 @@ export class PhoneHistory {
   reset(): void {
     clearTimeout(this.waitTimer);
     this.awaitedQueryId.set(null);
+    this.sought?.settle();
+    this.sought = undefined;
   }
 
   /** Asks for what lies before the oldest message on screen, until a page's worth has come or the phone has no more. */
   onLoadMessage(): void {
     if (this.isPaginationFromMobileCallActive()) return;
     this.totalNonReactionMessageLoadedFromMobile = 0;
-    this.publishQueryToLoadMessage(this.window.oldest()?.messageId ?? '');
+    this.publishQueryToLoadMessage(this.window.messages().find(isKnownToPhone)?.messageId ?? '');
+  }
+
+  /** Asks for all that lies between the held history and a message before it. Gives the message once they join, if they do. */
+  async fetchBackTo(messageId: string): Promise<RelayJson | null> {
+    this.sought?.settle();
+    await new Promise<void>((settle) => {
+      this.sought = { messageId, settle };
+      this.onLoadMessage();
+    });
+    if (!(await this.isCutOff(messageId))) return this.messageTable.getById(messageId);
+    void this.paging.showNewlyStoredOlder();
+    return null;
+  }
+
+  private async isCutOff(messageId: string): Promise<boolean> {
+    const message = await this.messageTable.getById(messageId);
+    return !!message && this.window.isCutOff(message);
   }
 
   private publishQueryToLoadMessage(lastMessageId: string): void {
@@ -104,11 +127,12 @@ export class PhoneHistory {
     if (queryId === this.awaitedQueryId()) clearTimeout(this.waitTimer);
 
     let hasMore = false;
+    let stored: RelayJson[] = [];
     try {
       if (responseStatus === 'NOT_FOUND') {
         await this.conversation.remember({ olderMessageNotFound: true }, conversation);
       } else {
-        await this.intake.storeMessageResponseInDB(conversation, answer);
+        stored = await this.intake.storeMessageResponseInDB(conversation, answer);
         if (payloads.some(isThreadReply)) await this.conversation.remember({ isThreadExist: true }, conversation);
         hasMore = itemCount >= PHONE_PAGE_SIZE;
         if (!hasMore) await this.conversation.remember({ oldestMsgSyncCompleted: true }, conversation);
@@ -118,10 +142,12 @@ export class PhoneHistory {
     }
 
     if (queryId !== this.awaitedQueryId()) return;
-    this.totalNonReactionMessageLoadedFromMobile += numberOfNonReactionMessageInPayload(payloads);
-    const wantsMore = hasMore && this.totalNonReactionMessageLoadedFromMobile < PHONE_PAGE_SIZE;
+    // What was held already brings the person nothing.
+    this.totalNonReactionMessageLoadedFromMobile += numberOfNonReactionMessageInPayload(stored);
+    const isPageFull = this.totalNonReactionMessageLoadedFromMobile >= PHONE_PAGE_SIZE;
+    const wantsMore = this.sought ? await this.isCutOff(this.sought.messageId) : !isPageFull;
     const oldest = payloads.at(-1);
-    if (wantsMore && oldest) this.publishQueryToLoadMessage(oldest.messageId);
+    if (hasMore && wantsMore && oldest) this.publishQueryToLoadMessage(oldest.messageId);
     else this.reset();
   }
 
@@ -130,6 +156,8 @@ export class PhoneHistory {
     const isCurrent = this.state.sameSwitch();
     this.conversation.noteOwnMessages(stored);
     this.window.takeAside(stored);
+    // The window soon moves to the message, and until then the reader stays where they are.
+    if (this.sought) return;
     await this.paging.showNewlyStoredOlder();
     if (!isCurrent()) return;
     for (const message of stored) {

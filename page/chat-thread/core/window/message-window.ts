@@ -81,8 +81,14 @@ export class MessageWindow {
     return this.rowOf(messageId)?.() ?? null;
   }
 
+  /** Whether messages that are not held here lie between this one and the window. */
+  isCutOff(message: RelayJson): boolean {
+    return !!message.hasGapAfter && this.state.stopsAtGaps();
+  }
+
   /** Where a stored message lies in relation to the window. Only what is "inside" can be shown without leaving a gap. */
   placeOf(message: RelayJson): 'before' | 'inside' | 'after' {
+    if (this.isCutOff(message)) return 'before';
     const [oldest, newest, key] = [this.oldest(), this.newest(), sortKeyOf(message)];
     if (!this.state.newestMessageLoaded() && (!newest || key > sortKeyOf(newest))) return 'after';
     return !this.state.isOldestMsgLoadedFromDb() && oldest && key < sortKeyOf(oldest) ? 'before' : 'inside';

@@ -2,6 +2,7 @@ import { contentOf, type LocalMessageFields, MessageContentType, quoteOf, QuoteT
 
 const STORED_ONLY = {
   sortingId: true,
+  hasGapAfter: true,
   readCount: true,
   deliveredCount: true,
   isContentExists: true,

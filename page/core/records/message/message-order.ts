@@ -1,13 +1,45 @@
 /** The keys by which messages, conversations and threads are ordered. All of them compare as text. */
-import { MessageLayout, type RelayJson } from './message';
+import { MessageContentType, MessageLayout, type RelayJson } from './message';
 
 type Placed = Pick<RelayJson, 'threadId' | 'orderId'> & { messageId?: string; id?: string; conversationRefId?: string };
+type Written = Partial<Pick<RelayJson, 'orderId' | 'sequenceId' | 'createAt' | 'from' | 'contentType'>>;
 /** A message in a thread: `threadId` is its root's. */
 export type Reply = RelayJson & { threadId: string };
 type Ranked = { pinned?: boolean | null; lastMsgUpdateTime?: number; modifiedAt?: number };
 
 export function generateMessageOrderId(sequenceId: number, createAt: number): string {
   return `${String(sequenceId).padStart(16, '0')}_${String(createAt).padStart(16, '0')}`;
+}
+
+/**
+ * Whether a message that has no place yet stands after one that has. It does when its author had seen that one, since a
+ * sequence id is higher than all that its device has seen. An author who hadn't, such as a newcomer to a group, counts from
+ * anywhere, and then the later time decides.
+ */
+export function followsMessage(message: Written, placed: Written): boolean {
+  if (isLine(message)) return true;
+  return (message.sequenceId ?? 0) > placedSequenceId(placed) || (message.createAt ?? 0) > (placed.createAt ?? 0);
+}
+
+/** The place of a message behind the newest one that it follows. Once given it stays, whatever comes later. */
+export function orderIdBehind(message: Written, previous: Written | undefined): string {
+  const { sequenceId = 0, createAt = 0 } = message;
+  if (!previous) return generateMessageOrderId(sequenceId, createAt);
+  // A line or a reaction takes no sequence id of its own, or what is written beside it would sink below it.
+  const isRemark = isLine(message) || message.contentType === MessageContentType.reaction;
+  const last = placedSequenceId(previous);
+  if (sequenceId > last && !isRemark) return generateMessageOrderId(sequenceId, createAt);
+  return generateMessageOrderId(last, Math.max(createAt, Number(orderIdOf(previous).split('_')[1]) + 1));
+}
+
+/** Whether the first one stands after the second in their conversation. */
+export function standsAfter(message: Written, placed: Written): boolean {
+  return message.orderId ? message.orderId > orderIdOf(placed) : followsMessage(message, placed);
+}
+
+/** The sequence id under which a message stands: its own, or that of an earlier message that its author hadn't seen. */
+export function placedSequenceId(message: Written): number {
+  return parseInt(orderIdOf(message), 10);
 }
 
 /** Replies lie under their root's id, everything else under the conversation's. */
@@ -38,8 +70,18 @@ export function isThreadAttachmentMessage(message: Placed & Pick<RelayJson, 'lay
   return message.layout === MessageLayout.note && isThreadReply(message);
 }
 
-function sortingBase(message: Placed): string {
+/** The key under which a message is stored, beside those that it is shown with. */
+export function sortingBase(message: Placed): string {
   return (isThreadReply(message) ? message.threadId : message.conversationRefId) || 'null';
+}
+
+/** It tells of what has just happened, and each device writes its own. */
+function isLine({ from }: Written): boolean {
+  return from === '';
+}
+
+function orderIdOf({ orderId, sequenceId = 0, createAt = 0 }: Written): string {
+  return orderId || generateMessageOrderId(sequenceId, createAt);
 }
 
 function rank({ pinned, lastMsgUpdateTime, modifiedAt }: Ranked): string {

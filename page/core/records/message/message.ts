@@ -74,6 +74,8 @@ export interface RelayJson extends MessageFields, LocalMessageFields {
 /** What only this device knows of a message. Never published, never believed of an incoming record. */
 export interface LocalMessageFields {
   sortingId?: string;
+  /** What was written between this message and the next one is not held here. Only the phone's history closes the gap. */
+  hasGapAfter?: boolean;
   readCount?: number;
   deliveredCount?: number;
   isContentExists?: boolean;

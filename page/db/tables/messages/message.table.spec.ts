@@ -3,7 +3,8 @@ import { generateMessageOrderId, MessageContentType, MessageStatus, type RelayJs
 import { DbOperationService } from '../../db-operation.service';
 import { testMessage } from '../../testing/rows';
 import { provideTestDatabase } from '../../testing/test-database';
-import { type MessageTable, toStoredMessage } from './message.table';
+import type { MessageTable } from './message.table';
+import { toStoredMessage } from '../../worker/message-places';
 
 const orderId = (number: number) => generateMessageOrderId(number, number);
 const cursor = (number: number) => `chat_${orderId(number)}`;
@@ -41,7 +42,7 @@ describe('MessageTable', () => {
       testMessage(43, { conversationRefId: 'before' }),
       testMessage(44, { conversationRefId: 'later' }),
     ];
-    await table.bulkPut([...run(1, 40).map((number) => testMessage(number)), ...others].map(toStoredMessage));
+    await table.bulkPut([...run(1, 40).map((number) => testMessage(number)), ...others].map((record) => toStoredMessage(record)));
     expect((await read()).map(({ sequenceId }) => sequenceId)).toEqual(expected);
   });
 
@@ -57,6 +58,79 @@ describe('MessageTable', () => {
     expect(saved).toMatchObject({ sortingId: cursor(1), readCount: 0 });
     expect(saved).not.toHaveProperty('messageStatus');
     expect(await table.getById('m001')).toEqual(saved);
+  });
+
+  /** Each with its sequence id and its time, in the order of arrival. */
+  type Arrival = [text: string, sequenceId: number, createAt: number, fields?: Partial<RelayJson>];
+  const LINE = { from: '' };
+
+  it.each<[string, Arrival[], string]>([
+    [
+      'in the order of writing, however they arrive',
+      [
+        ['d', 4, 9],
+        ['b', 2, 9],
+        ['c', 3, 9],
+        ['a', 1, 8],
+      ],
+      'abcd',
+    ],
+    [
+      'an answer after its question, though its clock is behind',
+      [
+        ['a', 7, 90],
+        ['b', 8, 70],
+        ['c', 9, 75],
+        ['d', 10, 96],
+      ],
+      'abcd',
+    ],
+    [
+      'a newcomer, who counts from anywhere, last',
+      [
+        ['a', 70, 1],
+        ['b', 71, 2],
+        ['c', 3, 4],
+        ['d', 4, 5],
+        ['e', 72, 6],
+      ],
+      'abcde',
+    ],
+    [
+      'a line behind what is there, and nothing new before it',
+      [
+        ['a', 7, 1],
+        ['b', 900, 2, LINE],
+        ['c', 900, 2, LINE],
+        ['d', 8, 3],
+      ],
+      'abcd',
+    ],
+    [
+      'a message that was held up where it was written',
+      [
+        ['a', 1, 1],
+        ['c', 3, 3],
+        ['d', 4, 4],
+        ['b', 2, 2],
+      ],
+      'abcd',
+    ],
+    [
+      'a reply in its own thread',
+      [
+        ['a', 70, 1, { threadId: 'm' }],
+        ['b', 3, 2, { threadId: 'm' }],
+        ['-', 80, 9],
+      ],
+      'ab',
+    ],
+  ])('places %s', async (_, arrivals, expected) => {
+    for (const [msg, sequenceId, createAt, fields] of arrivals) {
+      await table.save(testMessage(sequenceId, { messageId: msg, msg, createAt, ...fields }));
+    }
+    const key = arrivals[0][3]?.threadId ?? 'chat';
+    expect((await table.getMessagesByConvRefId(key)).map(({ msg }) => msg).join('')).toBe(expected);
   });
 
   it('announces every save that has a sequence id, and a text only when it is new', async () => {

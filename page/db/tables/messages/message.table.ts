@@ -1,7 +1,8 @@
 import { type Observable, Subject } from 'rxjs';
-import { generateMessageOrderId, generateMessageSortingId, MessageContentType, type RelayJson } from '@core/records';
+import { MessageContentType, type RelayJson } from '@core/records';
 import { messageRange, TableName } from '../../stores';
 import type { Deletion, HistoryBound } from '../../worker/deletion-operations';
+import type { LastMessage } from '../../worker/message-places';
 import { WorkerTable } from '../worker-table';
 
 const INSERT_FAILED = 'MessageTable::Webworker Error occur while inserting message into message db';
@@ -34,13 +35,15 @@ export class MessageTable extends WorkerTable<TableName.messageDB> {
   }
 
   /**
-   * Stores, announces and answers the record in its stored form (see `toStoredMessage`), even when the store has kept a newer
-   * one in its place. A record without a sequence id is not announced.
+   * Stores, announces and answers the record in its stored form, even when the store has kept a newer one in its place. One
+   * without an order id gets its place now; `last` is the conversation's last message, which need not be stored here. A record
+   * without a sequence id is not announced.
    */
-  async save(record: RelayJson): Promise<RelayJson> {
+  async save(record: RelayJson, last?: LastMessage): Promise<RelayJson> {
     if (this.warnsOfNothing(record)) return record;
-    const row = toStoredMessage(record);
-    const { hasNewText } = await this.write('saveMessage', { payload: row }, INSERT_FAILED);
+    const { hasNewText, ...place } = await this.write('saveMessage', { payload: record, query: { last } }, INSERT_FAILED);
+    const row: RelayJson = { ...record, ...place, readCount: 0, deliveredCount: 0 };
+    delete row.messageStatus;
     if (row.sequenceId) this.announce(row, hasNewText);
     return row;
   }
@@ -70,6 +73,11 @@ export class MessageTable extends WorkerTable<TableName.messageDB> {
     else if (before)
       this.loggerService.log('MessageTable::updateFieldsInMessageDB skipping no-op update for messageId', fields.messageId);
     return after ?? before ?? null;
+  }
+
+  /** For a message that is on the phone: unless it is held here too, the older ones have lost their neighbours. */
+  async markGapBefore(message: RelayJson): Promise<void> {
+    await this.write('markGapBefore', { payload: message }, 'MessageTable:- error in markGapBefore');
   }
 
   /** Null when there is none, and after a failure. */
@@ -175,14 +183,4 @@ export class MessageTable extends WorkerTable<TableName.messageDB> {
     this.searchIndexChanges$.next(row);
     if (hasNewText) this.textChanges$.next(row);
   }
-}
-
-/** A copy with order and sorting id and without receipts. Reactions get no sorting id, which keeps them out of every page. */
-export function toStoredMessage(record: RelayJson): RelayJson {
-  const row: RelayJson & { reaction?: unknown } = { ...record, readCount: 0, deliveredCount: 0 };
-  delete row.messageStatus;
-  delete row.reaction;
-  row.orderId ||= generateMessageOrderId(row.sequenceId ?? 0, row.createAt ?? 0);
-  if (row.contentType !== MessageContentType.reaction) row.sortingId = generateMessageSortingId(row);
-  return row;
 }

@@ -3,7 +3,7 @@ import { generateMessageOrderId, MessageContentType, type RelayJson, type Thread
 import { DbOperationService } from '../../db-operation.service';
 import { testMessage, testThread } from '../../testing/rows';
 import { provideTestDatabase } from '../../testing/test-database';
-import { toStoredMessage } from './message.table';
+import { toStoredMessage } from '../../worker/message-places';
 import type { ThreadTable } from './thread.table';
 
 const summary = (page: ThreadPage | null) => `${page?.res.map(({ id }) => id).join('')} of ${page?.total}`;

@@ -7,6 +7,8 @@ const MAX_ORDER_NUMBER = 1e15;
 /** "_" parts the keys of the stores; the other signs mean something in a topic. Bare dots and half characters fit no address. */
 const ID = /^(?!\.+$)[^_/+#\s\p{Surrogate}]{1,128}$/u;
 
+const ORDER_ID = /^\d{16}_\d{16}$/;
+
 type Check = (value: unknown) => boolean;
 const isText: Check = (value) => typeof value === 'string';
 const isTextList: Check = (value) => Array.isArray(value) && value.every(isText);
@@ -66,6 +68,7 @@ export function readRecord(input: unknown): RelayJson | undefined {
   delete record.messageStatus;
   // Anybody can drive an honest sender's count up to the limit, so a message beyond it only loses its place.
   if (!isOrderNumber(record.sequenceId)) delete (record as Partial<RelayJson>).sequenceId;
+  if (!ORDER_ID.test(record.orderId ?? '')) delete record.orderId;
 
   const threadId = record.messageThreadId || record.threadId;
   return {

@@ -1,0 +1,69 @@
+import {
+  followsMessage,
+  generateMessageSortingId,
+  isThreadReply,
+  MessageContentType,
+  orderIdBehind,
+  quoteOf,
+  QuoteType,
+  type RelayJson,
+  sortingBase,
+  standsAfter,
+} from '@core/records';
+import { messageRange } from '../stores';
+import type { AppDatabase } from './app-database';
+import { bySortingId } from './queries';
+
+/** What is known of the last message of a conversation, stored here or not. */
+export type LastMessage = Partial<RelayJson>;
+
+/** What the store settles of a message. */
+export type StoredPlace = Pick<RelayJson, 'orderId' | 'sortingId' | 'hasGapAfter'>;
+
+/** Clocks may differ by less. What is older than its successor by more was held up on its way. */
+const LATE_MS = 60_000;
+
+/** A copy with order and sorting id and without receipts. Reactions get no sorting id, which keeps them out of every page. */
+export function toStoredMessage(record: RelayJson, previous?: LastMessage): RelayJson {
+  const row: RelayJson & { reaction?: unknown } = { ...record, readCount: 0, deliveredCount: 0 };
+  delete row.messageStatus;
+  delete row.reaction;
+  row.orderId ||= orderIdBehind(row, previous);
+  if (row.contentType !== MessageContentType.reaction) row.sortingId = generateMessageSortingId(row);
+  return row;
+}
+
+/**
+ * A record that has a place keeps it; a new one goes behind the newest message that it follows. One that is older than all
+ * that is held here has lost its neighbours: the phone alone knows what was written between it and the next message.
+ */
+export async function withPlace(db: AppDatabase, record: RelayJson, last: LastMessage | undefined): Promise<RelayJson> {
+  if (record.orderId) return toStoredMessage(record);
+  const previous = await newestWhere(db, record, (row) => row.messageId !== record.messageId && followsMessage(record, row));
+  if (previous && !previous.hasGapAfter) return toStoredMessage(record, previous);
+  // Far from its neighbours, a message says nothing of how far the others have counted since.
+  if (!last?.messageId || last.messageId === record.messageId) return toStoredMessage(record, record.from ? previous : undefined);
+  if (followsMessage(record, last)) return toStoredMessage(record, last);
+  return { ...toStoredMessage(record, previous), ...(isFromBefore(record, last) && { hasGapAfter: true }) };
+}
+
+/** Unless the message is held here, nothing joins on to those that stand before it. */
+export async function markGapBefore(db: AppDatabase, message: RelayJson): Promise<void> {
+  if (await db.messages.get(message.messageId)) return;
+  const previous = await newestWhere(db, message, (row) => standsAfter(toStoredMessage(message), row));
+  if (previous) await db.messages.update(previous.messageId, { hasGapAfter: true });
+}
+
+/** Replies have no part in it: a thread shows whatever is held of it. */
+function isFromBefore(record: RelayJson, last: LastMessage): boolean {
+  if (isThreadReply(record)) return false;
+  return quoteOf(record).quoteType === QuoteType.edited || record.createAt < (last.createAt ?? 0) - LATE_MS;
+}
+
+/** Among the messages beside which the record is stored. */
+function newestWhere(db: AppDatabase, record: RelayJson, test: (row: RelayJson) => boolean): Promise<RelayJson | undefined> {
+  return bySortingId(db.messages, messageRange(sortingBase(record)))
+    .reverse()
+    .filter(test)
+    .first();
+}
