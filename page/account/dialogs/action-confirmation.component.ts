@@ -1,6 +1,6 @@
 import { ChangeDetectionStrategy, Component, inject, input } from '@angular/core';
 import { OverlayHandle } from '@ui/overlays';
-import { TwoButtonsComponent } from './two-buttons.component';
+import { Question } from './question';
 
 export type ActionConfirmationType = 'generic' | 'logout' | 'mobileOfflineAppEnter';
 
@@ -8,11 +8,11 @@ export type ActionConfirmationType = 'generic' | 'logout' | 'mobileOfflineAppEnt
 @Component({
   selector: 'app-action-confirmation',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [TwoButtonsComponent],
+  imports: [Question],
   host: { class: 'vm-dialog vm-dialog--ask', '(keydown.escape)': '$event.preventDefault()' },
   template: `
-    <header class="vm-dialog__head"><h2 class="vm-dialog__title">Are you sure you want to continue?</h2></header>
-    <app-two-buttons
+    <app-question
+      heading="Are you sure you want to continue?"
       [left]="{ label: 'No' }"
       [right]="{ label: 'Yes' }"
       (leftPressed)="handle.dismiss(type(), 'No')"

@@ -2,24 +2,22 @@ import { ChangeDetectionStrategy, Component, computed, inject, input, type OnIni
 import { OverlayHandle } from '@ui/overlays';
 import { alertText, AlertType } from './alert-type';
 import { Countdown } from './countdown';
-import { TwoButtonsComponent } from './two-buttons.component';
+import { Question } from './question';
 
 /** One of a few fixed messages. Its button, Enter and the end of its countdown close it with its type as data. */
 @Component({
   selector: 'app-alert-modal',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [TwoButtonsComponent],
+  imports: [Question],
   host: { class: 'vm-dialog vm-dialog--ask' },
   template: `
-    <header class="vm-dialog__head">
-      <h2 class="vm-dialog__title">{{ text().title }}</h2>
-    </header>
-    <div class="vm-dialog__body" role="alert">
-      @for (line of text().lines; track $index) {
-        <div [class.vm-cut]="fileName()">{{ line }}</div>
-      }
-    </div>
-    <app-two-buttons [class]="type()" [right]="{ label: text().button ?? 'Ok' }" (rightPressed)="close()" />
+    <app-question [heading]="text().title" [class]="type()" [right]="{ label: text().button ?? 'Ok' }" (rightPressed)="close()">
+      <div role="alert">
+        @for (line of text().lines; track $index) {
+          <div [class.vm-cut]="fileName()">{{ line }}</div>
+        }
+      </div>
+    </app-question>
   `,
 })
 export class AlertModalComponent implements OnInit {

@@ -1,18 +1,16 @@
 import { ChangeDetectionStrategy, Component, inject, input } from '@angular/core';
 import { OverlayHandle } from '@ui/overlays';
-import { TwoButtonsComponent } from './two-buttons.component';
+import { Question } from './question';
 
 /** Any question that is answered with the role "Yes" or "No", whatever the buttons are called. */
 @Component({
   selector: 'app-generic-confirmation-modal',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [TwoButtonsComponent],
+  imports: [Question],
   host: { class: 'vm-dialog vm-dialog--ask' },
   template: `
-    <header class="vm-dialog__head">
-      <h2 class="vm-dialog__title">{{ title() }}</h2>
-    </header>
-    <app-two-buttons
+    <app-question
+      [heading]="title()"
       [left]="{ label: isOptionCancelOK() ? 'Cancel' : 'No', id: 'logout-no' }"
       [right]="{ label: isOptionCancelOK() ? 'Ok' : 'Yes', id: 'logout-yes', isDestructive: isDestructive() }"
       (leftPressed)="handle.dismiss(undefined, 'No')"

@@ -4,25 +4,29 @@ import { Icon } from '@ui/icon';
 import { OverlayHandle, Overlays } from '@ui/overlays';
 import { logoAndroid, logoApple } from 'ionicons/icons';
 import { ActionConfirmationComponent } from './action-confirmation.component';
-import { TwoButtonsComponent } from './two-buttons.component';
+import { Question } from './question';
 
 /** Tells that the phone does not answer. Closes with the role "retry" or "skip". */
 @Component({
   selector: 'app-phone-not-connected',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Icon, TwoButtonsComponent],
+  imports: [Icon, Question],
   host: {
     class: 'vm-dialog vm-dialog--ask',
     '[hidden]': 'isConfirming()',
     '(keydown.escape)': '$event.preventDefault()',
   },
   template: `
-    <header class="vm-dialog__head"><h2 class="vm-dialog__title">Connection Failed</h2></header>
-    <div class="vm-dialog__body">
+    <app-question
+      heading="Connection Failed"
+      [left]="{ label: 'Retry' }"
+      [right]="{ label: 'Skip' }"
+      (leftPressed)="retry()"
+      (rightPressed)="skip()"
+    >
       <p><app-icon [icon]="icons.apple" />Make sure your Apple mobile device has internet connection properly set up.</p>
       <p><app-icon [icon]="icons.android" />Make sure your Android device has internet connection properly set up.</p>
-    </div>
-    <app-two-buttons [left]="{ label: 'Retry' }" [right]="{ label: 'Skip' }" (leftPressed)="retry()" (rightPressed)="skip()" />
+    </app-question>
   `,
   styles: `
     p {

@@ -1,6 +1,6 @@
 import { ChangeDetectionStrategy, Component, inject, input } from '@angular/core';
 import { OverlayHandle } from '@ui/overlays';
-import { TwoButtonsComponent } from '../dialogs/two-buttons.component';
+import { Question } from '../dialogs/question';
 
 export enum LogoutType {
   allDevices = 'all_devices',
@@ -19,14 +19,12 @@ export enum LogoutModalType {
 @Component({
   selector: 'app-logout-confirmation',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [TwoButtonsComponent],
+  imports: [Question],
   host: { class: 'vm-dialog vm-dialog--ask' },
   template: `
     @if (logoutModalType() === forms.generic) {
-      <header class="vm-dialog__head">
-        <h2 class="vm-dialog__title">Do you want to logout from all devices or just this device?</h2>
-      </header>
-      <app-two-buttons
+      <app-question
+        heading="Do you want to logout from all devices or just this device?"
         [initial]="null"
         [left]="{ label: 'All Devices', id: 'logout-all' }"
         [right]="{ label: 'This Device', id: 'logout-current' }"
@@ -34,8 +32,8 @@ export enum LogoutModalType {
         (rightPressed)="onLogoutConfirmation(false)"
       />
     } @else {
-      <header class="vm-dialog__head"><h2 class="vm-dialog__title">Are you sure you want to logout?</h2></header>
-      <app-two-buttons
+      <app-question
+        heading="Are you sure you want to logout?"
         [initial]="null"
         [left]="{ label: 'No', id: 'logout-no' }"
         [right]="{ label: 'Yes', id: 'logout-yes' }"

@@ -1,25 +1,22 @@
 import { ChangeDetectionStrategy, Component, inject, input } from '@angular/core';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { OverlayHandle } from '@ui/overlays';
-import { TwoButtonsComponent } from '../dialogs/two-buttons.component';
+import { Question } from '../dialogs/question';
 
 @Component({
   selector: 'app-update-available',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [TwoButtonsComponent],
+  imports: [Question],
   host: { class: 'vm-dialog vm-dialog--ask' },
   template: `
-    <header class="vm-dialog__head">
-      <img src="assets/appIcon.png" alt="" width="32" height="32" />
-      <h2 class="vm-dialog__title">Velmora needs an update</h2>
-    </header>
-    <div class="vm-dialog__body">To use this app, download the latest version</div>
-    <app-two-buttons
+    <app-question
+      heading="Velmora needs an update"
       [left]="isUpdateMandatory() ? undefined : { label: 'SKIP', id: 'skip-button' }"
       [right]="{ label: 'DOWNLOAD', id: 'update-button' }"
       (leftPressed)="onSkipClick()"
       (rightPressed)="onUpdateClick()"
-    />
+      ><img src="assets/appIcon.png" alt="" width="32" height="32" />To use this app, download the latest version</app-question
+    >
   `,
 })
 export class UpdateAvailableComponent {

@@ -3,7 +3,7 @@ import type { QueryType } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { AppUtils } from '@core/utils';
 import { OverlayHandle } from '@ui/overlays';
-import { TwoButtonsComponent } from '../dialogs/two-buttons.component';
+import { Question } from '../dialogs/question';
 import { LogoutModalType } from '../session/logout-confirmation.component';
 import { LogoutService } from '../session/logout.service';
 
@@ -11,21 +11,19 @@ import { LogoutService } from '../session/logout.service';
 @Component({
   selector: 'app-version-compatibility',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [TwoButtonsComponent],
+  imports: [Question],
   host: { class: 'vm-dialog vm-dialog--ask' },
   template: `
-    @if (phone(); as phone) {
-      <header class="vm-dialog__head">
-        <h2 class="vm-dialog__title">
-          Minimum required Velmora <b>{{ phone.platform }}</b> app version <b>{{ phone.required }}</b>
-        </h2>
-      </header>
-      <div class="vm-dialog__body">
+    <app-question
+      [heading]="heading()"
+      [left]="{ label: 'Log out', id: 'logout-button' }"
+      [right]="{ label: 'Retry', id: 'continue-button' }"
+      (leftPressed)="onLogout()"
+      (rightPressed)="onContinueClick()"
+    >
+      @if (phone(); as phone) {
         You are currently on version <b>{{ phone.version }}</b>, please update your mobile application to continue.
-      </div>
-    } @else {
-      <header class="vm-dialog__head"><h2 class="vm-dialog__title">Minimum required Velmora app versions</h2></header>
-      <div class="vm-dialog__body">
+      } @else {
         @if (descriptor().android_min_version) {
           <p>
             <b>android: {{ descriptor().android_min_version }}</b
@@ -33,14 +31,8 @@ import { LogoutService } from '../session/logout.service';
           </p>
         }
         Please update your mobile application to continue.
-      </div>
-    }
-    <app-two-buttons
-      [left]="{ label: 'Log out', id: 'logout-button' }"
-      [right]="{ label: 'Retry', id: 'continue-button' }"
-      (leftPressed)="onLogout()"
-      (rightPressed)="onContinueClick()"
-    />
+      }
+    </app-question>
   `,
   styles: `
     b {
@@ -67,6 +59,13 @@ export class VersionCompatibilityComponent {
     return platform === 'android'
       ? { platform, version, required: this.descriptor().android_min_version }
       : { platform: 'iOS', version, required: this.descriptor().ios_min_version };
+  });
+
+  protected readonly heading = computed(() => {
+    const phone = this.phone();
+    return phone
+      ? `Minimum required Velmora ${phone.platform} app version ${phone.required}`
+      : 'Minimum required Velmora app versions';
   });
 
   protected onContinueClick(): void {

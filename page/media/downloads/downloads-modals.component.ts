@@ -1,6 +1,5 @@
 import { ScrollingModule } from '@angular/cdk/scrolling';
 import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
-import { MatButton } from '@angular/material/button';
 import type { DownloadState } from '@core/records';
 import { Icon } from '@ui/icon';
 import { IconButton } from '@ui/icon-button';
@@ -19,7 +18,7 @@ export function openDownloadModal(overlays: Overlays): void {
 @Component({
   selector: 'app-downloads-modals',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [DownloadRow, Icon, MatButton, ScrollingModule, IconButton],
+  imports: [DownloadRow, Icon, ScrollingModule, IconButton],
   host: { class: 'vm-dialog' },
   styles: `
     :host {
@@ -38,7 +37,7 @@ export function openDownloadModal(overlays: Overlays): void {
       <button appIconButton="Close" [icon]="icons.close" (click)="handle.dismiss()"></button>
       <h2 class="vm-dialog__title">Downloads</h2>
       @if (rows().length > 0) {
-        <button type="button" matButton (click)="deleteAll()">Clear all</button>
+        <button type="button" class="vm-button vm-button--text" (click)="deleteAll()">Clear all</button>
       }
     </header>
     @if (rows().length > 0) {

@@ -13,7 +13,6 @@ import {
   viewChild,
   ViewContainerRef,
 } from '@angular/core';
-import { MatButton } from '@angular/material/button';
 import type { RelayJson } from '@core/records';
 import type { ThreadOpenRequest } from '@core/state/thread-views';
 import { Tooltip } from '@ui/tooltip';
@@ -23,7 +22,7 @@ import type { ThreadPanel, ThreadPanelView } from './thread-panel';
 @Component({
   selector: 'app-preview-thread',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [MatButton, Tooltip],
+  imports: [Tooltip],
   host: { '[hidden]': '!threadSidebarVisible()', '[style.--dragged-width.px]': 'threadSidebarWidthPx()' },
   styleUrl: './preview-thread.css',
   template: `
@@ -38,7 +37,7 @@ import type { ThreadPanel, ThreadPanelView } from './thread-panel';
     @if (shouldShowThreadContextBanner()) {
       <div class="banner">
         <span class="vm-cut" [appTooltip]="bannerText">{{ bannerText }}</span>
-        <button type="button" matButton="tonal" (click)="returnToMediaThread()">Back to media thread</button>
+        <button type="button" class="vm-button vm-button--outlined" (click)="returnToMediaThread()">Back to media thread</button>
       </div>
     }
     <div class="thread"><ng-container #threadViewOutlet /></div>

@@ -1,6 +1,5 @@
 import { ChangeDetectionStrategy, Component, inject, input, linkedSignal, signal } from '@angular/core';
-import { MatCheckbox } from '@angular/material/checkbox';
-import { TwoButtonsComponent } from '@account/dialogs/two-buttons.component';
+import { Question } from '@account/dialogs/question';
 import { OverlayHandle } from '@ui/overlays';
 
 export interface ChatDeleteChoice {
@@ -12,29 +11,29 @@ export interface ChatDeleteChoice {
 @Component({
   selector: 'app-chat-delete-modal',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [MatCheckbox, TwoButtonsComponent],
+  imports: [Question],
   host: { class: 'vm-dialog vm-dialog--ask' },
-  styles: 'mat-checkbox { margin: 0 var(--vm-6) 0 11px; overflow-wrap: anywhere; }',
   template: `
-    <header class="vm-dialog__head">
-      <h2 class="vm-dialog__title">{{ title() }}</h2>
-    </header>
-    @if (deleteForOtherMsg()) {
-      <mat-checkbox [disabled]="!canDeleteForOther()" (change)="deleteForOther.set($event.checked)">
-        {{ deleteForOtherMsg() }}?
-      </mat-checkbox>
-    }
-    @if (showIncludeAttachmentsOption()) {
-      <mat-checkbox [checked]="includeAttachments()" (change)="includeAttachments.set($event.checked)">
-        Include attachments?
-      </mat-checkbox>
-    }
-    <app-two-buttons
+    <app-question
+      [heading]="title()"
       [left]="{ label: 'No', id: 'logout-no' }"
       [right]="{ label: 'Yes', id: 'logout-yes', isDestructive: true }"
       (leftPressed)="handle.dismiss(undefined, 'No')"
       (rightPressed)="handle.dismiss({ deleteForOther: deleteForOther(), includeAttachments: includeAttachments() }, 'Yes')"
-    />
+    >
+      @if (deleteForOtherMsg()) {
+        <label class="vm-check">
+          <input type="checkbox" [disabled]="!canDeleteForOther()" (change)="deleteForOther.set(!deleteForOther())" />
+          {{ deleteForOtherMsg() }}?
+        </label>
+      }
+      @if (showIncludeAttachmentsOption()) {
+        <label class="vm-check">
+          <input type="checkbox" [checked]="includeAttachments()" (change)="includeAttachments.set(!includeAttachments())" />
+          Include attachments?
+        </label>
+      }
+    </app-question>
   `,
 })
 export class ChatDeleteModalComponent {

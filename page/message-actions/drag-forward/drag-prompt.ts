@@ -1,5 +1,4 @@
 import { ChangeDetectionStrategy, Component, computed, effect, inject, input, signal } from '@angular/core';
-import { MatCheckbox } from '@angular/material/checkbox';
 import { chevronDownOutline } from 'ionicons/icons';
 import { Icon } from '@ui/icon';
 import { Menus, OverlayHandle, Overlays } from '@ui/overlays';
@@ -24,7 +23,7 @@ export interface PromptAnswer {
 @Component({
   selector: 'app-drag-prompt',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Icon, MatCheckbox],
+  imports: [Icon],
   host: {
     class: 'vm-popover drag-forward-action-prompt',
     role: 'alertdialog',
@@ -43,7 +42,10 @@ export interface PromptAnswer {
       <span id="dragForwardPromptLabel" dir="auto">{{ question().text }}</span>
     </div>
     @if (question().includeAttachmentsLabel; as label) {
-      <mat-checkbox [checked]="includeAttachments()" (change)="includeAttachments.set($event.checked)">{{ label }}</mat-checkbox>
+      <label class="vm-check">
+        <input type="checkbox" [checked]="includeAttachments()" (change)="includeAttachments.set(!includeAttachments())" />
+        {{ label }}
+      </label>
     }
     <div class="buttons">
       <div class="split">

@@ -1,16 +1,16 @@
 import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { OverlayHandle } from '@ui/overlays';
-import { TwoButtonsComponent } from '../../dialogs/two-buttons.component';
+import { Question } from '../../dialogs/question';
 import { addressOf } from '../../links/maker-pages';
 
 @Component({
   selector: 'app-not-registered',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [TwoButtonsComponent],
+  imports: [Question],
   host: { class: 'vm-dialog vm-dialog--ask' },
   template: `
-    <div class="vm-dialog__body">
+    <app-question heading="Number not registered" [right]="{ label: 'ok' }" (rightPressed)="handle.dismiss()">
       <p>
         This number is not registered with any Velmora account. To use the desktop application, you need Velmora to be installed
         in the device using this phone number.
@@ -19,13 +19,11 @@ import { addressOf } from '../../links/maker-pages';
       <a class="vm-link" [href]="downloadPage" (click)="$event.preventDefault(); shellBridge.openInBrowser(downloadPage)">{{
         downloadPage
       }}</a>
-    </div>
-    <app-two-buttons [right]="{ label: 'ok' }" (rightPressed)="handle.dismiss()" />
+    </app-question>
   `,
   styles: `
     p {
-      margin: var(--vm-7) 0 var(--vm-5);
-      color: var(--vm-text);
+      margin: 0 0 var(--vm-5);
     }
   `,
 })

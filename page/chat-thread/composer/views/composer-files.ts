@@ -9,20 +9,10 @@ import { ComposerState } from '../composer-state';
   changeDetection: ChangeDetectionStrategy.OnPush,
   imports: [FileTile],
   styles: `
-    label {
-      display: flex;
-      align-items: center;
-      gap: var(--vm-3);
-      width: fit-content;
+    .vm-check {
       margin: 10px 14px 0;
       font: var(--vm-type-small);
-      color: var(--vm-text-2);
-      cursor: pointer;
       user-select: none;
-    }
-    input {
-      margin: 0;
-      accent-color: var(--vm-accent);
     }
     .tiles {
       display: flex;
@@ -33,7 +23,7 @@ import { ComposerState } from '../composer-state';
   `,
   template: `
     @if (attachments.shouldShowComposerActualSizeToggle()) {
-      <label (mousedown)="$event.preventDefault()">
+      <label class="vm-check" (mousedown)="$event.preventDefault()">
         <input
           type="checkbox"
           [checked]="composer.composerActualSizeAll()"

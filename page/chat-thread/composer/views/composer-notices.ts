@@ -1,5 +1,4 @@
 import { afterRenderEffect, ChangeDetectionStrategy, Component, computed, ElementRef, inject } from '@angular/core';
-import { MatButton } from '@angular/material/button';
 import { AppUtils } from '@core/utils';
 import { Icon } from '@ui/icon';
 import { isFocusLost } from '@ui/lost-focus';
@@ -12,7 +11,7 @@ import { ComposerState } from '../composer-state';
 @Component({
   selector: 'app-composer-notices',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Icon, MatButton],
+  imports: [Icon],
   host: { tabindex: '-1' },
   styles: `
     :host {
@@ -70,14 +69,14 @@ import { ComposerState } from '../composer-state';
           <strong>Contact blocked</strong>
           You’ve blocked this participant. You can’t send messages to {{ contact() }}.
         </div>
-        <button type="button" matButton="tonal" (click)="conversation.onUnBlock()">
+        <button type="button" class="vm-button vm-button--outlined" (click)="conversation.onUnBlock()">
           <app-icon [icon]="icons.unblock" />Unblock
         </button>
       </div>
     } @else if (isUnknownSender()) {
       <div class="notice stranger">
         <span class="text">The sender is not in your contact list</span>
-        <button type="button" matButton="outlined" (click)="conversation.onBlock()">Block</button>
+        <button type="button" class="vm-button vm-button--outlined" (click)="conversation.onBlock()">Block</button>
       </div>
     }
   `,

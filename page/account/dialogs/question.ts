@@ -10,11 +10,19 @@ export interface DialogButton {
   isDestructive?: boolean;
 }
 
-/** The foot of a question. One button is highlighted; the arrow keys move the highlight and Enter presses it. */
+/**
+ * What every question shows: a heading, what is said about it, and one or two answers. One of these is highlighted; the arrow keys
+ * move the highlight and Enter presses it.
+ */
 @Component({
-  selector: 'app-two-buttons',
+  selector: 'app-question',
   changeDetection: ChangeDetectionStrategy.OnPush,
   template: `
+    <header class="vm-dialog__head">
+      <ng-content select="img" />
+      <h2 class="vm-dialog__title">{{ heading() }}</h2>
+    </header>
+    <div class="vm-dialog__body"><ng-content /></div>
     <footer class="vm-dialog__foot" tabindex="-1" [attr.cdkFocusInitial]="initial() ? null : ''">
       @if (left(); as button) {
         <button
@@ -43,16 +51,23 @@ export interface DialogButton {
     </footer>
   `,
   styles: `
+    :host {
+      display: contents;
+    }
     footer {
       padding-top: var(--vm-7);
       box-shadow: none;
+    }
+    h2 {
+      white-space: pre-line;
     }
     button {
       min-width: 80px;
     }
   `,
 })
-export class TwoButtonsComponent {
+export class Question {
+  readonly heading = input('');
   readonly left = input<DialogButton>();
   readonly right = input.required<DialogButton>();
   /** Null where no answer may be given by a mere Enter. */
