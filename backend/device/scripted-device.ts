@@ -21,7 +21,7 @@ import {
   type RestGroup,
   splitMqttTopic,
   type TypingPayload,
-  updatepayloadBeforePublishing,
+  updatePayloadBeforePublishing,
 } from '@core/records';
 import { addressOf, isRefusal, readBundle } from '@relay/signal';
 import type { Table } from '../store';
@@ -124,7 +124,7 @@ export class ScriptedDevice extends EventEmitter<DeviceEvents> {
 
   complete(draft: Draft, conversationId: string, isGroup: boolean): RelayJson {
     const sequenceId = draft.sequenceId ?? this.stage.nextSequenceId();
-    return updatepayloadBeforePublishing(
+    return updatePayloadBeforePublishing(
       completed(draft, this.author, { conversationId, isGroup, sequenceId, time: Date.now() }),
     );
   }

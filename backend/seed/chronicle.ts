@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { generateMessageOrderId, type RelayJson, updatepayloadBeforePublishing } from '@core/records';
+import { generateMessageOrderId, type RelayJson, updatePayloadBeforePublishing } from '@core/records';
 import { completed, type Draft } from '../device/drafts';
 import { takesReceipts } from '../device/scripted-device';
 import type { Stage } from '../device/stage';
@@ -35,7 +35,7 @@ export class Chronicle {
   async commit(phones: Phone[]): Promise<void> {
     let { sequenceId } = this.stage;
     for (const { message: line, people } of this.lines.splice(0).sort((a, b) => a.message.createAt - b.message.createAt)) {
-      const message = updatepayloadBeforePublishing({ ...line, sequenceId: ++sequenceId });
+      const message = updatePayloadBeforePublishing({ ...line, sequenceId: ++sequenceId });
       const orderId = generateMessageOrderId(sequenceId, message.createAt);
       const read = takesReceipts(message) ? people.filter((linkId) => linkId !== message.fromLinkId) : [];
       if (read.length > 0) this.services.counts.set(message.messageId, { read, delivered: [] });

@@ -1,3 +1,5 @@
+import { SMALL_GROUP_CAPACITY } from '@core/records';
+
 export enum AlertType {
   tooManyItems = 'too-many-items',
   sessionTimeout = 'session-timeout',
@@ -12,7 +14,7 @@ export enum AlertType {
   serverError = 'server-error',
 }
 
-export const GROUP_CAPACITY_TEXT = 'Maximum group capacity of 100 participants reached.';
+export const GROUP_CAPACITY_TEXT = `Maximum group capacity of ${SMALL_GROUP_CAPACITY} participants reached.`;
 
 interface AlertText {
   title: string;

@@ -19,7 +19,7 @@ export function isYesterday(time: number | undefined): boolean {
 }
 
 /** The label of the time's day: "Today", "Yesterday", "Thu, Mar 5, 2026". */
-export function getWeekDateFromEpochTIme(time: number): string {
+export function getWeekDateFromEpochTime(time: number): string {
   if (isToday(time)) return 'Today';
   if (isYesterday(time)) return 'Yesterday';
   return formatDayLabel(time);

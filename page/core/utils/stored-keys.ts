@@ -1,9 +1,9 @@
 /** The entries of the page's key-value store that describe the device, the window and the first synchronisation. */
+import { version } from '../../../package.json';
 import { environment } from '../environment';
 import type { PlatformName } from '../records';
 
 const HOUR = 3_600_000;
-const BUILT_VERSION = '2.1.96';
 
 export const [getPlatFormName, setPlatformName] = text<PlatformName>('current_platform');
 export const [getAppName, setAppName] = text('app_name');
@@ -32,7 +32,7 @@ export const [getUndecryptedMessages, setUndecryptedMessages] = count('encrypted
 /** The names of the files that were sent and have no bubble yet, parted by commas. */
 export const [getUnpreparedFiles, setUnpreparedFiles] = text('unprepared_files');
 
-export const getAppVersion = () => localStorage.getItem('app_version') || BUILT_VERSION;
+export const getAppVersion = () => localStorage.getItem('app_version') || version;
 export const setAppVersion = (version: string) => localStorage.setItem('app_version', version);
 
 /** The system's colour scheme, whatever theme the person chose. */

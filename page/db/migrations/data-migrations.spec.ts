@@ -1,3 +1,6 @@
+import linux from '../../../assets/app-update/linux/Velmora.json';
+import macos from '../../../assets/app-update/macos/Velmora.json';
+import windows from '../../../assets/app-update/windows/Velmora.json';
 import { HttpClient } from '@angular/common/http';
 import { TestBed } from '@angular/core/testing';
 import { of } from 'rxjs';
@@ -90,6 +93,14 @@ describe('data migrations', () => {
     await install(installed);
     await expect(db.performDbMigration()).rejects.toThrow();
     expect(await stored()).toEqual({ ...UNTOUCHED, version: installed });
+  });
+
+  it('have no step beyond the data version that this build asks for on every platform', async () => {
+    const [version, ...others] = [linux, macos, windows].map(({ db_version }) => db_version);
+    expect(others).toEqual([version, version]);
+    start(version + 1);
+    await install(version);
+    await expect(db.performDbMigration()).rejects.toThrow(`no migration to data version ${version + 1}`);
   });
 
   it.each([

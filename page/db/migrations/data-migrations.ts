@@ -12,7 +12,10 @@ import { OldDatabases } from './old-databases';
 const NOT_REQUIRED = 'db migration not required';
 const COMPLETED = 'DB migration completed';
 
-/** Changes to the stored rows from one build to the next. They are counted apart from the schema's versions. */
+/**
+ * Changes to the stored rows from one build to the next. They are counted apart from the schema's versions. A new step runs
+ * once `db_version` in assets/app-update/…/Velmora.json names it.
+ */
 export class DataMigrations {
   private readonly loggerService = inject(LoggerService);
   private readonly http = inject(HttpClient);

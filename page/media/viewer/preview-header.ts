@@ -90,7 +90,7 @@ export class PreviewHeader {
       name,
       photo: sender?.photo,
       fullName: conversation?.type === 'group' ? `${shownName} @ ${conversation.fullName}` : shownName,
-      time: `${AppUtils.getWeekDateFromEpochTIme(msg.createAt)} at ${AppUtils.getClockTime(msg.createAt)}`,
+      time: `${AppUtils.getWeekDateFromEpochTime(msg.createAt)} at ${AppUtils.getClockTime(msg.createAt)}`,
     };
   });
 

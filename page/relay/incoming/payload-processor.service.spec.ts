@@ -42,11 +42,7 @@ describe('a message that arrives', () => {
     await desk.info.hydrateAggregatedCounts(own.messageId);
 
     expect(await desk.texts('ben')).toEqual([own.msg]);
-    expect([desk.info.isMessageSent('ben', own.messageId), desk.info.getUnreadCount('ben'), desk.published]).toEqual([
-      true,
-      0,
-      [],
-    ]);
+    expect([desk.info.isMessageSent(own.messageId), desk.info.getUnreadCount('ben'), desk.published]).toEqual([true, 0, []]);
   });
 
   it('needs no cipher when its sender has no keys', async () => {

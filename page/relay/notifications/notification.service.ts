@@ -89,7 +89,7 @@ export class NotificationService {
     return deservesNotification({
       isOwn: this.utilityService.isMe(message),
       isSystemMessage: message.contentType === MessageContentType.systemMessage,
-      isReadByMe: this.messageInfoService.isReadByMe(conversationRefId, messageId),
+      isReadByMe: this.messageInfoService.isReadByMe(messageId),
       isSilenced: !!(conversation?.muted || conversation?.archived),
       isWindowFocused: this.windowState.isFocused(),
       isThreadMuted: !!thread?.muted,
@@ -106,7 +106,7 @@ export class NotificationService {
     const sender = await this.directory.getUserDetails(message.fromLinkId ?? message.from);
     // It may have been deleted or read while it was held back.
     const stored = await this.db.messageTable.getById(message.messageId);
-    if (!stored || this.messageInfoService.isReadByMe(message.conversationRefId, message.messageId)) return;
+    if (!stored || this.messageInfoService.isReadByMe(message.messageId)) return;
     const names = {
       sender: sender?.fullName || message.senderName || 'Unknown Contact',
       group: this.conversations.getConversationById(message.groupId)?.name ?? '',

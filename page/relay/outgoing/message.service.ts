@@ -8,7 +8,7 @@ import {
   type PendingPublication,
   quoteOf,
   type RelayJson,
-  updatepayloadBeforePublishing,
+  updatePayloadBeforePublishing,
 } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
@@ -85,7 +85,7 @@ export class MessageService {
   private toWireForm(record: RelayJson, conversationId: string): RelayJson {
     const { threadId, threadTitle } = record;
     return {
-      ...updatepayloadBeforePublishing(record),
+      ...updatePayloadBeforePublishing(record),
       fromLinkId: this.users.getCurrentUserLinkId(),
       receivers: [conversationId],
       ...(threadId && { messageThreadId: threadId }),

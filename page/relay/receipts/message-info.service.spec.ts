@@ -45,10 +45,7 @@ describe('the receipts of an own message', () => {
     await desk.info.saveOwnMessageStatus(own, MessageStatus.sent);
     await desk.restart();
     await desk.info.saveOwnMessageStatus(own, MessageStatus.pending);
-    expect([desk.info.isMessageSent('design', own.messageId), desk.info.isMessagePending('design', own.messageId)]).toEqual([
-      true,
-      false,
-    ]);
+    expect([desk.info.isMessageSent(own.messageId), desk.info.isMessagePending(own.messageId)]).toEqual([true, false]);
   });
 
   it("take the back end's counts and keep them", async () => {
@@ -65,7 +62,7 @@ describe('the receipts of an own message', () => {
     await desk.receipt(ackRead, 'ben', own);
     await desk.receive(desk.change(own, { quoteType: QuoteType.edited }, { from: 'ana-laptop' }));
     await desk.info.processMessageACK({ message_id: own.messageId, read: 1, delivered: 0 }, 'design');
-    expect([...(await counts(own)), desk.info.isMessageSent('design', own.messageId)]).toEqual([0, 0, true]);
+    expect([...(await counts(own)), desk.info.isMessageSent(own.messageId)]).toEqual([0, 0, true]);
   });
 
   it("come with the phone's history, without the author's own devices", async () => {

@@ -166,11 +166,11 @@ export class MessageInfoService {
     return this.intake.markOwn(placeOf(message), status);
   }
 
-  isMessagePending(_conversationId: string, messageId: string): boolean {
+  isMessagePending(messageId: string): boolean {
     return this.store.peek(messageId)?.ownStatus === MessageStatus.pending;
   }
 
-  isMessageSent(_conversationId: string, messageId: string): boolean {
+  isMessageSent(messageId: string): boolean {
     return this.store.peek(messageId)?.ownStatus === MessageStatus.sent;
   }
 
@@ -185,13 +185,13 @@ export class MessageInfoService {
     return this.unread.messages.under(key).has(messageId);
   }
 
-  isReadByMe(_key: string, messageId: string): boolean {
+  isReadByMe(messageId: string): boolean {
     return !!this.store.peek(messageId)?.isReadByMe;
   }
 
   /** Despite its name: the message is not known to be read, so its bubble is worth watching. */
   isCurrentUserLinkIdExistInReadUserSet(messageId: string, key: string): boolean {
-    return this.isSelfUnreadMessageExist(messageId, key) || !this.isReadByMe(key, messageId);
+    return this.isSelfUnreadMessageExist(messageId, key) || !this.isReadByMe(messageId);
   }
 
   /** A conversation's count includes its threads. */

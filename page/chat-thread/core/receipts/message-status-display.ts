@@ -69,12 +69,12 @@ export class MessageStatusDisplay {
   }
 
   resolveMessageStatus(message: RelayJson): MessageStatus | null {
-    const { messageId, conversationRefId } = message;
+    const { messageId } = message;
     const receipts = {
       readCount: this.readCountOf(message),
       deliveredCount: this.messageInfoService.getDeliveredCountOfMessage(messageId),
-      isSent: !this.state.isOwn(message) || this.messageInfoService.isMessageSent(conversationRefId, messageId),
-      isPending: this.messageInfoService.isMessagePending(conversationRefId, messageId),
+      isSent: !this.state.isOwn(message) || this.messageInfoService.isMessageSent(messageId),
+      isPending: this.messageInfoService.isMessagePending(messageId),
     };
     return statusFromReceipts(receipts, this.others());
   }

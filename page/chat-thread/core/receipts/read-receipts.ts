@@ -117,7 +117,7 @@ export class ReadReceipts {
   }
 
   private logSkipped({ messageId, conversationRefId: convoId, threadId }: RelayJson): void {
-    const reason = this.messageInfoService.isReadByMe(convoId, messageId) ? 'read set' : 'unread set';
+    const reason = this.messageInfoService.isReadByMe(messageId) ? 'read set' : 'unread set';
     this.loggerService.log(`[UnreadDebug] ChatThread: skip read publish (${reason})`, { messageId, convoId, threadId });
   }
 }

@@ -38,7 +38,7 @@ export class RailPreview {
   readonly row = input.required<MessageRow>();
 
   protected readonly hover = inject(RailHover);
-  protected readonly day = computed(() => AppUtils.getWeekDateFromEpochTIme(this.row()().createAt));
+  protected readonly day = computed(() => AppUtils.getWeekDateFromEpochTime(this.row()().createAt));
 
   constructor() {
     const receipts = inject(ReadReceipts);

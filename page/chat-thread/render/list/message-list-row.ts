@@ -62,7 +62,7 @@ export class MessageListRow {
   protected readonly day = computed(() => {
     this.today.date();
     const message = this.row()();
-    return this.window.shapeOf(message).isShowDateSection ? AppUtils.getWeekDateFromEpochTIme(message.createAt) : '';
+    return this.window.shapeOf(message).isShowDateSection ? AppUtils.getWeekDateFromEpochTime(message.createAt) : '';
   });
   protected readonly isHighlighted = computed(() => this.highlights.highlighted()?.messageId === this.messageId());
   protected readonly marked = computed(() => {

@@ -55,7 +55,7 @@ export function parseContentAndQuoteJson(message: RelayJson): RelayJson {
 }
 
 /** A copy in wire form: JSON texts, save the content of an edited note, and nothing that belongs to this device. */
-export function updatepayloadBeforePublishing(message: RelayJson): RelayJson {
+export function updatePayloadBeforePublishing(message: RelayJson): RelayJson {
   const quote = { ...quoteOf(message) };
   delete quote.sourceThumbURL;
   const isEditedNote = message.contentType === MessageContentType.note && quote.quoteType === QuoteType.edited;

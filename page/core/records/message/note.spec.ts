@@ -1,5 +1,5 @@
 import { type MessageContent, MessageContentType, QuoteType, type RelayJson } from './message';
-import { updatepayloadBeforePublishing } from './message-forms';
+import { updatePayloadBeforePublishing } from './message-forms';
 import { dueAtTime, dueDateOf, dueOnDay, newNoteContent, noteContentOf, toggledStatus, withNoteChange } from './note';
 
 describe('the content of a note', () => {
@@ -29,8 +29,8 @@ describe('the content of a note', () => {
   it('travels as JSON text when it is new, and as a record when it is edited', () => {
     const note = { contentType: MessageContentType.note, contentJson: { title: 'Rope' } } as RelayJson;
     const edited = { ...note, quoteJson: { quoteType: QuoteType.edited } };
-    expect(updatepayloadBeforePublishing(note).contentJson).toBe('{"title":"Rope"}');
-    expect(updatepayloadBeforePublishing(edited).contentJson).toEqual({ title: 'Rope' });
+    expect(updatePayloadBeforePublishing(note).contentJson).toBe('{"title":"Rope"}');
+    expect(updatePayloadBeforePublishing(edited).contentJson).toEqual({ title: 'Rope' });
   });
 
   it('holds a due date as a number or not at all', () => {

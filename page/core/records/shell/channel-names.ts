@@ -1,4 +1,4 @@
-/** Names of the channels between page and shell. What travels on each, and which way, stands in channels.ts. */
+/** Every channel name that was ever agreed on. The channels in use, with what travels on them, stand in channels.ts. */
 export const ChannelNames = {
   updateBrowserTheme: 'update-browser-theme',
   getBrowserTheme: 'get-browser-theme',
