@@ -1,11 +1,14 @@
+import { WindowEvents } from '@account/host/window-events.service';
 import { computed, inject, Injectable, signal } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
+import { UserState } from '@core/state/user-state';
+import { ConnectionState } from '@relay/connection/connection-state';
+import { PhoneVersion } from '@relay/phone/phone-version';
 import { filter, startWith } from 'rxjs';
 import { UpdateService } from '@account/update/update.service';
 import { LoggerService } from '@core/logging/logger.service';
 import { isUpdateAvailable } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
-import { DataShareService } from '@core/state/data-share.service';
 import { AppUtils } from '@core/utils';
 import { PingPongService } from '@relay/connection/ping-pong.service';
 
@@ -15,7 +18,10 @@ const PHONES: Partial<Record<string, string>> = { ios: 'Apple mobile', android: 
 /** What the top of the sidebar has to tell: no connection, no phone, a newer version, a phone's app that is too old. */
 @Injectable()
 export class ListBanners {
-  private readonly dataShareService = inject(DataShareService);
+  private readonly connections = inject(ConnectionState);
+  private readonly users = inject(UserState);
+  private readonly phoneVersion = inject(PhoneVersion);
+  private readonly windowEvents = inject(WindowEvents);
   private readonly pingPongService = inject(PingPongService);
   private readonly updateService = inject(UpdateService);
   private readonly shellBridge = inject(ShellBridge);
@@ -25,19 +31,19 @@ export class ListBanners {
     initialValue: !this.pingPongService.isPhoneAlreadyOffline,
   });
 
-  readonly hasInternetConnection = toSignal(this.dataShareService.connectionStatus, { requireSync: true });
-  readonly isPhoneUnreachable = computed(() => !this.isPPActive() && this.dataShareService.hasMobileDevice());
-  readonly isShowAppMinVersionModal = toSignal(this.dataShareService.mobileAppRequiredVersionEvent$);
+  readonly hasInternetConnection = toSignal(this.connections.connectionStatus, { requireSync: true });
+  readonly isPhoneUnreachable = computed(() => !this.isPPActive() && this.users.hasMobileDevice());
+  readonly isShowAppMinVersionModal = toSignal(this.phoneVersion.mobileAppRequiredVersionEvent$);
   readonly reconnecting = signal(false);
 
   /** The latest version, when it is newer than this one. */
   readonly newerVersion = computed(() => {
-    const { version_name } = this.dataShareService.velmoraJson();
+    const { version_name } = this.phoneVersion.velmoraJson();
     return isUpdateAvailable(AppUtils.getAppVersion(), version_name) ? version_name : undefined;
   });
 
   constructor() {
-    this.dataShareService.isAppForegroundFromBackground
+    this.windowEvents.isAppForegroundFromBackground
       .pipe(filter(Boolean), startWith(true), takeUntilDestroyed())
       .subscribe(() => this.checkForUpdate());
   }
@@ -54,7 +60,7 @@ export class ListBanners {
   }
 
   downloadLatestApp(): void {
-    const { store } = this.dataShareService.velmoraJson();
+    const { store } = this.phoneVersion.velmoraJson();
     if (store) this.shellBridge.openInBrowser(store);
   }
 

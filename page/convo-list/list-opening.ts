@@ -1,5 +1,6 @@
 import { effect, inject, Injectable, signal, untracked } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { GroupCreation } from '@groups';
 import { Subject } from 'rxjs';
 import { ChatThreadInfoList, ColumnType } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
@@ -26,6 +27,7 @@ const NEW_CHAT_MODAL = 'new-chat-modal';
 export class ListOpening {
   private readonly columns = inject(ChatThreadInfoList);
   private readonly dataShareService = inject(DataShareService);
+  private readonly groupCreation = inject(GroupCreation);
   private readonly model = inject(ConversationListModel);
   private readonly jumps = inject(MessageJumps);
   private readonly overlays = inject(Overlays);
@@ -50,7 +52,7 @@ export class ListOpening {
     this.dataShareService.onOpenConversationFromShareUrl$
       .pipe(takeUntilDestroyed())
       .subscribe(({ id }) => this.awaitedId.set(id));
-    this.dataShareService.newCreatedGroupId$.pipe(takeUntilDestroyed()).subscribe((id) => this.awaitedId.set(id));
+    this.groupCreation.newCreatedGroupId$.pipe(takeUntilDestroyed()).subscribe((id) => this.awaitedId.set(id));
     this.dataShareService.selectConvoFromShareFileModal$
       .pipe(takeUntilDestroyed())
       .subscribe((conversation) => this.onConversationSelectEmit(conversation));

@@ -2,7 +2,7 @@ import { inject, Injectable, signal } from '@angular/core';
 import { Subject } from 'rxjs';
 import { ConversationListModel } from './conversations/conversation-list.model';
 import { getCleanUpMarkdownText, mentionedIds, withMentionNames } from './messages/plain-text';
-import { isJson, isPhoneVersionCompatible, type RelayJson, type RelayPayload, tryParse } from './records';
+import { isJson, type RelayJson, tryParse } from './records';
 import { ShellBridge } from './shell/shell-bridge';
 import { DataShareService } from './state/data-share.service';
 import { UserState } from './state/user-state';
@@ -98,21 +98,6 @@ export class UtilityService {
 
   getFilteredChatMsgForNotification(text: string, message?: Pick<RelayJson, 'mentionUsers'>): string {
     return this.removeMentionIdFromMessage(getCleanUpMarkdownText(text), message);
-  }
-
-  /** Whether the phone that sent the payload is new enough. Notes its version and tells the sidebar's notice. */
-  callVersionCompatibilityCheck({ mobileAppVersion }: Pick<RelayPayload, 'mobileAppVersion'>): boolean {
-    const version = typeof mobileAppVersion === 'string' ? mobileAppVersion : '';
-    AppUtils.setMobileAppVersion(version || 'old');
-    AppUtils.setMobileAppPlatform(version.split('_')[0] || 'unknown');
-    const isCompatible = this.checkMobileBuildCompatibility();
-    this.dataShareService.mobileAppRequiredVersionEvent$.next(!isCompatible);
-    return isCompatible;
-  }
-
-  /** The same for the version that was noted last. */
-  checkMobileBuildCompatibility(): boolean {
-    return isPhoneVersionCompatible(AppUtils.getMobileAppVersion(), this.dataShareService.velmoraJson());
   }
 
   /** Stores the platform and the names and ids of program and computer. A browser is given an id once. */

@@ -1,5 +1,5 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input } from '@angular/core';
-import { DataShareService } from '@core/state/data-share.service';
+import { TeamState } from '@core/state/team-state';
 
 /** A team's name on the team's colour. */
 @Component({
@@ -14,7 +14,7 @@ export class TeamChip {
   /** Serves for a team that is not known here. */
   readonly teamName = input<string>();
 
-  private readonly teams = inject(DataShareService).teamListMapById;
+  private readonly teams = inject(TeamState).teamListMapById;
   protected readonly name = computed(() => this.teams()[this.teamId()]?.teamName ?? this.teamName() ?? '');
   protected readonly hue = computed(() => getHueValueFromTeamId(this.teamId()));
 }

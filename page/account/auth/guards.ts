@@ -1,6 +1,6 @@
 import { inject } from '@angular/core';
 import { Router, type UrlTree } from '@angular/router';
-import { DataShareService } from '@core/state/data-share.service';
+import { SyncProgress } from '../sync/sync-progress';
 import { AuthService } from './auth.service';
 
 /** Admits a signed-in device; any other goes to the welcome screen. */
@@ -20,5 +20,5 @@ export function VerifyGuard(): true | UrlTree {
 
 /** The chat page stands on what the synchronisation has loaded, so a reload at its address goes through that first. */
 export function SyncGuard(): true | UrlTree {
-  return inject(DataShareService).syncComplete() || inject(Router).parseUrl('/data-sync');
+  return inject(SyncProgress).syncComplete() || inject(Router).parseUrl('/data-sync');
 }

@@ -1,6 +1,6 @@
 import { DestroyRef, inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
-import { DataShareService } from '@core/state/data-share.service';
+import { ConnectionState } from '@relay/connection/connection-state';
 import { Overlays } from '@ui/overlays';
 import { distinctUntilChanged } from 'rxjs';
 import { AlertModalComponent } from './alert-modal.component';
@@ -14,7 +14,7 @@ const NO_INTERNET = 'no-internet';
 @Injectable({ providedIn: 'root' })
 export class AccountDialogs {
   private readonly overlays = inject(Overlays);
-  private readonly dataShare = inject(DataShareService);
+  private readonly connections = inject(ConnectionState);
 
   /** While an alert of this type is open, no second one says the same. */
   async alert(type: AlertType, details: { fileName?: string; retryTime?: number } = {}): Promise<void> {
@@ -49,7 +49,7 @@ export class AccountDialogs {
   /** Covers the view under construction with the no-connection dialog whenever the computer is offline. */
   coverWhileOffline(): void {
     inject(DestroyRef).onDestroy(() => this.dismissNoInternetModal());
-    this.dataShare.connectionStatus.pipe(distinctUntilChanged(), takeUntilDestroyed()).subscribe((isOnline) => {
+    this.connections.connectionStatus.pipe(distinctUntilChanged(), takeUntilDestroyed()).subscribe((isOnline) => {
       if (isOnline) this.dismissNoInternetModal();
       else void this.presentNoInternetModal();
     });

@@ -12,13 +12,13 @@ import {
   type RelayPayload,
   type Success,
 } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
 import { AppUtils } from '@core/utils';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { PingPongService } from '@relay/connection/ping-pong.service';
 import type { ContactDirectory } from '@relay/directory';
 import { ConversationService } from '@relay/phone/conversation.service';
 import { BackendApi, path } from '../auth/backend-api';
+import { SyncProgress } from '../sync/sync-progress';
 import { UserRecords } from './user-records.service';
 
 const VERSION_KEY = 'contact_version';
@@ -28,7 +28,7 @@ const VERSION_KEY = 'contact_version';
 export class ContactService implements ContactDirectory {
   private readonly api = inject(BackendApi);
   private readonly records = inject(UserRecords);
-  private readonly dataShare = inject(DataShareService);
+  private readonly progress = inject(SyncProgress);
   private readonly users = inject(UserState);
   private readonly conversations = inject(ConversationListModel);
   private readonly mqttConnector = inject(MqttConnectorService);
@@ -49,7 +49,7 @@ export class ContactService implements ContactDirectory {
       const { contacts, current_contact_version } = await this.getContactOfCurrentUser(localStorage.getItem(VERSION_KEY) ?? '0');
       await this.records.takeAnswers(contacts, false);
       localStorage.setItem(VERSION_KEY, String(current_contact_version));
-      this.dataShare.isServiceContactFetchingCompleted.set(true);
+      this.progress.isServiceContactFetchingCompleted.set(true);
       if (contacts.length === 0) break;
     }
     this.hasWholeList = true;

@@ -1,8 +1,11 @@
 import { inject, Injectable } from '@angular/core';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { LoggerService } from '@core/logging/logger.service';
 import type { TopicLists } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
+import { TeamState } from '@core/state/team-state';
 import { AppUtils } from '@core/utils';
+import { ConnectionState } from '@relay/connection/connection-state';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { filter, take } from 'rxjs';
 import { GroupMemberSyncService } from './group-member-sync.service';
@@ -13,6 +16,9 @@ import { TeamService } from './team.service';
 @Injectable({ providedIn: 'root' })
 export class DirectoryLists {
   private readonly dataShare = inject(DataShareService);
+  private readonly conversations = inject(ConversationListModel);
+  private readonly teams = inject(TeamState);
+  private readonly connections = inject(ConnectionState);
   private readonly groupService = inject(GroupService);
   private readonly teamService = inject(TeamService);
   private readonly memberSync = inject(GroupMemberSyncService);
@@ -21,7 +27,7 @@ export class DirectoryLists {
 
   /** After a failure it is tried again when the relay next connects. */
   async fetchGroupList(): Promise<void> {
-    if (this.dataShare.isGroupFetchingCompleted()) return;
+    if (this.conversations.isGroupFetchingCompleted()) return;
     try {
       this.followGroups(await this.loadGroups());
     } catch (error) {
@@ -32,10 +38,10 @@ export class DirectoryLists {
 
   /** After a failure it is tried again when the relay next connects. */
   async fetchTeamList(): Promise<void> {
-    if (this.dataShare.isTeamFetchingCompleted()) return;
+    if (this.teams.isTeamFetchingCompleted()) return;
     try {
       const { topicList } = await this.teamService.loadTeamList();
-      this.dataShare.isTeamFetchingCompleted.set(true);
+      this.teams.isTeamFetchingCompleted.set(true);
       AppUtils.setTeamStoreCompleted(true);
       if (topicList.length > 0) this.mqttConnector.subscribeToPersistentClient(topicList, false, true);
       else this.dataShare.teamTopicSubscriptionObserver$.next(true);
@@ -50,7 +56,7 @@ export class DirectoryLists {
     const start = performance.now();
     const topics = await this.groupService.loadGroupList();
     this.logger.performance('DirectoryLists: group list fetched in ms', Math.round(performance.now() - start));
-    this.dataShare.isGroupFetchingCompleted.set(true);
+    this.conversations.isGroupFetchingCompleted.set(true);
     AppUtils.setGroupFetchedFromServer();
     return topics;
   }
@@ -64,6 +70,6 @@ export class DirectoryLists {
   }
 
   private onNextConnection(fetchList: () => Promise<void>): void {
-    this.dataShare.mqttConnectionStatus$.pipe(filter(Boolean), take(1)).subscribe(() => void fetchList());
+    this.connections.mqttConnectionStatus$.pipe(filter(Boolean), take(1)).subscribe(() => void fetchList());
   }
 }

@@ -1,8 +1,11 @@
 import { TestBed } from '@angular/core/testing';
 import { GroupCategory, RelayMessageType } from '@core/records';
+import { TeamState } from '@core/state/team-state';
 import { AppUtils } from '@core/utils';
+import { ConnectionState } from '@relay/connection/connection-state';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { PingPongService } from '@relay/connection/ping-pong.service';
+import { SyncProgress } from '../sync/sync-progress';
 import { restUser, setUpDirectory } from '../testing/test-directory';
 import { ContactService } from './contact.service';
 import { GroupMemberSyncService } from './group-member-sync.service';
@@ -101,10 +104,10 @@ describe('groups', () => {
 
   it('are listed page by page, with their members before pending work is replayed', async () => {
     const { backend, conversations, dataShare, db } = setUpDirectory();
-    const progress: string[] = [];
+    const [state, progress]: [SyncProgress, string[]] = [TestBed.inject(SyncProgress), []];
     backend.answer = ({ path }) => {
       if (path.includes('group-members')) return membersPage(lastNumberOf(path) ? [] : ['ana', 'ana-desk'], 3);
-      progress.push(`${dataShare.currentOnGoingOperationMsg()} ${dataShare.progressValue()}`);
+      progress.push(`${state.currentOnGoingOperationMsg()} ${state.progressValue()}`);
       return {
         success: { group_list: [{ group_id: `g${lastNumberOf(path)}`, group_name: 'Group' }], total_page: 2, total_count: 2 },
       };
@@ -124,11 +127,11 @@ describe('groups', () => {
     const others = Array.from({ length: 45 }, (_, index) => `person${index}`);
     conversations.addOrUpdate({ id: 'all', type: 'group', groupCategory: GroupCategory.large, members: ['ana-desk', ...others] });
     conversations.addOrUpdate({ id: 'left', type: 'group', members: ['stranger'] });
-    dataShare.isGroupFetchingCompleted.set(true);
+    conversations.isGroupFetchingCompleted.set(true);
     const lookUps = () => backend.paths.filter((path) => path.startsWith('/v2/user/'));
     backend.answer = ({ path }) => {
       if (path.includes('group-members')) return membersPage([], 1);
-      if (lookUps().length === 20) dataShare.connectionStatus.next(false);
+      if (lookUps().length === 20) TestBed.inject(ConnectionState).connectionStatus.next(false);
       return { success: restUser(/person\d+/.exec(path)?.[0] ?? 'unexpected') };
     };
     const memberSync = TestBed.inject(GroupMemberSyncService);
@@ -137,14 +140,14 @@ describe('groups', () => {
     await new Promise((resolve) => dataShare.groupDetailsPayload$.subscribe(() => lookUps().length > 0 && resolve(undefined)));
     expect(lookUps()).toHaveLength(20);
 
-    dataShare.connectionStatus.next(true);
+    TestBed.inject(ConnectionState).connectionStatus.next(true);
     await vi.waitFor(() => expect(userState.getAllUsersFromStateAsArray()).toHaveLength(45), 4000);
     expect(lookUps()).toEqual(others.map((id) => `/v2/user/${id}?share-prekey=false`));
   });
 });
 
 it('loads teams with their members, in one request whatever the count of pages', async () => {
-  const { backend, dataShare } = setUpDirectory();
+  const { backend } = setUpDirectory();
   backend.answer = ({ path }) => ({
     success: path.endsWith('/members')
       ? { users: [{ link_id: 'ben', user_role: 'guest' }] }
@@ -153,6 +156,6 @@ it('loads teams with their members, in one request whatever the count of pages',
   const teams = TestBed.inject(TeamService);
   expect((await teams.loadTeamList()).topicList).toEqual(['team/events']);
   await vi.waitFor(async () => expect(await teams.getTeamMembersById('team_ben')).toMatchObject({ userRole: 'guest' }), 4000);
-  expect(Object.keys(dataShare.teamListMapById())).toEqual(['team']);
+  expect(Object.keys(TestBed.inject(TeamState).teamListMapById())).toEqual(['team']);
   expect(backend.paths).toEqual(['/v2/team/all', '/v2/team/t/team/members']);
 });

@@ -7,6 +7,7 @@ import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
 import { AppUtils, ConversationUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
+import { ConnectionState } from '@relay/connection/connection-state';
 import type { GroupMemberDirectory } from '@relay/directory';
 import type { Subscription } from 'rxjs';
 import { GroupService } from './group.service';
@@ -21,6 +22,7 @@ const MAX_CHUNK_LIMIT = 20;
 @Injectable({ providedIn: 'root' })
 export class GroupMemberSyncService implements GroupMemberDirectory {
   private readonly dataShare = inject(DataShareService);
+  private readonly connections = inject(ConnectionState);
   private readonly users = inject(UserState);
   private readonly conversations = inject(ConversationListModel);
   private readonly db = inject(DbOperationService);
@@ -37,7 +39,7 @@ export class GroupMemberSyncService implements GroupMemberDirectory {
 
   init(): void {
     this.connectionWatch?.unsubscribe();
-    this.connectionWatch = this.dataShare.connectionStatus.subscribe((isOnline) => {
+    this.connectionWatch = this.connections.connectionStatus.subscribe((isOnline) => {
       this.stopSyncing = !isOnline;
       if (!isOnline) this.currentPass = undefined;
       else if (!this.isSyncingCompleted) this.startSync();
@@ -56,7 +58,7 @@ export class GroupMemberSyncService implements GroupMemberDirectory {
 
   /** Starts a pass, unless one is under way or groups and stored users are not loaded yet. */
   startSync(): void {
-    if (this.currentPass || !this.dataShare.isGroupFetchingCompleted() || !this.isUserFetchingFromDbCompleted) return;
+    if (this.currentPass || !this.conversations.isGroupFetchingCompleted() || !this.isUserFetchingFromDbCompleted) return;
     this.logger.log('GroupMemberSyncService: startSync() started');
     void this.sync();
   }

@@ -18,6 +18,7 @@ import { DbOperationService } from '@db/db-operation.service';
 import type { GroupDirectory } from '@relay/directory';
 import type { Observable } from 'rxjs';
 import { BackendApi, path, statusOf } from '../auth/backend-api';
+import { SyncProgress } from '../sync/sync-progress';
 
 /** What an invitation tells of its group. */
 export interface GroupInfoSummary {
@@ -44,6 +45,7 @@ export interface GroupMembers {
 export class GroupService implements GroupDirectory {
   private readonly api = inject(BackendApi);
   private readonly dataShare = inject(DataShareService);
+  private readonly progress = inject(SyncProgress);
   private readonly conversations = inject(ConversationListModel);
   private readonly db = inject(DbOperationService);
   private readonly logger = inject(LoggerService);
@@ -131,8 +133,8 @@ export class GroupService implements GroupDirectory {
       await Promise.all(group_list.map((group) => this.listGroup(group)));
       groups.push(...group_list);
       totalPages = total_page;
-      this.dataShare.currentOnGoingOperationMsg.set(`Fetching groups (${groups.length}/${total_count})`);
-      this.dataShare.progressValue.set(total_count > 0 ? groups.length / total_count : 0);
+      this.progress.currentOnGoingOperationMsg.set(`Fetching groups (${groups.length}/${total_count})`);
+      this.progress.progressValue.set(total_count > 0 ? groups.length / total_count : 0);
     }
     this.dataShare.pendingTaskExecutionObserver.next();
     return generateGroupTopicList(groups);

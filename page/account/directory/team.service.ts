@@ -11,6 +11,7 @@ import {
   type TopicLists,
 } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
+import { TeamState } from '@core/state/team-state';
 import { DbOperationService } from '@db/db-operation.service';
 import type { TeamDirectory } from '@relay/directory';
 import { BackendApi, path } from '../auth/backend-api';
@@ -20,6 +21,7 @@ import { BackendApi, path } from '../auth/backend-api';
 export class TeamService implements TeamDirectory {
   private readonly api = inject(BackendApi);
   private readonly dataShare = inject(DataShareService);
+  private readonly teams = inject(TeamState);
   private readonly db = inject(DbOperationService);
   private readonly logger = inject(LoggerService);
 
@@ -57,7 +59,7 @@ export class TeamService implements TeamDirectory {
   /** Gives the teams' topics; their members follow in the background. */
   async loadTeamList(): Promise<TopicLists> {
     const teams = ((await this.getAllTeams()).success.team_list ?? []).filter(({ team_id }) => team_id).map(teamOf);
-    this.dataShare.teamListMapById.update((held) => ({ ...held, ...byId(teams) }));
+    this.teams.teamListMapById.update((held) => ({ ...held, ...byId(teams) }));
     await this.db.teamTable.bulkPut(teams);
     for (const { id } of teams)
       this.loadTeamMembers(id).catch((error: unknown) => this.logger.warn('TeamService: members not loaded', id, error));
@@ -70,7 +72,7 @@ export class TeamService implements TeamDirectory {
   }
 
   private async keepMembers(members: TeamMemberRecord[]): Promise<void> {
-    this.dataShare.teamMemberMapById.update((held) => ({ ...held, ...byId(members) }));
+    this.teams.teamMemberMapById.update((held) => ({ ...held, ...byId(members) }));
     await this.db.teamMemberTable.bulkPut(members);
   }
 }

@@ -63,7 +63,7 @@ export class UserRecords {
     const isOwnAccount = answer.link_id === this.users.getCurrentUserLinkId();
     const user = userFromAnswer(answer, { registration, person, isOwnAccount }, sharePreKey);
 
-    if (isOwnAccount) this.dataShare.updateUserMobileDeviceAvailability([answer]);
+    if (isOwnAccount) this.users.updateUserMobileDeviceAvailability([answer]);
     // The others first: storing a desktop's record updates its person's in memory, whose row would then seem unchanged.
     for (const other of this.updateRegistrations(user.linkId, profileOf(user))) changed.set(other.id, other);
     this.users.setOrUpdateUserInState(user.id, user);

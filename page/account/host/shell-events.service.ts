@@ -5,7 +5,7 @@ import { NOTIFICATION_RECEIVED, NOTIFICATION_SERVICE_STARTED, START_NOTIFICATION
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { AppUtils } from '@core/utils';
 import { ClosingWork } from '@core/state/closing-work';
-import { DataShareService } from '@core/state/data-share.service';
+import { Subject } from 'rxjs';
 import { WindowEvents } from './window-events.service';
 
 /** Turns what the shell reports about window, computer and push messages into the page's state. */
@@ -14,8 +14,10 @@ export class ShellEvents {
   private readonly bridge = inject(ShellBridge).bridge;
   private readonly closingWork = inject(ClosingWork);
   private readonly windowEvents = inject(WindowEvents);
-  private readonly dataShare = inject(DataShareService);
   private readonly logger = inject(LoggerService);
+
+  /** The JSON text inside a "session_expire" push. */
+  readonly sessionExpireFcmPushObserver = new Subject<string>();
 
   /** The back end knows this device by it. The shell keeps it, and reports it after every load of the page. */
   pushToken = '';
@@ -38,7 +40,7 @@ export class ShellEvents {
     this.bridge.on(NOTIFICATION_SERVICE_STARTED, (_, token) => (this.pushToken = token));
     this.bridge.on(TOKEN_UPDATED, (_, token) => (this.pushToken = token));
     this.bridge.on(NOTIFICATION_RECEIVED, (_, { data: push }) => {
-      if (push?.type === 'session_expire' && push.data) this.dataShare.sessionExpireFcmPushObserver.next(push.data);
+      if (push?.type === 'session_expire' && push.data) this.sessionExpireFcmPushObserver.next(push.data);
     });
     this.bridge.send(START_NOTIFICATION_SERVICE, environment.fcmSenderId);
   }

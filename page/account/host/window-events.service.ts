@@ -1,15 +1,18 @@
 import { inject, Injectable } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
-import { DataShareService } from '@core/state/data-share.service';
 import { ThemeService } from '@core/theme/theme.service';
 import { AppUtils } from '@core/utils';
+import { Subject } from 'rxjs';
 
 /** What happens to the page's window, whether the shell reports it or a browser. */
 @Injectable({ providedIn: 'root' })
 export class WindowEvents {
-  private readonly dataShare = inject(DataShareService);
   private readonly themeService = inject(ThemeService);
   private readonly logger = inject(LoggerService);
+
+  /** At each report on the focus: true when it came back after having been lost. */
+  readonly isAppForegroundFromBackground = new Subject<boolean>();
+  readonly appClosedCall = new Subject<true>();
 
   /** Forgets what the last run left. A window that has the focus already will get no report of it. */
   reset(): void {
@@ -21,7 +24,7 @@ export class WindowEvents {
   setFocus(state: 'focus' | 'blur'): void {
     const hasReturned = state === 'focus' && AppUtils.isBrowserWindowOutOfFocus();
     AppUtils.setBrowserWindow(state);
-    this.dataShare.isAppForegroundFromBackground.next(hasReturned);
+    this.isAppForegroundFromBackground.next(hasReturned);
   }
 
   setSystemTheme(isDark: boolean): void {
@@ -33,6 +36,6 @@ export class WindowEvents {
   noteClosing(): void {
     this.logger.log('AppComponent: app is closing..');
     AppUtils.setLastAppCloseTime(Date.now());
-    this.dataShare.appClosedCall.next(true);
+    this.appClosedCall.next(true);
   }
 }

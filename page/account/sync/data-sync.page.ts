@@ -1,7 +1,7 @@
 import { ChangeDetectionStrategy, Component, DestroyRef, inject, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ActivatedRoute, Router } from '@angular/router';
-import { DataShareService } from '@core/state/data-share.service';
+import { PhoneVersion } from '@relay/phone/phone-version';
 import { Overlays } from '@ui/overlays';
 import { AccountDialogs } from '../dialogs/account-dialogs.service';
 import { ignoreHistoryButtons } from '../host/history-buttons';
@@ -11,6 +11,7 @@ import { CompatibilityDialogs } from '../update/compatibility-dialogs.service';
 import { CallsLauncher } from './calls-launcher.service';
 import { StartUpFailures } from './start-up-failures.service';
 import { StartUpRun } from './start-up-run.service';
+import { SyncProgress } from './sync-progress';
 
 /** Lets the bar be seen to reach its end. */
 const REDIRECT_DELAY_MS = 200;
@@ -32,7 +33,8 @@ export class DataSyncPage {
   private readonly router = inject(Router);
   private readonly destroyRef = inject(DestroyRef);
   private readonly redirectedFromOtpPage = inject(ActivatedRoute).snapshot.queryParamMap.get('from') === 'otp';
-  protected readonly dataShare = inject(DataShareService);
+  protected readonly progress = inject(SyncProgress);
+  private readonly phoneVersion = inject(PhoneVersion);
 
   protected readonly hideDataSyncComponent = signal(false);
 
@@ -60,7 +62,7 @@ export class DataSyncPage {
 
   /** Until the chat page takes the watch over. */
   private watchPhoneVersion(): void {
-    this.dataShare.versionIncompatible$
+    this.phoneVersion.versionIncompatible$
       .pipe(takeUntilDestroyed())
       .subscribe(({ queryType }) => void this.compatibility.presentVersionIncompatibilityModal(queryType));
   }

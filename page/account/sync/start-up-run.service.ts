@@ -1,7 +1,6 @@
 import { DestroyRef, inject, Injectable } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
 import { ShellBridge } from '@core/shell/shell-bridge';
-import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
 import { UtilityService } from '@core/utility.service';
 import { AppUtils } from '@core/utils';
@@ -21,6 +20,7 @@ import { PhoneQueries } from './phone-queries.service';
 import { Resynchronisation } from './resynchronisation.service';
 import { StartUpFailures } from './start-up-failures.service';
 import { StoredConversations } from './stored-conversations.service';
+import { SyncProgress } from './sync-progress';
 
 /** Data of an older version than this cannot be migrated. */
 const OLDEST_MIGRATABLE_VERSION = 6;
@@ -48,7 +48,7 @@ export class StartUpRun {
   private readonly signalManager = inject(SignalManagerService);
   private readonly liveConnections = inject(LiveConnections);
   private readonly phoneQueries = inject(PhoneQueries);
-  private readonly dataShare = inject(DataShareService);
+  private readonly progress = inject(SyncProgress);
   private readonly users = inject(UserState);
   private readonly utility = inject(UtilityService);
   private readonly shellBridge = inject(ShellBridge);
@@ -84,8 +84,8 @@ export class StartUpRun {
       return !this.destroyRef.destroyed && this.run();
     }
     this.failures.end();
-    this.dataShare.progressValue.set(1);
-    this.dataShare.syncComplete.set(true);
+    this.progress.progressValue.set(1);
+    this.progress.syncComplete.set(true);
     this.logger.performance('DataSyncPage: synchronised in ms', Math.round(performance.now() - start));
     return true;
   }
@@ -93,8 +93,8 @@ export class StartUpRun {
   /** Shows "Initializing..." over an empty bar. */
   private async prepare(): Promise<void> {
     this.users.setCurrentUserId(this.auth.getUserId() ?? '');
-    this.dataShare.progressValue.set(0);
-    this.dataShare.currentOnGoingOperationMsg.set('Initializing...');
+    this.progress.progressValue.set(0);
+    this.progress.currentOnGoingOperationMsg.set('Initializing...');
     this.shellBridge.bridge.send('log-cleanup', {});
     // Their workers start while the back end is asked, instead of one after another.
     for (const table of [this.db.versionTable, this.db.userTable, this.db.conversationTable, this.db.messageTable])
@@ -134,7 +134,7 @@ export class StartUpRun {
   private refreshOwnAccount(): void {
     this.userService
       .getSelfLinkedUsers()
-      .then(({ success }) => this.dataShare.updateUserMobileDeviceAvailability(success.users))
+      .then(({ success }) => this.users.updateUserMobileDeviceAvailability(success.users))
       .catch((error: unknown) => this.logger.warn('DataSyncPage: linked devices not fetched', error));
 
     const fetchOwnUser = () => this.userService.fetchUser(this.users.getCurrentUserId());
@@ -156,7 +156,7 @@ export class StartUpRun {
   private async connect(): Promise<void> {
     if (AppUtils.isGroupFetchedFromServer()) return this.liveConnections.start();
     const topics = await this.failures.insist(() => {
-      this.dataShare.currentOnGoingOperationMsg.set('Fetching group list...');
+      this.progress.currentOnGoingOperationMsg.set('Fetching group list...');
       return this.directoryLists.loadGroups();
     });
     if (!topics) return;
@@ -170,7 +170,7 @@ export class StartUpRun {
       await this.contactService.getContactsFromService();
     } catch (error) {
       this.logger.error('DataSyncPage: contacts not fetched', error);
-      this.dataShare.isServiceContactFetchingCompleted.set(true);
+      this.progress.isServiceContactFetchingCompleted.set(true);
     }
     void this.userService.removeDeletedUsersFromDb();
   }

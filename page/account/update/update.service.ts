@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { isUpdateAvailable, type Success, type UpdateDescriptor } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
 import { AppUtils } from '@core/utils';
+import { PhoneVersion } from '@relay/phone/phone-version';
 import { BackendApi, path } from '../auth/backend-api';
 
 export interface AppUpdateInfo {
@@ -16,7 +16,7 @@ export interface AppUpdateInfo {
 @Injectable({ providedIn: 'root' })
 export class UpdateService {
   private readonly api = inject(BackendApi);
-  private readonly dataShare = inject(DataShareService);
+  private readonly phoneVersion = inject(PhoneVersion);
 
   /** Also keeps the descriptor in `velmoraJson`, by which the phone's version is judged. */
   async checkUpdateAvailability(): Promise<Partial<Success<UpdateDescriptor>>> {
@@ -25,7 +25,7 @@ export class UpdateService {
     const answer = await this.api.get<Partial<Success<UpdateDescriptor>>>(
       path`/v2/pub/latest?version=latest&platform=${platform}&build=${build}`,
     );
-    if (answer.success) this.dataShare.velmoraJson.set(answer.success);
+    if (answer.success) this.phoneVersion.velmoraJson.set(answer.success);
     return answer;
   }
 

@@ -1,7 +1,7 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input } from '@angular/core';
 import type { QueryType } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
 import { AppUtils } from '@core/utils';
+import { PhoneVersion } from '@relay/phone/phone-version';
 import { OverlayHandle } from '@ui/overlays';
 import { Question } from '../dialogs/question';
 import { LogoutModalType } from '../session/logout-confirmation.component';
@@ -47,7 +47,7 @@ import { LogoutService } from '../session/logout.service';
 export class VersionCompatibilityComponent {
   private readonly handle = inject(OverlayHandle);
   private readonly logoutService = inject(LogoutService);
-  protected readonly descriptor = inject(DataShareService).velmoraJson;
+  protected readonly descriptor = inject(PhoneVersion).velmoraJson;
 
   /** The query whose answer was refused, if any. */
   readonly queryType = input<QueryType>();

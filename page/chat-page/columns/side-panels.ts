@@ -36,7 +36,7 @@ export class SidePanels {
     const [keys, { isInShell }] = [inject(KeyDispatcher), inject(ShellBridge)];
     keys.register(KeyRank.SidePanel, (event) => event.key === 'Escape' && this.closeThirdColumnIfVisible());
     keys.register(KeyRank.Page, (event) => isCloseShortcut(event, isInShell) && !event.repeat && this.closeEnabledColumn());
-    this.dataShareService.deletedConversationIds$.pipe(takeUntilDestroyed()).subscribe((id) => this.onConversationDelete(id));
+    this.conversations.deletedConversationIds$.pipe(takeUntilDestroyed()).subscribe((id) => this.onConversationDelete(id));
     this.dataShareService.userProfileRequested$.pipe(takeUntilDestroyed()).subscribe((record) => {
       // It would lie over the panel.
       this.threadViews.closeFloat();

@@ -1,6 +1,6 @@
+import { WindowEvents } from '@account/host/window-events.service';
 import { TestBed } from '@angular/core/testing';
 import { DirectoryLists } from '@account/directory/directory-lists.service';
-import { DataShareService } from '@core/state/data-share.service';
 import { AppUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
 import { MessageOrderingControlService } from '@relay/connection/message-ordering-control.service';
@@ -50,7 +50,7 @@ it('cleans up old media a week after the last time, across runs', () => {
 });
 
 it('keeps presence up, catches up after the background, and says goodbye before it disconnects', () => {
-  const { isAppForegroundFromBackground, appClosedCall } = TestBed.inject(DataShareService);
+  const { isAppForegroundFromBackground, appClosedCall } = TestBed.inject(WindowEvents);
   TestBed.inject(LiveServices).start();
   vi.advanceTimersByTime(1);
   expect(calls).toEqual(expect.arrayContaining(['publishActiveStatus', 'deleteOldMediaFiles']));

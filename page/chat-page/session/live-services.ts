@@ -1,9 +1,9 @@
+import { WindowEvents } from '@account/host/window-events.service';
 import { DestroyRef, Injectable, inject } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { DirectoryLists } from '@account/directory/directory-lists.service';
 import { environment } from '@core/environment';
 import { LoggerService } from '@core/logging/logger.service';
-import { DataShareService } from '@core/state/data-share.service';
 import { AppUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
 import { MessageOrderingControlService } from '@relay/connection/message-ordering-control.service';
@@ -16,7 +16,7 @@ const MEDIA_CLEAN_UP_INTERVAL_MS = 7 * 24 * 3_600_000;
 /** What runs for as long as the chat page is open: it ends with the page, or when the program closes. */
 @Injectable()
 export class LiveServices {
-  private readonly dataShareService = inject(DataShareService);
+  private readonly windowEvents = inject(WindowEvents);
   private readonly dbOperationService = inject(DbOperationService);
   private readonly directoryLists = inject(DirectoryLists);
   private readonly loggerService = inject(LoggerService);
@@ -63,14 +63,14 @@ export class LiveServices {
 
   /** Done within the emission, since the shell is told right after it that it may quit. */
   private disconnectWhenProgramCloses(): void {
-    this.dataShareService.appClosedCall.pipe(takeUntilDestroyed(this.destroyRef)).subscribe(() => {
+    this.windowEvents.appClosedCall.pipe(takeUntilDestroyed(this.destroyRef)).subscribe(() => {
       this.mqttConnectorService.publishActiveStatus();
       this.mqttConnectorService.destroy();
     });
   }
 
   private catchUpAfterBackground(): void {
-    this.whileRunning(this.dataShareService.isAppForegroundFromBackground.pipe(filter(Boolean))).subscribe(() => {
+    this.whileRunning(this.windowEvents.isAppForegroundFromBackground.pipe(filter(Boolean))).subscribe(() => {
       this.mqttConnectorService.publishActiveStatus();
       this.messageOrderingControlService
         .fetchSequence()
@@ -79,6 +79,6 @@ export class LiveServices {
   }
 
   private whileRunning<Value>(source: Observable<Value>): Observable<Value> {
-    return source.pipe(takeUntil(this.dataShareService.appClosedCall), takeUntilDestroyed(this.destroyRef));
+    return source.pipe(takeUntil(this.windowEvents.appClosedCall), takeUntilDestroyed(this.destroyRef));
   }
 }

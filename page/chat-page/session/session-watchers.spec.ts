@@ -1,9 +1,11 @@
+import { ShellEvents } from '@account/host/shell-events.service';
+import { WindowEvents } from '@account/host/window-events.service';
 import { TestBed } from '@angular/core/testing';
 import { LogoutService } from '@account/session/logout.service';
 import { CompatibilityDialogs } from '@account/update/compatibility-dialogs.service';
-import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
 import { AppUtils } from '@core/utils';
+import { ConnectionState } from '@relay/connection/connection-state';
 import { PayloadProcessorService } from '@relay/incoming/payload-processor.service';
 import { Subject } from 'rxjs';
 import { SessionWatchers } from './session-watchers';
@@ -11,16 +13,15 @@ import { SessionWatchers } from './session-watchers';
 const HOUR = 3_600_000;
 const userEvents$ = new Subject<unknown>();
 const logOut = vi.fn();
-let shared: DataShareService;
 
 const expire = (device_id: string) => userEvents$.next({ type: 'session_expired', data: { device_id } });
 const push = (user_id: string) =>
-  shared.sessionExpireFcmPushObserver.next(JSON.stringify({ action_type: 'device_logout', user_id }));
+  TestBed.inject(ShellEvents).sessionExpireFcmPushObserver.next(JSON.stringify({ action_type: 'device_logout', user_id }));
 
 /** The relay is reported lost now, again halfway, and back at the end. */
 function stayOffline(hours: number): void {
   for (const isConnected of [false, false, true]) {
-    shared.mqttConnectionStatus$.next(isConnected);
+    TestBed.inject(ConnectionState).mqttConnectionStatus$.next(isConnected);
     vi.setSystemTime(Date.now() + (hours / 2) * HOUR);
   }
 }
@@ -36,7 +37,6 @@ beforeEach(() => {
       { provide: PayloadProcessorService, useValue: { userEvents$ } },
     ],
   });
-  shared = TestBed.inject(DataShareService);
   TestBed.inject(UserState).setCurrentUserId('me');
   AppUtils.setDeviceId('this-computer');
   TestBed.inject(SessionWatchers).start();
@@ -52,7 +52,7 @@ it.each<[string, () => unknown, number]>([
   ['that of another expires', () => expire('another'), 0],
   ['a push logs this registration out', () => push('me'), 1],
   ['a push logs another out', () => push('another'), 0],
-  ['a push is no record', () => shared.sessionExpireFcmPushObserver.next('?'), 0],
+  ['a push is no record', () => TestBed.inject(ShellEvents).sessionExpireFcmPushObserver.next('?'), 0],
   ['event and push both arrive', () => [expire('this-computer'), push('me')], 1],
   ['the relay is back after 647 hours', () => stayOffline(647), 0],
   ['the relay is back after 648 hours', () => stayOffline(648), 1],
@@ -63,7 +63,7 @@ it.each<[string, () => unknown, number]>([
 });
 
 it('leaves no offline mark when the connection ends because the program closes', () => {
-  shared.appClosedCall.next(true);
-  shared.mqttConnectionStatus$.next(false);
+  TestBed.inject(WindowEvents).appClosedCall.next(true);
+  TestBed.inject(ConnectionState).mqttConnectionStatus$.next(false);
   expect(AppUtils.getLastOfflineTime()).toBeNull();
 });

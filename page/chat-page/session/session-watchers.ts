@@ -1,3 +1,5 @@
+import { ShellEvents } from '@account/host/shell-events.service';
+import { WindowEvents } from '@account/host/window-events.service';
 import { DestroyRef, Injectable, inject } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { LogoutService } from '@account/session/logout.service';
@@ -5,10 +7,11 @@ import { CompatibilityDialogs } from '@account/update/compatibility-dialogs.serv
 import { environment } from '@core/environment';
 import { LoggerService } from '@core/logging/logger.service';
 import { EventType, isJson, tryParse } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
 import { AppUtils } from '@core/utils';
+import { ConnectionState } from '@relay/connection/connection-state';
 import { PayloadProcessorService } from '@relay/incoming/payload-processor.service';
+import { PhoneVersion } from '@relay/phone/phone-version';
 import { type Observable, filter, map, merge, take, takeUntil } from 'rxjs';
 
 const HOUR_MS = 3_600_000;
@@ -17,7 +20,10 @@ const HOUR_MS = 3_600_000;
 @Injectable()
 export class SessionWatchers {
   private readonly compatibilityDialogs = inject(CompatibilityDialogs);
-  private readonly dataShareService = inject(DataShareService);
+  private readonly windowEvents = inject(WindowEvents);
+  private readonly phoneVersion = inject(PhoneVersion);
+  private readonly shellEvents = inject(ShellEvents);
+  private readonly connections = inject(ConnectionState);
   private readonly users = inject(UserState);
   private readonly loggerService = inject(LoggerService);
   private readonly logoutService = inject(LogoutService);
@@ -29,13 +35,13 @@ export class SessionWatchers {
 
   start(): void {
     merge(this.expiryEvents(), this.logoutPushes(), this.returnsAfterTooLong())
-      .pipe(take(1), takeUntil(this.dataShareService.appClosedCall), takeUntilDestroyed(this.destroyRef))
+      .pipe(take(1), takeUntil(this.windowEvents.appClosedCall), takeUntilDestroyed(this.destroyRef))
       .subscribe((reason) => {
         this.loggerService.info('SessionWatchers: logging out', reason);
         void this.logoutService.logOut(false);
       });
 
-    this.dataShareService.versionIncompatible$
+    this.phoneVersion.versionIncompatible$
       .pipe(takeUntilDestroyed(this.destroyRef))
       .subscribe(({ queryType }) => void this.compatibilityDialogs.presentVersionIncompatibilityModal(queryType));
   }
@@ -48,7 +54,7 @@ export class SessionWatchers {
   }
 
   private logoutPushes(): Observable<string> {
-    return this.dataShareService.sessionExpireFcmPushObserver.pipe(
+    return this.shellEvents.sessionExpireFcmPushObserver.pipe(
       map((text) => tryParse(text).value),
       filter(
         (push) => isJson(push) && push['action_type'] === 'device_logout' && push['user_id'] === this.users.getCurrentUserId(),
@@ -59,7 +65,7 @@ export class SessionWatchers {
 
   /** After so long the relay no longer holds what the device has missed. */
   private returnsAfterTooLong(): Observable<string> {
-    return this.dataShareService.mqttConnectionStatus$.pipe(
+    return this.connections.mqttConnectionStatus$.pipe(
       map((isConnected) => this.noteConnection(isConnected)),
       filter((hoursAway) => hoursAway >= environment.maxAllowedTimeDiffSinceLastAppUse),
       map(() => 'offline for too long'),

@@ -29,7 +29,7 @@ export class ThreadWindows {
     const { onMessageReplies$, dockRequested$ } = this.floatShell;
     onMessageReplies$.pipe(takeUntilDestroyed()).subscribe((request) => this.updateUiInfoOnMessageRepliesClick(request));
     dockRequested$.pipe(takeUntilDestroyed()).subscribe((root) => this.handleThreadDockRequested(root));
-    merge(this.dataShareService.deletedConversationIds$, inject(MessageDeletionService).historyDeleted$)
+    merge(this.conversations.deletedConversationIds$, inject(MessageDeletionService).historyDeleted$)
       .pipe(takeUntilDestroyed())
       .subscribe((id) => this.closeThreadsOf(id));
     inject(DestroyRef).onDestroy(() => this.floatShell.close());

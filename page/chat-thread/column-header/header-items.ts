@@ -1,9 +1,10 @@
 import { computed, inject, Injectable } from '@angular/core';
 import { formatMemberCount } from '@core/conversations/conversation-preview';
 import { contentOf, MessageContentType } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { TeamState } from '@core/state/team-state';
 import { Today } from '@core/state/today';
 import { UtilityService } from '@core/utility.service';
+import { ConnectionState } from '@relay/connection/connection-state';
 import { pageVisibility } from '@ui/page-visibility';
 import { ChatThreadState, Presence } from '../core';
 import { lastSeenLabel } from './header-labels';
@@ -13,7 +14,8 @@ import { lastSeenLabel } from './header-labels';
 export class HeaderItems {
   private readonly state = inject(ChatThreadState);
   private readonly presence = inject(Presence);
-  private readonly dataShareService = inject(DataShareService);
+  private readonly connections = inject(ConnectionState);
+  private readonly teams = inject(TeamState);
   private readonly utilityService = inject(UtilityService);
   private readonly today = inject(Today);
 
@@ -35,7 +37,7 @@ export class HeaderItems {
   /** The line under the name; several items take turns. */
   readonly infoItems = computed(() => {
     const isGone = this.state.isUserAlreadyDeleted();
-    if (!this.dataShareService.mqttConnected() && !isGone) return ['Waiting for network...'];
+    if (!this.connections.mqttConnected() && !isGone) return ['Waiting for network...'];
     if (!this.state.isConversationColumn()) return [this.fullName(), this.teamName()].flatMap((item) => item || []);
     if (isGone) return [];
     return this.state.isGroup() ? this.groupInfoItems() : this.presenceInfoItems();
@@ -56,7 +58,7 @@ export class HeaderItems {
 
   private teamName(): string | undefined {
     const { team } = this.state.currentSelectedConversation();
-    return team ? this.dataShareService.teamListMapById()[team.teamId]?.teamName : undefined;
+    return team ? this.teams.teamListMapById()[team.teamId]?.teamName : undefined;
   }
 
   private presenceInfoItems(): string[] {

@@ -5,6 +5,7 @@ import { UserService } from '@account/directory/user.service';
 import { LoggerService } from '@core/logging/logger.service';
 import { ackChannelName, type ConversationRecord, isJson, type RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
+import { TeamState } from '@core/state/team-state';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { CentrifugalService } from '@relay/connection/centrifugal.service';
@@ -23,6 +24,7 @@ const BY_NAME = new Intl.Collator(undefined, { sensitivity: 'base' });
 export class ColumnConversation {
   private readonly state = inject(ChatThreadState);
   private readonly dataShareService = inject(DataShareService);
+  private readonly teams = inject(TeamState);
   private readonly users = inject(UserState);
   private readonly dbOperationService = inject(DbOperationService);
   private readonly conversationRows = inject(ConversationRows);
@@ -85,7 +87,7 @@ export class ColumnConversation {
 
   isGuest(linkId: string): boolean {
     const { team } = this.state.currentSelectedConversation();
-    return !!team && this.dataShareService.teamMemberMapById()[`${team.teamId}_${linkId}`]?.userRole === 'guest';
+    return !!team && this.teams.teamMemberMapById()[`${team.teamId}_${linkId}`]?.userRole === 'guest';
   }
 
   onBlock(): Promise<void> {

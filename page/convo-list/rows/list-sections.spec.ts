@@ -2,7 +2,7 @@ import { TestBed } from '@angular/core/testing';
 import { ChatThreadInfoList } from '@core/columns';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { type ConversationRecord, MessageContentType, type RelayJson, type ThreadRecord } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { TeamState } from '@core/state/team-state';
 import { UserState } from '@core/state/user-state';
 import { customDate } from '@core/utils/dates';
 import { DbOperationService } from '@db/db-operation.service';
@@ -88,13 +88,13 @@ it('keeps a conversation among the unread ones until its column closes', () => {
 });
 
 it('lists the groups of each known team under TEAMS, which folds them all', () => {
-  const state = TestBed.inject(DataShareService);
+  const teams = TestBed.inject(TeamState);
   const team = (id: string, teamName: string) => ({ [id]: { id, teamId: id, teamName } });
   for (const teamId of ['t1', 't2', 'unknown']) add(`in-${teamId}`, { type: 'group', team: { teamId } });
   sections.toggleState('RECENTS');
-  state.teamListMapById.set({ ...team('t1', 'Sea'), ...team('t2', 'coast'), ...team('t3', 'Idle') });
+  teams.teamListMapById.set({ ...team('t1', 'Sea'), ...team('t2', 'coast'), ...team('t3', 'Idle') });
   expect(shown()).toBe('RECENTS:');
-  state.isTeamFetchingCompleted.set(true);
+  teams.isTeamFetchingCompleted.set(true);
   expect(shown()).toBe('RECENTS: TEAMS2: COAST1: in-t2 SEA1: in-t1');
   sections.toggleState('TEAMS');
   expect(shown()).toBe('RECENTS: TEAMS2:');

@@ -2,7 +2,7 @@ import { computed, inject, Injectable, linkedSignal, signal } from '@angular/cor
 import { ChatThreadInfoList } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
-import { DataShareService } from '@core/state/data-share.service';
+import { TeamState } from '@core/state/team-state';
 import { UtilityService } from '@core/utility.service';
 import { ConvoListState } from '../convo-list-state';
 import { RowCounts } from './row-counts';
@@ -15,7 +15,7 @@ import { ThreadRows } from './thread-rows';
 export class ListSections {
   private readonly model = inject(ConversationListModel);
   private readonly columns = inject(ChatThreadInfoList);
-  private readonly dataShareService = inject(DataShareService);
+  private readonly teams = inject(TeamState);
   private readonly utilityService = inject(UtilityService);
   private readonly state = inject(ConvoListState);
   private readonly threads = inject(ThreadRows).threadListCandidates;
@@ -50,7 +50,7 @@ export class ListSections {
       withReplies,
       unreadCountOf: this.unreadCountOf,
       unread: this.unread(),
-      teams: this.dataShareService.isTeamFetchingCompleted() ? this.dataShareService.teamListMapById() : undefined,
+      teams: this.teams.isTeamFetchingCompleted() ? this.teams.teamListMapById() : undefined,
       collapseState: this.collapseState(),
       showingRepeats: this.showingRepeats(),
       numberOfRecents: this.numberOfRecents(),

@@ -1,5 +1,5 @@
 import { computed, inject, Injectable, signal, untracked } from '@angular/core';
-import { Subject } from 'rxjs';
+import { filter, map, Subject } from 'rxjs';
 import { LoggerService } from '../logging/logger.service';
 import type { ConversationRecord } from '../records';
 import { UserState } from '../state/user-state';
@@ -13,9 +13,15 @@ export class ConversationListModel {
 
   /** Changes of the list and of all its conversations. */
   readonly subject = new Subject<ConversationListEvent>();
+  readonly deletedConversationIds$ = this.subject.pipe(
+    filter(({ type }) => type === Change.Deleted),
+    map(({ data }) => data.id),
+  );
   /** Ids of the conversations whose stored rows are to go. */
   readonly discarded$ = new Subject<string>();
   readonly showArchived = signal(false);
+  /** The groups that the back end lists are all here. */
+  readonly isGroupFetchingCompleted = signal(false);
 
   private readonly context: ModelContext = { subject: this.subject, users: inject(UserState) };
   private readonly conversationById = new Map<string, Conversation>();
@@ -106,6 +112,7 @@ export class ConversationListModel {
   clear(): void {
     this.conversationById.clear();
     this.showArchived.set(false);
+    this.isGroupFetchingCompleted.set(false);
     this.membership.update(next);
   }
 

@@ -1,40 +1,14 @@
-import { BehaviorSubject, Subject } from 'rxjs';
+import { Subject } from 'rxjs';
 import type { Conversation } from '../conversations/conversation';
 import type { GroupDetailsPayload } from '../conversations/conversation-records';
-import type { GroupCategory, QueryType } from '../records';
-
-export interface GroupCreateRequest {
-  groupName: string;
-  groupCategory: GroupCategory;
-  /** Link ids, without the own. */
-  memberIds: string[];
-  photo?: { picture: Blob; format: 'jpeg' };
-  teamId?: string;
-}
 
 /** What the parts of the page tell each other. The streams live as long as the page: subscribe once. */
 export abstract class AppStreams {
   /** The account's state was dropped; whoever holds some of it drops that too. */
   readonly signedOut$ = new Subject<void>();
-  /** Whether the computer is online. Remembers its value. */
-  readonly connectionStatus = new BehaviorSubject(navigator.onLine);
-  /** At each report on the window's focus: true when it came back after having been lost. */
-  readonly isAppForegroundFromBackground = new Subject<boolean>();
-  readonly appClosedCall = new Subject<true>();
-  /** The JSON text inside a "session_expire" push. */
-  readonly sessionExpireFcmPushObserver = new Subject<string>();
-  /** Every change of the connection to the relay; `mqttConnected` follows it. */
-  readonly mqttConnectionStatus$ = new Subject<boolean>();
-  /** Every change of the acknowledgement channel; `websocketConnected` follows it. */
-  readonly websocketConnectionStatus$ = new Subject<boolean>();
-  /** A payload of the phone was refused because of its version. */
-  readonly versionIncompatible$ = new Subject<{ isCompatible: false; queryType?: QueryType }>();
-  /** After each check of the phone's version: true when it is too old. */
-  readonly mobileAppRequiredVersionEvent$ = new Subject<boolean>();
 
   /** The id of a conversation whose preferences, name, members or settings were saved. */
   readonly convoChange = new Subject<string>();
-  readonly deletedConversationIds$ = new Subject<string>();
   readonly leftConversationIds$ = new Subject<string>();
   readonly chatThreadComposerFocusRequest$ = new Subject<{ conversationId: string; reason: string }>();
   /** Asks the open column of the conversation with this id to show its newest message. */
@@ -47,10 +21,6 @@ export abstract class AppStreams {
   readonly sendMessageRequested$ = new Subject<{ conversation: Conversation; currentConversationId: string }>();
   /** The group of an invitation, once the person is in it. */
   readonly onOpenConversationFromShareUrl$ = new Subject<{ id: string }>();
-  /** The form for a new group was sent. */
-  readonly groupCreated$ = new Subject<GroupCreateRequest>();
-  /** A group that this desktop has made, to be opened once it is listed. */
-  readonly newCreatedGroupId$ = new Subject<string>();
   readonly userDeleted$ = new Subject<{ isUserDeleted: boolean; userId: string }>();
 
   /** Whether the topics of the group list could be subscribed. */
@@ -59,6 +29,4 @@ export abstract class AppStreams {
   /** The list of groups or of teams is loaded, so that pending work can be judged and repeated. */
   readonly pendingTaskExecutionObserver = new Subject<void>();
   readonly groupDetailsPayload$ = new Subject<GroupDetailsPayload>();
-  /** True at every connection to the relay. */
-  readonly initInProgressRoomServiceCallSubject = new Subject<boolean>();
 }

@@ -23,6 +23,13 @@ export class UserState {
   private readonly registrationsByLinkId = new Map<string, Set<string>>();
   private readonly revision = signal(0);
 
+  /** The own account has a phone. */
+  readonly hasMobileDevice = signal(false);
+
+  updateUserMobileDeviceAvailability(devices: { device_type?: string }[]): void {
+    if (devices.some(({ device_type }) => /^(ios|android)$/i.test(device_type ?? ''))) this.hasMobileDevice.set(true);
+  }
+
   /** Empty while signed out. */
   getCurrentUserId(): string {
     return this.currentUserId();
@@ -97,6 +104,7 @@ export class UserState {
 
   /** The link id stays until the next sign-in sets it. */
   clear(): void {
+    this.hasMobileDevice.set(false);
     this.currentUserId.set('');
     this.users.clear();
     this.registrationsByLinkId.clear();

@@ -1,11 +1,11 @@
 import { TestBed } from '@angular/core/testing';
 import { UserState } from '@core/state/user-state';
+import { ConnectionState } from '@relay/connection/connection-state';
 import { Subject } from 'rxjs';
 import { BackendApi } from '@account/auth/backend-api';
 import { CallsLauncher } from '@account/sync/calls-launcher.service';
 import { type CallParticipant, type CallRoomPayload, getUserInformationFromUserObject } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
-import { DataShareService } from '@core/state/data-share.service';
 import { PayloadProcessorService } from '@relay/incoming/payload-processor.service';
 import { CallContinuity } from './call-continuity';
 import { fitInto, generateVelmoraMeetingUrl, sortByGroupName } from './call-rooms';
@@ -80,14 +80,14 @@ it('lists own calls first, names people as they are known here, and lets no late
 
 it("replaces all by the back end's list at each connection, but keeps what happened while it was on its way", async () => {
   events$.next(room('missed its end'));
-  TestBed.inject(DataShareService).initInProgressRoomServiceCallSubject.next(true);
+  TestBed.inject(ConnectionState).mqttConnectionStatus$.next(true);
   events$.next(room('ended meanwhile', { sequence: 1, participants: [] }));
   requests[1].resolve({ rooms: [room('ended meanwhile'), room('running')] });
   requests[0].resolve({ rooms: [room('of an older request')] });
   await settle();
   expect(shown()).toEqual(['running ongoing: ben']);
 
-  TestBed.inject(DataShareService).initInProgressRoomServiceCallSubject.next(true);
+  TestBed.inject(ConnectionState).mqttConnectionStatus$.next(true);
   requests[2].reject(new Error('offline'));
   await settle();
   expect(shown()).toEqual([]);

@@ -1,6 +1,7 @@
 import { computed, inject, Injectable, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { UserState } from '@core/state/user-state';
+import { ConnectionState } from '@relay/connection/connection-state';
 import { filter, startWith } from 'rxjs';
 import { CallsLauncher } from '@account/sync/calls-launcher.service';
 import { LoggerService } from '@core/logging/logger.service';
@@ -26,6 +27,7 @@ export class CallContinuity {
   private readonly callsLauncher = inject(CallsLauncher);
   private readonly shellBridge = inject(ShellBridge);
   private readonly dataShareService = inject(DataShareService);
+  private readonly connections = inject(ConnectionState);
   private readonly users = inject(UserState);
   private readonly loggerService = inject(LoggerService);
 
@@ -42,7 +44,7 @@ export class CallContinuity {
         this.eventsWhileLoading?.push(event);
         this.rooms.update((rooms) => withCallEvent(rooms, event));
       });
-    this.dataShareService.initInProgressRoomServiceCallSubject
+    this.connections.mqttConnectionStatus$
       .pipe(filter(Boolean), startWith(true), takeUntilDestroyed())
       .subscribe(() => void this.load());
     this.dataShareService.signedOut$.pipe(takeUntilDestroyed()).subscribe(() => {

@@ -1,13 +1,10 @@
 import { inject, Injectable } from '@angular/core';
-import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { UserState } from '@core/state/user-state';
-import { firstValueFrom } from 'rxjs';
+import { firstValueFrom, Subject } from 'rxjs';
 import { ChatService, type NewGroup } from '@account/directory/chat.service';
 import { LoggerService } from '@core/logging/logger.service';
-import type { User } from '@core/records';
-import type { GroupCreateRequest } from '@core/state/app-streams';
-import { DataShareService } from '@core/state/data-share.service';
+import type { GroupCategory, User } from '@core/records';
 import { ConversationRows } from '@relay/phone/conversation-rows';
 import { ConversationService } from '@relay/phone/conversation.service';
 import { Overlays, Toasts } from '@ui/overlays';
@@ -16,6 +13,15 @@ import { GroupMembers } from '../members/group-members';
 import { GroupPhotos, PHOTO_FAILURE } from '../photo/group-photos';
 import { ParticipantPicker } from '../picker/participant-picker';
 import type { GroupDraft } from './new-group.component';
+
+export interface GroupCreateRequest {
+  groupName: string;
+  groupCategory: GroupCategory;
+  /** Link ids, without the own. */
+  memberIds: string[];
+  photo?: { picture: Blob; format: 'jpeg' };
+  teamId?: string;
+}
 
 const CREATING = 'Creating group.';
 
@@ -31,14 +37,12 @@ export class GroupCreation {
   private readonly chatService = inject(ChatService);
   private readonly conversationService = inject(ConversationService);
   private readonly conversationRows = inject(ConversationRows);
-  private readonly dataShareService = inject(DataShareService);
   private readonly users = inject(UserState);
   private readonly conversations = inject(ConversationListModel);
   private readonly loggerService = inject(LoggerService);
 
-  constructor() {
-    this.dataShareService.groupCreated$.pipe(takeUntilDestroyed()).subscribe((request) => void this.createGroup(request));
-  }
+  /** A group that this desktop has made, to be opened once it is listed. */
+  readonly newCreatedGroupId$ = new Subject<string>();
 
   /** The picker, then the form, and back again as often as the person likes. */
   async newGroupHandler(teamId?: string): Promise<void> {
@@ -56,12 +60,12 @@ export class GroupCreation {
     return (await this.overlays.open<GroupDraft>(NewGroupComponent, { ariaLabel: 'New group', inputs }).didDismiss).data;
   }
 
-  private async createGroup(request: GroupCreateRequest): Promise<void> {
+  async createGroup(request: GroupCreateRequest): Promise<void> {
     this.requests.tell(CREATING);
     const creation = this.send(request).finally(() => this.toasts.dismiss(CREATING));
     const groupId = await this.requests.attempt(creation, 'Group creation failed.', 'Group created.');
     if (!groupId) return;
-    this.dataShareService.newCreatedGroupId$.next(groupId);
+    this.newCreatedGroupId$.next(groupId);
     await Promise.all([this.list(groupId), this.addGroupMembers(groupId, request), this.setPhoto(groupId, request)]);
   }
 

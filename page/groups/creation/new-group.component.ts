@@ -3,17 +3,16 @@ import { arrowBackOutline } from 'ionicons/icons';
 import { AccountDialogs } from '@account/dialogs/account-dialogs.service';
 import { AlertType, GROUP_CAPACITY_TEXT } from '@account/dialogs/alert-type';
 import { GROUP_TEXT_LIMITS, GroupCategory, SMALL_GROUP_CAPACITY, type User } from '@core/records';
-import type { GroupCreateRequest } from '@core/state/app-streams';
-import { DataShareService } from '@core/state/data-share.service';
 import { OverlayHandle } from '@ui/overlays';
 import { IconButton } from '@ui/icon-button';
 import { PeopleList } from '../people/people-list';
 import { PhotoChooser } from '../photo/photo-chooser';
 import { TeamChip } from '../team-chip';
+import { type GroupCreateRequest, GroupCreation } from './group-creation';
 
 export type GroupDraft = Pick<GroupCreateRequest, 'groupName' | 'photo' | 'groupCategory'>;
 
-/** The last step of making a group; its request goes out on `groupCreated$`. Going back closes it with what was entered. */
+/** The last step of making a group; `GroupCreation` then makes it. Going back closes it with what was entered. */
 @Component({
   selector: 'new-group',
   changeDetection: ChangeDetectionStrategy.OnPush,
@@ -28,7 +27,7 @@ export class NewGroupComponent {
   readonly draft = input<GroupDraft>();
 
   private readonly overlay = inject<OverlayHandle<GroupDraft>>(OverlayHandle);
-  private readonly dataShareService = inject(DataShareService);
+  private readonly groupCreation = inject(GroupCreation);
   private readonly dialogs = inject(AccountDialogs);
   private isSent = false;
 
@@ -67,7 +66,7 @@ export class NewGroupComponent {
     if (this.isSent || !this.showCreateBtn()) return;
     this.isSent = true;
     const memberIds = this.members().map(({ linkId }) => linkId);
-    this.dataShareService.groupCreated$.next({ ...this.entered(), memberIds, teamId: this.teamId() });
+    void this.groupCreation.createGroup({ ...this.entered(), memberIds, teamId: this.teamId() });
     void this.overlay.dismiss();
   }
 

@@ -11,7 +11,7 @@ import {
 } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
 import { teamMemberId, type User } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { TeamState } from '@core/state/team-state';
 import type { Anchor } from '@ui/overlays';
 import { DirectoryEntries, type DirectoryEntry } from '../contacts/directory-entries';
 import { DirectoryRow } from '../contacts/directory-row';
@@ -74,7 +74,7 @@ export class PeopleList {
 
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly entries = inject(DirectoryEntries);
-  private readonly dataShareService = inject(DataShareService);
+  private readonly teams = inject(TeamState);
   private readonly listId = `people-${++listCount}`;
   private readonly scrollTop = signal(0);
 
@@ -167,7 +167,7 @@ export class PeopleList {
   private rolesOf({ linkId }: User): string[] {
     const group = this.group();
     if (!group) return [];
-    const teamRole = group.team && this.dataShareService.teamMemberMapById()[teamMemberId(group.team.teamId, linkId)]?.userRole;
+    const teamRole = group.team && this.teams.teamMemberMapById()[teamMemberId(group.team.teamId, linkId)]?.userRole;
     const rank = group.groupOwner === linkId ? 'Owner' : group.groupAdmins?.includes(linkId) && 'Admin';
     return [rank, teamRole === 'guest' && 'Guest'].filter((role) => typeof role === 'string');
   }

@@ -1,3 +1,4 @@
+import { WindowEvents } from '@account/host/window-events.service';
 import {
   ChangeDetectionStrategy,
   Component,
@@ -15,7 +16,6 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import type { Conversation } from '@core/conversations/conversation';
 import { MessageText } from '@core/messages/message-text';
 import { type NoteContentJson, type NotePriority, NotePriorityEnum, NoteTypeEnum, toggledStatus } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
 import { Icon } from '@ui/icon';
 import { OneLine } from '@ui/one-line';
 import { Menus } from '@ui/overlays';
@@ -75,7 +75,7 @@ export class NotesPreviewEditComponent implements OnDestroy {
   protected readonly typedTitle = linkedSignal<boolean, string | null>({ source: this.isReadOnly, computation: () => null });
 
   constructor() {
-    inject(DataShareService)
+    inject(WindowEvents)
       .appClosedCall.pipe(takeUntilDestroyed())
       .subscribe(() => this.reportTexts());
   }

@@ -17,7 +17,7 @@ import { formatMemberCount } from '@core/conversations/conversation-preview';
 import { environment } from '@core/environment';
 import { allThreadsTitle } from '@core/messages/thread-texts';
 import type { ThreadRecord } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { TeamState } from '@core/state/team-state';
 import type { ThreadOpenRequest } from '@core/state/thread-views';
 import { ThemeService } from '@core/theme/theme.service';
 import { ColumnSwitches } from '@message-actions/conversation-menu';
@@ -60,7 +60,7 @@ export class ThreadListComponent {
   protected readonly columns = inject(ChatThreadInfoList);
   protected readonly themeService = inject(ThemeService);
   private readonly columnSwitches = inject(ColumnSwitches);
-  private readonly teams = inject(DataShareService).teamListMapById;
+  private readonly teams = inject(TeamState).teamListMapById;
 
   private readonly body = viewChild.required<ElementRef<HTMLElement>>('body');
   private readonly sentinel = viewChild<ElementRef<HTMLElement>>('sentinel');

@@ -2,10 +2,10 @@ import { DestroyRef, inject, Injectable } from '@angular/core';
 import { environment } from '@core/environment';
 import { LoggerService } from '@core/logging/logger.service';
 import { type AckAggregate, ackChannelName, isJson } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
 import type { Centrifuge } from 'centrifuge';
 import { Subject } from 'rxjs';
 import { RelayCredentials } from '../directory';
+import { ConnectionState } from './connection-state';
 import { Holders } from './holders';
 
 const RECONNECT_DELAY_MS = 3000;
@@ -15,7 +15,7 @@ const CHANNEL_PREFIX = ackChannelName('');
 @Injectable({ providedIn: 'root' })
 export class CentrifugalService {
   private readonly credentials = inject(RelayCredentials);
-  private readonly dataShareService = inject(DataShareService);
+  private readonly connections = inject(ConnectionState);
   private readonly logger = inject(LoggerService);
 
   readonly ackAggregate$ = new Subject<{ conversationId: string; aggregate: AckAggregate }>();
@@ -46,7 +46,7 @@ export class CentrifugalService {
       this.connect(new Centrifuge(url + environment.websocket.path, { token, ...delays }));
     } catch (error) {
       this.logger.error('CentrifugalService cannot start', error);
-      this.dataShareService.websocketConnectionStatus$.next(false);
+      this.connections.websocketConnectionStatus$.next(false);
     }
   }
 
@@ -76,7 +76,7 @@ export class CentrifugalService {
     const report = (state: string) => {
       if (client !== this.client) return;
       this.logger.info(`CentrifugalService ${state}`);
-      this.dataShareService.websocketConnectionStatus$.next(state === 'connected');
+      this.connections.websocketConnectionStatus$.next(state === 'connected');
     };
     client.on('connecting', () => report('connecting'));
     client.on('connected', () => {

@@ -5,6 +5,7 @@ import { TestDatabase } from '@db/testing/test-database';
 import { InboxJournal } from '../encryption/inbox-journal';
 import { TestBroker, type TestClient } from '../testing/test-broker';
 import { TestDevice, TestPeer } from '../testing/test-device';
+import { ConnectionState } from './connection-state';
 import { MqttConnectorService } from './mqtt-connector.service';
 
 describe('MqttConnectorService', () => {
@@ -49,10 +50,9 @@ describe('MqttConnectorService', () => {
   });
 
   it('carries unconfirmed publications and changes of topics over a lost connection', async () => {
-    const { mqttConnectionStatus$, groupTopicSubscriptionObserver$ } = device.get(DataShareService);
     const [statuses, subscribed] = [vi.fn(), vi.fn()];
-    mqttConnectionStatus$.subscribe(statuses);
-    groupTopicSubscriptionObserver$.subscribe(subscribed);
+    device.get(ConnectionState).mqttConnectionStatus$.subscribe(statuses);
+    device.get(DataShareService).groupTopicSubscriptionObserver$.subscribe(subscribed);
 
     const outcomes = ['a', 'b'].map((topic) => connector.publishToPersistentClient(topic, {}));
     const first = await broker.accept();

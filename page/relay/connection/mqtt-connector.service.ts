@@ -22,6 +22,7 @@ import { Observable, Subject } from 'rxjs';
 import { RelayCredentials } from '../directory';
 import { InboxJournal } from '../encryption/inbox-journal';
 import { BrokerConnection, type BrokerConnectionSettings, type MqttConnect } from './broker-connection';
+import { ConnectionState } from './connection-state';
 import { Holders } from './holders';
 
 export interface MqttPayloadEvent {
@@ -52,6 +53,7 @@ const CONNECT_TIMEOUT_MS = 10_000;
 @Injectable({ providedIn: 'root' })
 export class MqttConnectorService {
   private readonly dataShareService = inject(DataShareService);
+  private readonly connections = inject(ConnectionState);
   private readonly users = inject(UserState);
   private readonly conversations = inject(ConversationListModel);
   private readonly credentials = inject(RelayCredentials);
@@ -232,8 +234,7 @@ export class MqttConnectorService {
     if (isConnected === this.lastReportedStatus) return;
     this.lastReportedStatus = isConnected;
     this.logger.info(`MqttConnectorService: ${isConnected ? 'connected' : 'not connected'}`);
-    this.dataShareService.mqttConnectionStatus$.next(isConnected);
-    if (isConnected) this.dataShareService.initInProgressRoomServiceCallSubject.next(true);
+    this.connections.mqttConnectionStatus$.next(isConnected);
   }
 
   private passOnLivePayload(topic: string, text: string): void {

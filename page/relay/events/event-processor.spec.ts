@@ -1,5 +1,5 @@
 import { EventActionType as Action, type ConversationRecord, EventType, MessagePayloadType } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { TeamState } from '@core/state/team-state';
 import { eventually, TestDesktop } from '../incoming/testing/test-desktop';
 import { type EventNotice, NotificationSources } from '../notifications/notification-sources';
 
@@ -95,7 +95,7 @@ describe('other events', () => {
     desk.conversation('design')!.team = { teamId: 'studio' };
     await desk.receive(desk.message({ groupId: 'design' }));
     await desk.event(EventType.teamMemberRemoved, { team_id: 'studio', target_user_id_list: ['cleo'] });
-    expect(Object.keys(desk.get(DataShareService).teamListMapById())).toEqual(['studio']);
+    expect(Object.keys(desk.get(TeamState).teamListMapById())).toEqual(['studio']);
 
     await desk.event(EventType.teamMemberRemoved, { team_id: 'studio', target_user_id_list: ['ana'] });
     await eventually(async () => expect(await desk.db.conversationTable.getAllConversation()).toEqual([]));

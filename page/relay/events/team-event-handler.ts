@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { EventActionType, type EventPayload, EventType, teamMemberId } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
+import { TeamState } from '@core/state/team-state';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
@@ -12,7 +12,7 @@ import { MessageDeletionService } from '../incoming/message-deletion.service';
 @Injectable({ providedIn: 'root' })
 export class TeamEventHandler {
   private readonly db = inject(DbOperationService);
-  private readonly dataShareService = inject(DataShareService);
+  private readonly teamState = inject(TeamState);
   private readonly users = inject(UserState);
   private readonly conversations = inject(ConversationListModel);
   private readonly mqttConnectorService = inject(MqttConnectorService);
@@ -38,16 +38,14 @@ export class TeamEventHandler {
   async removeTeamFromDB(teamId: string): Promise<void> {
     const ofTeam = this.conversations.list.filter(({ team }) => team?.teamId === teamId);
     for (const { id } of ofTeam) await this.deletion.deleteConversation(id);
-    this.dataShareService.teamListMapById.update((teams) =>
-      Object.fromEntries(Object.entries(teams).filter(([id]) => id !== teamId)),
-    );
+    this.teamState.teamListMapById.update((teams) => Object.fromEntries(Object.entries(teams).filter(([id]) => id !== teamId)));
     await this.db.teamTable.deleteById(teamId);
   }
 
   private async refresh(teamId: string): Promise<void> {
     const team = await this.teams.getTeamById(teamId);
     if (!team) return;
-    this.dataShareService.teamListMapById.update((teams) => ({ ...teams, [team.id]: team }));
+    this.teamState.teamListMapById.update((teams) => ({ ...teams, [team.id]: team }));
     await this.db.teamTable.save(team);
   }
 }

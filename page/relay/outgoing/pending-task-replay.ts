@@ -7,6 +7,7 @@ import { UserState } from '@core/state/user-state';
 import { ConversationUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
 import { filter, merge, type Subscription } from 'rxjs';
+import { ConnectionState } from '../connection/connection-state';
 import { MessageInfoService } from '../receipts/message-info.service';
 import { MessageService } from './message.service';
 import { PendingTasks } from './pending-tasks';
@@ -27,6 +28,7 @@ export class PendingTaskReplay {
   private readonly messageService = inject(MessageService);
   private readonly messageInfoService = inject(MessageInfoService);
   private readonly dataShareService = inject(DataShareService);
+  private readonly connections = inject(ConnectionState);
   private readonly users = inject(UserState);
   private readonly conversations = inject(ConversationListModel);
   private readonly messageTable = inject(DbOperationService).messageTable;
@@ -45,8 +47,8 @@ export class PendingTaskReplay {
   /** From now on replays at every connection, when groups or teams have been loaded, and a while after a failed attempt. */
   init(): void {
     this.destroy();
-    const { pendingTaskExecutionObserver, mqttConnectionStatus$ } = this.dataShareService;
-    this.triggers = merge(pendingTaskExecutionObserver, mqttConnectionStatus$.pipe(filter(Boolean))).subscribe(() => {
+    const reconnected$ = this.connections.mqttConnectionStatus$.pipe(filter(Boolean));
+    this.triggers = merge(this.dataShareService.pendingTaskExecutionObserver, reconnected$).subscribe(() => {
       this.pauseMs = FIRST_PAUSE_MS;
       void this.executePendingTask();
     });
@@ -126,7 +128,7 @@ export class PendingTaskReplay {
     if (!groupId || isOwnBusiness) return 'send';
     const group = this.conversations.getConversationById(groupId);
     if (ConversationUtils.isGroupMember(group, ownLinkId)) return 'send';
-    return group?.members.length || this.dataShareService.isGroupFetchingCompleted() ? 'drop' : 'wait';
+    return group?.members.length || this.conversations.isGroupFetchingCompleted() ? 'drop' : 'wait';
   }
 
   private repeatReceipts(tasks: PendingReceipt[]): void {

@@ -11,9 +11,7 @@ import {
   RelayMessageType,
   type RelayPayload,
 } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
-import { UtilityService } from '@core/utility.service';
 import { Subject } from 'rxjs';
 import { PingPongService } from '../connection/ping-pong.service';
 import { ContactDirectory, Directory } from '../directory';
@@ -24,6 +22,7 @@ import { MessageDeletionService } from '../incoming/message-deletion.service';
 import { isId, readRecord } from '../incoming/rules/record-shape';
 import { MessageInfoService } from '../receipts/message-info.service';
 import { ConversationService } from './conversation.service';
+import { PhoneVersion } from './phone-version';
 
 /** A page of the phone's history, decrypted; each record has its conversation and its sender's link id. */
 export interface HistoryAnswer extends RelayPayload<RelayJson[]> {
@@ -35,9 +34,8 @@ export interface HistoryAnswer extends RelayPayload<RelayJson[]> {
 /** What the phone, or another device of the account, sends down the relay. */
 @Injectable({ providedIn: 'root' })
 export class PhonePayloads {
-  private readonly dataShareService = inject(DataShareService);
+  private readonly phoneVersion = inject(PhoneVersion);
   private readonly userState = inject(UserState);
-  private readonly utilityService = inject(UtilityService);
   private readonly pingPongService = inject(PingPongService);
   private readonly sequentialTaskService = inject(SequentialTaskService);
   private readonly conversationService = inject(ConversationService);
@@ -60,9 +58,9 @@ export class PhonePayloads {
       // Another desktop repeats the phone's version as it stored it, which says nothing about the phone now.
       if (payload.senderId !== this.userState.getCurrentUserLinkId()) return;
     }
-    if (!this.utilityService.callVersionCompatibilityCheck(payload)) {
+    if (!this.phoneVersion.callVersionCompatibilityCheck(payload)) {
       this.loggerService.warn('PayloadProcessorService: incompatible MQTT', messageType, messageId);
-      return this.dataShareService.versionIncompatible$.next({ isCompatible: false, queryType });
+      return this.phoneVersion.versionIncompatible$.next({ isCompatible: false, queryType });
     }
 
     const [first] = itemsOf(payload);

@@ -1,3 +1,4 @@
+import { WindowEvents } from '@account/host/window-events.service';
 import { effect, inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { environment } from '@core/environment';
@@ -24,6 +25,7 @@ export class ReadReceipts {
   private readonly scroll = inject(ColumnScroll);
   private readonly unread = inject(UnreadDivider);
   private readonly dataShareService = inject(DataShareService);
+  private readonly windowEvents = inject(WindowEvents);
   private readonly users = inject(UserState);
   private readonly messageTable = inject(DbOperationService).messageTable;
   private readonly messageInfoService = inject(MessageInfoService);
@@ -39,7 +41,7 @@ export class ReadReceipts {
       if (!this.state.isCurrentColumnDisabled() && !this.state.isCovered() && !this.state.isBlocked()) mayRead$.next();
     });
     const { unreadCountChanges$, markAsUnReadChanges$ } = this.messageInfoService;
-    merge(this.scroll.viewChanged$, unreadCountChanges$, this.dataShareService.isAppForegroundFromBackground, mayRead$)
+    merge(this.scroll.viewChanged$, unreadCountChanges$, this.windowEvents.isAppForegroundFromBackground, mayRead$)
       .pipe(auditTime(LOOK_INTERVAL_MS), takeUntilDestroyed())
       .subscribe(() => this.publishViewportMessages());
     markAsUnReadChanges$.pipe(takeUntilDestroyed()).subscribe((messageId) => this.manualUnreadGuardMessageIds.add(messageId));
