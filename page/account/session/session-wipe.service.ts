@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
-import { UtilityService } from '@core/utility.service';
+import { AppInfo } from '@core/shell/app-info';
 import { DbOperationService } from '@db/db-operation.service';
 import { AuthService } from '../auth/auth.service';
 
@@ -11,7 +11,7 @@ const WINDOW_KEYS = ['browser_window', 'platform_theme'];
 @Injectable({ providedIn: 'root' })
 export class SessionWipe {
   private readonly auth = inject(AuthService);
-  private readonly utility = inject(UtilityService);
+  private readonly appInfo = inject(AppInfo);
   private readonly db = inject(DbOperationService);
   private readonly logger = inject(LoggerService);
 
@@ -25,7 +25,7 @@ export class SessionWipe {
     for (const [key, value] of kept) if (value !== null) localStorage.setItem(key, value);
     this.logger.log('SessionWipe: Storage Removed successful');
 
-    this.finished = Promise.allSettled([this.utility.requestAppInfoFromShell(), this.finished.then(() => this.clearDatabase())]);
+    this.finished = Promise.allSettled([this.appInfo.requestAppInfoFromShell(), this.finished.then(() => this.clearDatabase())]);
     await this.finished;
   }
 

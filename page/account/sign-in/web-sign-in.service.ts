@@ -1,8 +1,7 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Injectable, signal } from '@angular/core';
 import { environment } from '@core/environment';
 import { LoggerService } from '@core/logging/logger.service';
 import { ShellBridge } from '@core/shell/shell-bridge';
-import { UtilityService } from '@core/utility.service';
 import { AppUtils } from '@core/utils';
 import { AuthService } from '../auth/auth.service';
 import { statusOf } from '../auth/backend-api';
@@ -21,8 +20,10 @@ export class WebSignIn {
   private readonly logoutService = inject(LogoutService);
   private readonly shellBridge = inject(ShellBridge);
   private readonly dialogs = inject(AccountDialogs);
-  private readonly showProgress = inject(UtilityService).showProgress;
   private readonly logger = inject(LoggerService);
+
+  /** The welcome screen shows the progress in place of its button. */
+  readonly showProgress = signal(false);
 
   private prevGrantToken = '';
 

@@ -2,7 +2,6 @@ import { ChangeDetectionStrategy, Component, DestroyRef, inject } from '@angular
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { ShellBridge } from '@core/shell/shell-bridge';
-import { UtilityService } from '@core/utility.service';
 import { AppUtils } from '@core/utils';
 import { Overlays } from '@ui/overlays';
 import { timer } from 'rxjs';
@@ -60,7 +59,7 @@ export class WelcomePage {
   private readonly overlays = inject(Overlays);
   private readonly router = inject(Router);
   private readonly destroyRef = inject(DestroyRef);
-  protected readonly showProgress = inject(UtilityService).showProgress;
+  protected readonly showProgress = this.webSignIn.showProgress;
 
   constructor() {
     const updateOffer = inject(UpdateOffer);

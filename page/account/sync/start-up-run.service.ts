@@ -1,8 +1,8 @@
 import { DestroyRef, inject, Injectable } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
+import { AppInfo } from '@core/shell/app-info';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { UserState } from '@core/state/user-state';
-import { UtilityService } from '@core/utility.service';
 import { AppUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
 import { TextSearchService } from '@db/search/text-search.service';
@@ -50,7 +50,7 @@ export class StartUpRun {
   private readonly phoneQueries = inject(PhoneQueries);
   private readonly progress = inject(SyncProgress);
   private readonly users = inject(UserState);
-  private readonly utility = inject(UtilityService);
+  private readonly appInfo = inject(AppInfo);
   private readonly shellBridge = inject(ShellBridge);
   private readonly logger = inject(LoggerService);
   private readonly destroyRef = inject(DestroyRef);
@@ -99,7 +99,7 @@ export class StartUpRun {
     // Their workers start while the back end is asked, instead of one after another.
     for (const table of [this.db.versionTable, this.db.userTable, this.db.conversationTable, this.db.messageTable])
       table.warmUp();
-    await this.utility.requestAppInfoFromShell();
+    await this.appInfo.requestAppInfoFromShell();
   }
 
   /** Needs the back end. When that refuses the session, the interceptor logs the device out. */

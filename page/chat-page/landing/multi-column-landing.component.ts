@@ -1,6 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, effect, inject, signal } from '@angular/core';
 import { ChatLayout, ChatThreadInfoList } from '@core/columns';
-import { UtilityService } from '@core/utility.service';
+import { ScreenPreferences } from '@core/preferences';
 import { Icon } from '@ui/icon';
 import { type OverlayHandle, Overlays } from '@ui/overlays';
 import { chevronDownOutline, lockClosedOutline } from 'ionicons/icons';
@@ -17,7 +17,7 @@ import { COLUMN_OPTIONS, type ColumnLimit, ColumnOptionsComponent } from './colu
 export class MultiColumnLandingComponent {
   private readonly columns = inject(ChatThreadInfoList);
   private readonly overlays = inject(Overlays);
-  private readonly utilityService = inject(UtilityService);
+  private readonly preferences = inject(ScreenPreferences);
   protected readonly layout = inject(ChatLayout);
 
   protected readonly icons = { lock: lockClosedOutline, caret: chevronDownOutline };
@@ -27,7 +27,7 @@ export class MultiColumnLandingComponent {
   );
   protected readonly columnMenu = signal<OverlayHandle<ColumnLimit> | undefined>(undefined);
   protected readonly selectedOption = computed(() =>
-    COLUMN_OPTIONS.find(({ value }) => value === this.utilityService.getMultiThreadMaxColumnPreference()),
+    COLUMN_OPTIONS.find(({ value }) => value === this.preferences.getMultiThreadMaxColumnPreference()),
   );
   protected readonly columnHint = computed(() => {
     if (!this.isSplitView()) return 'Choose Split view to keep conversations side by side.';
@@ -44,7 +44,7 @@ export class MultiColumnLandingComponent {
   }
 
   protected async openColumnMenu(button: HTMLElement): Promise<void> {
-    const selected = this.utilityService.getMultiThreadMaxColumnPreference();
+    const selected = this.preferences.getMultiThreadMaxColumnPreference();
     const menu = this.overlays.open<ColumnLimit>(ColumnOptionsComponent, { at: button, inputs: { selected } });
     this.columnMenu.set(menu);
     const { data: chosen } = await menu.didDismiss;

@@ -1,9 +1,9 @@
 import { computed, inject, Injectable } from '@angular/core';
 import { formatMemberCount } from '@core/conversations/conversation-preview';
+import { MentionNames } from '@core/messages/mention-names';
 import { contentOf, MessageContentType } from '@core/records';
 import { TeamState } from '@core/state/team-state';
 import { Today } from '@core/state/today';
-import { UtilityService } from '@core/utility.service';
 import { ConnectionState } from '@relay/connection/connection-state';
 import { pageVisibility } from '@ui/page-visibility';
 import { ChatThreadState, Presence } from '../core';
@@ -16,7 +16,7 @@ export class HeaderItems {
   private readonly presence = inject(Presence);
   private readonly connections = inject(ConnectionState);
   private readonly teams = inject(TeamState);
-  private readonly utilityService = inject(UtilityService);
+  private readonly mentionNames = inject(MentionNames);
   private readonly today = inject(Today);
 
   readonly infoTickerActive = pageVisibility();
@@ -48,7 +48,7 @@ export class HeaderItems {
     if (!this.state.isConversationColumn() || this.state.hasLeftGroup()) return '';
     return (this.state.peer() ?? this.state.currentSelectedConversation()).announcement ?? '';
   });
-  readonly announcementText = computed(() => this.utilityService.getFilteredChatMsgForNotification(this.announcement()).trim());
+  readonly announcementText = computed(() => this.mentionNames.getFilteredChatMsgForNotification(this.announcement()).trim());
 
   private groupInfoItems(): string[] {
     if (this.state.hasLeftGroup()) return [];

@@ -5,7 +5,6 @@ import { environment } from '@core/environment';
 import { canPostInGroup, MessageContentType, type RelayJson } from '@core/records';
 import { ThreadViews } from '@core/state/thread-views';
 import { UserState } from '@core/state/user-state';
-import { UtilityService } from '@core/utility.service';
 import { AppUtils } from '@core/utils';
 import { Overlays } from '@ui/overlays';
 import type { ColumnFacts } from './actions/action-rules';
@@ -18,7 +17,6 @@ export type ThreadShell = 'float' | 'column' | 'modal';
 @Injectable()
 export class ChatThreadState {
   private readonly users = inject(UserState);
-  private readonly utilityService = inject(UtilityService);
   private readonly columns = inject(ChatThreadInfoList);
   private readonly threadViews = inject(ThreadViews);
   private readonly overlays = inject(Overlays);
@@ -151,7 +149,7 @@ export class ChatThreadState {
 
   /** Written on any device of the account. */
   isOwn(message: RelayJson): boolean {
-    return this.utilityService.isMe(message);
+    return this.users.isMe(message);
   }
 
   isCurrentThreadRootMessage(messageId: string): boolean {

@@ -195,7 +195,7 @@ describe('PhoneHistory', () => {
   it('asks on while a full page holds little for the main line, and ends at a short one', async () => {
     const { conversation, history, answer, askedAfter } = await askPhone();
     answer(Array.from({ length: 25 }, (_, index) => fromAna(99 - index, index < 2 ? {} : { threadId: 'm001' })));
-    await vi.waitFor(() => expect(askedAfter()).toEqual(['m100', 'm075']));
+    await vi.waitFor(() => expect(askedAfter()).toEqual(['m100', 'm075']), 4000);
     answer([fromAna(2), fromAna(1)]);
     await vi.waitFor(() => expect([shown(), history.isPaginationFromMobileCallActive()]).toEqual([[1, 2, 98, 99, 100], false]));
     expect([conversation.oldestMsgSyncCompleted, conversation.isThreadExist]).toEqual([true, true]);

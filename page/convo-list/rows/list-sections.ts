@@ -2,8 +2,8 @@ import { computed, inject, Injectable, linkedSignal, signal } from '@angular/cor
 import { ChatThreadInfoList } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
+import { ScreenPreferences } from '@core/preferences';
 import { TeamState } from '@core/state/team-state';
-import { UtilityService } from '@core/utility.service';
 import { ConvoListState } from '../convo-list-state';
 import { RowCounts } from './row-counts';
 import type { ListEntry } from './row-values';
@@ -16,14 +16,14 @@ export class ListSections {
   private readonly model = inject(ConversationListModel);
   private readonly columns = inject(ChatThreadInfoList);
   private readonly teams = inject(TeamState);
-  private readonly utilityService = inject(UtilityService);
+  private readonly preferences = inject(ScreenPreferences);
   private readonly state = inject(ConvoListState);
   private readonly threads = inject(ThreadRows).threadListCandidates;
   private readonly counts = inject(RowCounts);
 
   private readonly showingRepeats = signal<ReadonlySet<string>>(new Set());
   private readonly numberOfRecents = this.state.numberOfRecents;
-  private readonly collapseState = computed(() => this.utilityService.getPreferences().collapseState ?? {});
+  private readonly collapseState = computed(() => this.preferences.getPreferences().collapseState ?? {});
   private readonly conversations = computed(() => this.model.uiList.filter(({ deleted }) => !deleted));
   private readonly unreadCountOf = (entry: ListEntry) => this.counts.getListItemUnreadCount(entry, this.withReplies());
 
@@ -39,7 +39,7 @@ export class ListSections {
   readonly withReplies = computed(() => !this.state.showThreadsInSections());
   readonly isAnyHiddenChats = computed(() => this.model.isAnyArchived);
   /** The stored word for it is "alphabetical". */
-  readonly isSortedByTime = computed(() => this.utilityService.getPreferences().convoSortingCriteria === 'alphabetical');
+  readonly isSortedByTime = computed(() => this.preferences.getPreferences().convoSortingCriteria === 'alphabetical');
 
   readonly convoListItems = computed(() => {
     const withReplies = this.withReplies();
@@ -62,13 +62,13 @@ export class ListSections {
   }
 
   toggleSorting(): void {
-    this.utilityService.updatePreferences('convoSortingCriteria', this.isSortedByTime() ? 'default' : 'alphabetical');
+    this.preferences.updatePreferences('convoSortingCriteria', this.isSortedByTime() ? 'default' : 'alphabetical');
   }
 
   /** Folds or unfolds a section. A folded one forgets how far it was spread out. */
   toggleState(section: string): void {
     const isCollapsed = !this.collapseState()[section];
-    this.utilityService.updatePreferences('collapseState', { ...this.collapseState(), [section]: isCollapsed });
+    this.preferences.updatePreferences('collapseState', { ...this.collapseState(), [section]: isCollapsed });
     if (!isCollapsed) return;
     if (section === RECENTS) this.numberOfRecents.set(RECENTS_STEP);
     if (this.showingRepeats().has(section)) this.toggleDuplicateVisibility(section);

@@ -4,6 +4,7 @@ import { LoggerService } from '../logging/logger.service';
 import type { ConversationRecord } from '../records';
 import { UserState } from '../state/user-state';
 import { Conversation, type ModelContext } from './conversation';
+import { isGroupMember } from './conversation-records';
 import { ConversationListChangeEvent as Change, type ConversationListEvent } from './conversation-list-event';
 
 /** Owns every conversation of the page. All that is read here is tracked as a signal. */
@@ -79,6 +80,10 @@ export class ConversationListModel {
 
   isExistById(id: string): boolean {
     return !!this.getConversationById(id);
+  }
+
+  isUserInGroup(groupId: string, userId: string): boolean {
+    return isGroupMember(this.getConversationById(groupId), userId);
   }
 
   addOrUpdate(record: ConversationRecord): Conversation {

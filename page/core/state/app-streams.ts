@@ -9,6 +9,8 @@ export abstract class AppStreams {
 
   /** The id of a conversation whose preferences, name, members or settings were saved. */
   readonly convoChange = new Subject<string>();
+  /** The id of a message that was removed from this device. */
+  readonly singleMessageDelete$ = new Subject<string>();
   readonly leftConversationIds$ = new Subject<string>();
   readonly chatThreadComposerFocusRequest$ = new Subject<{ conversationId: string; reason: string }>();
   /** Asks the open column of the conversation with this id to show its newest message. */

@@ -4,6 +4,7 @@ import {
   getUserInformationFromUserObject,
   type MentionUsers,
   NO_SIGNAL_BUNDLE,
+  type RelayJson,
   sentMentionName,
   updateUserInfo,
   type User,
@@ -51,6 +52,18 @@ export class UserState {
 
   getCurrentUserInfo(): User | undefined {
     return this.getUserFromState(this.currentUserId());
+  }
+
+  /** The message came from a device of the own account. */
+  isMe({ from, fromLinkId }: Partial<Pick<RelayJson, 'from' | 'fromLinkId'>>): boolean {
+    return this.isCurrentUser(fromLinkId || from);
+  }
+
+  /** Takes a link id or a user id. */
+  isCurrentUser(id: string | undefined): boolean {
+    if (!id) return false;
+    const linkId = this.getUserFromState(id)?.linkId ?? id;
+    return id === this.currentUserId() || linkId === this.currentUserLinkId();
   }
 
   getUserFromState(id: string | null | undefined): User | undefined {

@@ -2,8 +2,8 @@ import { inject, Injectable } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { canPostInGroup, isUploadUnfinished, MediaType, MessageStatus, quoteOf, QuoteType, type RelayJson } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
-import { UtilityService } from '@core/utility.service';
 import { AppUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
 import { MessageDeletionService } from '@relay/incoming/message-deletion.service';
@@ -18,7 +18,7 @@ export class AttachmentRows {
   private readonly outgoing = inject(OutgoingMessages);
   private readonly conversations = inject(ConversationListModel);
   private readonly users = inject(UserState);
-  private readonly utilityService = inject(UtilityService);
+  private readonly dataShareService = inject(DataShareService);
   private readonly deletionService = inject(MessageDeletionService);
 
   /** Stores the record without any address, with the plain files from which its bubble is drawn. An edit's former files go. */
@@ -63,7 +63,7 @@ export class AttachmentRows {
     const { messageTable } = this.db;
     return merge(
       messageTable.onMessageDbChanges().pipe(filter((row) => row.messageId === messageId && !isUploadUnfinished(row))),
-      this.utilityService.singleMessageDelete$.pipe(filter((id) => id === messageId)),
+      this.dataShareService.singleMessageDelete$.pipe(filter((id) => id === messageId)),
       this.deletionService.historyDeleted$.pipe(filter((id) => id === conversationRefId)),
     ).pipe(
       concatMap(() => messageTable.getStoredById(messageId).catch(() => undefined)),

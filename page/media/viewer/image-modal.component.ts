@@ -19,7 +19,6 @@ import { fileKeyOf } from '@core/files/attachment-transfer';
 import { KeyDispatcher, KeyRank } from '@core/keyboard';
 import { contentOf, isTombstone, type RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
-import { UtilityService } from '@core/utility.service';
 import { AppUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
 import { OverlayHandle, Overlays } from '@ui/overlays';
@@ -93,7 +92,7 @@ export class ImageModalComponent {
       .pipe(takeUntilDestroyed())
       .subscribe((message) => this.follow(message));
     const { selectConvoFromShareFileModal$, sendMessageRequested$, userProfileRequested$ } = inject(DataShareService);
-    const deleted$ = inject(UtilityService).singleMessageDelete$.pipe(filter((id) => id === this.shown().msg?.messageId));
+    const deleted$ = inject(DataShareService).singleMessageDelete$.pipe(filter((id) => id === this.shown().msg?.messageId));
     merge(deleted$, selectConvoFromShareFileModal$, sendMessageRequested$, userProfileRequested$)
       .pipe(takeUntilDestroyed())
       .subscribe(() => void this.handle.dismiss());

@@ -3,7 +3,6 @@ import { ConversationListModel } from '@core/conversations/conversation-list.mod
 import { coerceToString } from '@core/messages/content-json';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { UserState } from '@core/state/user-state';
-import { UtilityService } from '@core/utility.service';
 import { AppUtils } from '@core/utils';
 import { Avatar } from '@ui/avatar';
 import { IconButton } from '@ui/icon-button';
@@ -74,7 +73,6 @@ export class PreviewHeader {
   protected readonly downloads = inject(FileDownloadService);
   private readonly users = inject(UserState);
   private readonly conversations = inject(ConversationListModel);
-  private readonly utilityService = inject(UtilityService);
   private readonly shellBridge = inject(ShellBridge);
   private readonly overlays = inject(Overlays);
 
@@ -85,7 +83,7 @@ export class PreviewHeader {
     const sender = this.users.getUserFromState(msg.fromLinkId || msg.from);
     const conversation = this.conversations.getConversationById(msg.conversationRefId);
     const name = sender?.fullName || coerceToString(msg.senderName);
-    const shownName = this.utilityService.isMe(msg) ? 'You' : name;
+    const shownName = this.users.isMe(msg) ? 'You' : name;
     return {
       name,
       photo: sender?.photo,

@@ -3,7 +3,7 @@ import { ChangeDetectionStrategy, Component, computed, inject, input, linkedSign
 import { coerceToString, firstText } from '@core/messages/content-json';
 import { contentOf, isUploadUnfinished, type RelayJson } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
-import { UtilityService } from '@core/utility.service';
+import { ScreenPreferences } from '@core/preferences';
 import { AppUtils } from '@core/utils';
 import { Icon } from '@ui/icon';
 import { IconButton } from '@ui/icon-button';
@@ -128,7 +128,7 @@ export class WebLinkPreviewComponent {
   readonly message = input.required<RelayJson>();
 
   private readonly shellBridge = inject(ShellBridge);
-  private readonly utilityService = inject(UtilityService);
+  private readonly preferences = inject(ScreenPreferences);
   private readonly viewer = inject(MediaViewer);
   private readonly overlays = inject(Overlays);
 
@@ -152,7 +152,7 @@ export class WebLinkPreviewComponent {
   protected onUrlPreviewClick(): void {
     const address = this.address();
     if (!address) return;
-    if (this.isYoutubeLink() && !alwaysOpensInBrowser(this.utilityService)) this.viewer.openYoutube(address, this.message());
+    if (this.isYoutubeLink() && !alwaysOpensInBrowser(this.preferences)) this.viewer.openYoutube(address, this.message());
     else this.shellBridge.openInBrowser(address);
   }
 

@@ -2,9 +2,9 @@ import { inject, Injectable } from '@angular/core';
 import { ChatThreadInfoList } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
 import { LoggerService } from '@core/logging/logger.service';
+import { MentionNames } from '@core/messages/mention-names';
 import { EDIT_HEADER, isGroupOwnerOrAdmin, MessageContentType, quoteOf, QuoteType, type RelayJson } from '@core/records';
 import { UserState } from '@core/state/user-state';
-import { UtilityService } from '@core/utility.service';
 import { DbOperationService } from '@db/db-operation.service';
 import { MessageDeletionService } from '@relay/incoming/message-deletion.service';
 import { MessageService } from '@relay/outgoing/message.service';
@@ -21,7 +21,7 @@ export class ChatDeleteService {
   private readonly deletionService = inject(MessageDeletionService);
   private readonly messageTable = inject(DbOperationService).messageTable;
   private readonly users = inject(UserState);
-  private readonly utilityService = inject(UtilityService);
+  private readonly mentionNames = inject(MentionNames);
   private readonly columns = inject(ChatThreadInfoList);
   private readonly overlays = inject(Overlays);
   private readonly toasts = inject(Toasts);
@@ -62,7 +62,7 @@ export class ChatDeleteService {
     const origin = originOf(conversation, this.users.getCurrentUserId(), this.users.getCurrentUserLinkId());
     const last = conversation.lastMessageId ? await this.messageTable.getById(conversation.lastMessageId) : null;
     const marker = last
-      ? this.utilityService.setMentionUsersTargetAndSenderInfo(markerAt(last, origin))
+      ? this.mentionNames.setMentionUsersTargetAndSenderInfo(markerAt(last, origin))
       : markerOfEmptyChat(conversation, origin, deleteForOther);
     await this.messageService.publishNewMessageToMqtt({ ...marker, deleteForOther }, conversation);
   }

@@ -1,6 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input } from '@angular/core';
 import type { User } from '@core/records';
-import { UtilityService } from '@core/utility.service';
+import { UserState } from '@core/state/user-state';
 import { Avatar } from '@ui/avatar';
 
 /** A person in a dialog's list. Its content stands at the end of the row. */
@@ -30,6 +30,6 @@ import { Avatar } from '@ui/avatar';
 export class PersonRow {
   readonly user = input.required<User>();
 
-  private readonly utilityService = inject(UtilityService);
-  protected readonly name = computed(() => (this.utilityService.isCurrentUser(this.user().id) ? 'You' : this.user().fullName));
+  private readonly users = inject(UserState);
+  protected readonly name = computed(() => (this.users.isCurrentUser(this.user().id) ? 'You' : this.user().fullName));
 }

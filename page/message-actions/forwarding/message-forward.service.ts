@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { LoggerService } from '@core/logging/logger.service';
 import { normalizeContentType } from '@core/messages/content-json';
+import { MentionNames } from '@core/messages/mention-names';
 import {
   canPostInGroup,
   type ConversationRecord,
@@ -13,7 +14,6 @@ import {
   type RelayJson,
 } from '@core/records';
 import { UserState } from '@core/state/user-state';
-import { UtilityService } from '@core/utility.service';
 import { DbOperationService } from '@db/db-operation.service';
 import { MessageOrderingControlService } from '@relay/connection/message-ordering-control.service';
 import { OutgoingMessages } from '@relay/outgoing/outgoing-messages';
@@ -50,7 +50,7 @@ export class MessageForwardService {
   private readonly threadService = inject(MessageThreadService);
   private readonly conversations = inject(ConversationListModel);
   private readonly users = inject(UserState);
-  private readonly utilityService = inject(UtilityService);
+  private readonly mentionNames = inject(MentionNames);
   private readonly db = inject(DbOperationService);
   private readonly logger = inject(LoggerService);
 
@@ -119,7 +119,7 @@ export class MessageForwardService {
   private async sendCopy(source: RelayJson, conversation: Addressee, place: Partial<RelayJson>): Promise<RelayJson> {
     const origin = originOf(conversation, this.users.getCurrentUserId(), this.users.getCurrentUserLinkId());
     const copy = { ...forwardedCopyOf(source, origin, await this.ordering.getMaxSequenceId(), Date.now()), ...place };
-    return this.outgoing.send(this.utilityService.setMentionUsersTargetAndSenderInfo(copy), conversation);
+    return this.outgoing.send(this.mentionNames.setMentionUsersTargetAndSenderInfo(copy), conversation);
   }
 
   private async threadFields(threadId: string | null | undefined): Promise<Partial<RelayJson>> {

@@ -14,7 +14,7 @@ import {
   quoteOf,
   type RelayJson,
 } from '@core/records';
-import type { UtilityService } from '@core/utility.service';
+import type { MentionNames } from '@core/messages/mention-names';
 import { AppUtils } from '@core/utils';
 import type { MessageDeletion } from './message-deletion';
 import type { MessageOpeners } from './message-openers';
@@ -27,7 +27,7 @@ export interface MenuServices {
   openers: MessageOpeners;
   receipts: ReadReceipts;
   session: ComposerSession;
-  utilityService: UtilityService;
+  mentionNames: MentionNames;
 }
 
 export interface MenuEntry {
@@ -92,7 +92,7 @@ export function buildContextMenuForMessage(message: RelayJson, facts: MenuFacts,
     {
       label: 'Copy',
       isOffered: !!message.msg && !isCall,
-      run: (latest) => copy(on.utilityService.removeMentionIdFromMessage(latest.msg, latest)),
+      run: (latest) => copy(on.mentionNames.removeMentionIdFromMessage(latest.msg, latest)),
       keepsSelection: true,
     },
     { label: 'Copy selection', isOffered: !!selectedText, run: () => copy(selectedText) },

@@ -5,9 +5,9 @@ import { ThreadNavigation } from '@chat-thread/navigation';
 import { MediaHydration } from '@chat-thread/render';
 import { LoggerService } from '@core/logging/logger.service';
 import { canPostInGroup, isGroupOwnerOrAdmin, isThreadAttachmentMessage, isThreadReply, type RelayJson } from '@core/records';
+import { MentionNames } from '@core/messages/mention-names';
 import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
-import { UtilityService } from '@core/utility.service';
 import { type Anchor, Menus } from '@ui/overlays';
 import { buildContextMenuForMessage, type MenuEntry, type MenuFacts, type MenuServices } from './menu-rules';
 import { MessageDeletion } from './message-deletion';
@@ -36,7 +36,7 @@ export class MessageMenu {
     openers: inject(MessageOpeners),
     receipts: inject(ReadReceipts),
     session: inject(ComposerSession),
-    utilityService: inject(UtilityService),
+    mentionNames: inject(MentionNames),
   };
 
   async onRightClick(message: RelayJson, at: Anchor): Promise<void> {

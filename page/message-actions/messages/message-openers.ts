@@ -11,7 +11,7 @@ import { MessageContentType, type RelayJson } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { DataShareService } from '@core/state/data-share.service';
 import { Drafts } from '@core/state/drafts';
-import { UtilityService } from '@core/utility.service';
+import { UserState } from '@core/state/user-state';
 import { ConversationUtils } from '@core/utils';
 import { FileDownloadService, MediaViewer, resolvePreviewUrl } from '@media';
 import { type Anchor, Menus, Overlays } from '@ui/overlays';
@@ -36,7 +36,7 @@ export class MessageOpeners {
   private readonly userService = inject(UserService);
   private readonly conversations = inject(ConversationListModel);
   private readonly dataShareService = inject(DataShareService);
-  private readonly utilityService = inject(UtilityService);
+  private readonly users = inject(UserState);
   private readonly drafts = inject(Drafts);
   private readonly forwardDialog = inject(ForwardDialog);
   private readonly dragOverlay = inject(DragOverlay);
@@ -63,12 +63,12 @@ export class MessageOpeners {
   async onClickChatMessage({ target }: MouseEvent): Promise<void> {
     const mention = (target as Element).closest<HTMLElement>('[data-mentioneduserid]');
     const userId = mention?.dataset['mentioneduserid'];
-    if (mention && userId && !this.utilityService.isCurrentUser(userId)) await this.offerUser(userId, mention);
+    if (mention && userId && !this.users.isCurrentUser(userId)) await this.offerUser(userId, mention);
   }
 
   /** Nothing opens for somebody who has left the group. */
   async openUserDetailsPopover(userId: string, at: Anchor): Promise<void> {
-    if (this.utilityService.isUserInGroup(this.state.conversationId(), userId)) await this.offerUser(userId, at);
+    if (this.conversations.isUserInGroup(this.state.conversationId(), userId)) await this.offerUser(userId, at);
   }
 
   openMessageInfo(message: RelayJson): void {
@@ -94,7 +94,7 @@ export class MessageOpeners {
   private async offerUser(userId: string, at: Anchor): Promise<void> {
     const profile = { label: 'Profile', icon: personOutline, value: 'profile' };
     const chat = { label: 'Send Message', icon: chatbubbleOutline, value: 'chat' };
-    const action = await this.menus.choose(at, this.utilityService.isCurrentUser(userId) ? [profile] : [profile, chat]);
+    const action = await this.menus.choose(at, this.users.isCurrentUser(userId) ? [profile] : [profile, chat]);
     const conversation = action && (await this.conversationWith(userId));
     if (!conversation) return;
     if (action === 'profile') this.openUserProfile(conversation);

@@ -1,9 +1,9 @@
 import { ChangeDetectionStrategy, Component, computed, effect, inject, input, signal, untracked } from '@angular/core';
 import { coerceToString } from '@core/messages/content-json';
+import { MentionNames } from '@core/messages/mention-names';
 import { resolveMessagePreviewIcon } from '@core/messages/message-preview';
 import { contentOf, MessageContentType as Type, type RelayJson } from '@core/records';
 import { UserState } from '@core/state/user-state';
-import { UtilityService } from '@core/utility.service';
 import { isYoutubeVideoUrl } from '@core/utils/youtube';
 import { FileKind, hasThumbnail, MediaLoader, sameFiles } from '@media';
 import { Avatar } from '@ui/avatar';
@@ -56,7 +56,7 @@ export class AttachmentCard {
 
   private readonly loader = inject(MediaLoader);
   private readonly users = inject(UserState);
-  private readonly utilityService = inject(UtilityService);
+  private readonly mentionNames = inject(MentionNames);
 
   private readonly type = computed(() => this.attachment().contentType);
   private readonly files = sameFiles(this.attachment);
@@ -88,7 +88,7 @@ export class AttachmentCard {
   }
 
   protected withNames(text: string): string {
-    return this.utilityService.removeMentionIdFromMessage(text, this.attachment());
+    return this.mentionNames.removeMentionIdFromMessage(text, this.attachment());
   }
 
   /** Gives what ends it. */

@@ -14,9 +14,9 @@ import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { formatBytes } from '@core/messages/content-json';
 import { newNoteContent, type NoteContentJson, type RelayJson, withNoteChange } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
 import { ThemeService } from '@core/theme/theme.service';
-import { UtilityService } from '@core/utility.service';
 import { ContactListComponent, type ContactPick, TeamChip } from '@groups';
 import { FileTile, MediaViewer } from '@media';
 import { MessageForwardService } from '@message-actions/forwarding';
@@ -69,7 +69,7 @@ export class NotesModalComponent {
   protected readonly canPost = computed(() => this.forwardService.isAllowForwadingMessage(this.currentSelectedConversation()));
 
   constructor() {
-    inject(UtilityService)
+    inject(DataShareService)
       .singleMessageDelete$.pipe(takeUntilDestroyed())
       .subscribe((messageId) => this.shownSource.update((source) => (source?.messageId === messageId ? undefined : source)));
     // Before the editor, which would paste the files' names.

@@ -1,12 +1,12 @@
 import { AsyncPipe } from '@angular/common';
 import { ChangeDetectionStrategy, Component, computed, inject, input } from '@angular/core';
 import { formatBytes } from '@core/messages/content-json';
+import { MentionNames } from '@core/messages/mention-names';
 import { messageNameOf } from '@core/messages/message-kinds';
 import { resolveMessagePreviewIcon } from '@core/messages/message-preview';
 import { MessageText } from '@core/messages/message-text';
 import { contentOf, MessageContentType as Type, noteContentOf, type RelayJson } from '@core/records';
 import { UserState } from '@core/state/user-state';
-import { UtilityService } from '@core/utility.service';
 import { getClockTime, getShortDate } from '@core/utils/dates';
 import { AttachmentThumbPipe, DownloadProgressStatusUiComponent, FileKind, hasThumbnail, WebLinkPreviewComponent } from '@media';
 import { Avatar } from '@ui/avatar';
@@ -127,12 +127,12 @@ export class SourceMessage {
   readonly message = input.required<RelayJson>();
 
   private readonly users = inject(UserState);
-  private readonly utilityService = inject(UtilityService);
+  private readonly mentionNames = inject(MentionNames);
 
   private readonly type = computed(() => this.message().contentType);
   protected readonly note = computed(() => (this.type() === Type.note ? noteContentOf(this.message()) : null));
   protected readonly details = computed(() =>
-    this.utilityService.getFilteredChatMsgForNotification(this.note()?.details ?? '', this.message()),
+    this.mentionNames.getFilteredChatMsgForNotification(this.note()?.details ?? '', this.message()),
   );
   protected readonly sender = computed(() => this.users.getUserFromState(this.message().fromLinkId));
   protected readonly time = computed(

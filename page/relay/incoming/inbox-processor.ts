@@ -2,7 +2,8 @@ import { inject, Injectable } from '@angular/core';
 import { ChatThreadInfoList } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
 import { isTombstone, MessageContentType, MessageStatus, quoteOf, QuoteType, type RelayJson } from '@core/records';
-import { UtilityService } from '@core/utility.service';
+import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { MessageOrderingControlService } from '../connection/message-ordering-control.service';
 import { NotificationSources } from '../notifications/notification-sources';
@@ -27,7 +28,8 @@ import { storedFormOf } from './stored-form';
 @Injectable({ providedIn: 'root' })
 export class InboxProcessor {
   private readonly db = inject(DbOperationService);
-  private readonly utilityService = inject(UtilityService);
+  private readonly users = inject(UserState);
+  private readonly dataShareService = inject(DataShareService);
   private readonly columns = inject(ChatThreadInfoList);
   private readonly ordering = inject(MessageOrderingControlService);
   private readonly conversationService = inject(ConversationService);
@@ -68,7 +70,7 @@ export class InboxProcessor {
       return false;
     const conversation = await this.conversationService.getConversation(record.conversationRefId, !!record.groupId);
     const line = await this.store(storedFormOf(await this.sequenced(record, stored), stored), conversation);
-    if (this.utilityService.isMe(line)) await this.receipts.markOwn(placeOf(line), MessageStatus.sent);
+    if (this.users.isMe(line)) await this.receipts.markOwn(placeOf(line), MessageStatus.sent);
     await this.conversationService.constructLastMessageForConversation(line, line.conversationRefId);
     return true;
   }
@@ -101,7 +103,7 @@ export class InboxProcessor {
       [row] = await Promise.all([storing, marking]);
     } catch (error) {
       await marking;
-      if (!this.utilityService.isMe(message)) await this.messageInfoService.dropUnread([message.messageId]);
+      if (!this.users.isMe(message)) await this.messageInfoService.dropUnread([message.messageId]);
       throw error;
     }
     void this.conversationService.constructLastMessageForConversation(row, row.conversationRefId);
@@ -111,7 +113,7 @@ export class InboxProcessor {
 
   private async mark(message: RelayJson): Promise<void> {
     if (isTombstone(message)) return;
-    if (this.utilityService.isMe(message)) await this.receipts.markOwn(placeOf(message), MessageStatus.sent);
+    if (this.users.isMe(message)) await this.receipts.markOwn(placeOf(message), MessageStatus.sent);
     else if (this.messageInfoService.shouldPublishAckStatus(message)) await this.receipts.receivedHere(placeOf(message));
   }
 
@@ -127,7 +129,7 @@ export class InboxProcessor {
     this.recentDeletions.remember(record.messageId, record.fromLinkId!);
     if (!stored) return this.deletion.dropFromPreview(record);
     await this.deletion.deleteSingleMessage(record.messageId);
-    this.utilityService.singleMessageDelete$.next(record.messageId);
+    this.dataShareService.singleMessageDelete$.next(record.messageId);
     this.messageInfoService.publishMessageDeliveredStatus(record);
   }
 

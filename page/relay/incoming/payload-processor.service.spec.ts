@@ -6,7 +6,7 @@ import {
   QuoteType,
   type RelayJson,
 } from '@core/records';
-import { UtilityService } from '@core/utility.service';
+import { DataShareService } from '@core/state/data-share.service';
 import { TestDatabase } from '@db/testing/test-database';
 import { RetryLater } from '../encryption/retry-later';
 import { OutgoingMessages } from '../outgoing/outgoing-messages';
@@ -185,7 +185,7 @@ describe('a change', () => {
   it('that deletes leaves no trace, whichever of message and deletion comes first or twice', async () => {
     const [kept, deleted, overtaken] = [desk.message({ msg: 'Kept' }), desk.message(), desk.message()];
     const announced: string[] = [];
-    desk.get(UtilityService).singleMessageDelete$.subscribe((id) => announced.push(id));
+    desk.get(DataShareService).singleMessageDelete$.subscribe((id) => announced.push(id));
     await desk.receive(kept, deleted, desk.change(deleted, DELETION), desk.change(overtaken, DELETION));
     expect(desk.conversation('ben')).toMatchObject({ lastMessage: 'Kept', unreadCount: 1 });
     await desk.restart();

@@ -3,12 +3,13 @@ import { ChatThreadInfoList, dockedThreadColumnId } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { LoggerService } from '@core/logging/logger.service';
+import { MentionNames } from '@core/messages/mention-names';
 import { isThreadReply, MessageContentType, type RelayJson, type Reply } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { DataShareService } from '@core/state/data-share.service';
 import { ThreadViews } from '@core/state/thread-views';
+import { UserState } from '@core/state/user-state';
 import { WindowState } from '@core/state/window-state';
-import { UtilityService } from '@core/utility.service';
 import { AppUtils, NotificationUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
 import { mergeAll, mergeMap, Subject, Subscription } from 'rxjs';
@@ -40,7 +41,8 @@ export class NotificationService {
   private readonly db = inject(DbOperationService);
   private readonly dataShareService = inject(DataShareService);
   private readonly conversations = inject(ConversationListModel);
-  private readonly utilityService = inject(UtilityService);
+  private readonly users = inject(UserState);
+  private readonly mentionNames = inject(MentionNames);
   private readonly windowState = inject(WindowState);
   private readonly columns = inject(ChatThreadInfoList);
   private readonly threadViews = inject(ThreadViews);
@@ -87,7 +89,7 @@ export class NotificationService {
     // A floating thread covers all columns.
     const floating = this.threadViews.floatingRoot();
     return deservesNotification({
-      isOwn: this.utilityService.isMe(message),
+      isOwn: this.users.isMe(message),
       isSystemMessage: message.contentType === MessageContentType.systemMessage,
       isReadByMe: this.messageInfoService.isReadByMe(messageId),
       isSilenced: !!(conversation?.muted || conversation?.archived),
@@ -111,7 +113,7 @@ export class NotificationService {
       sender: sender?.fullName || message.senderName || 'Unknown Contact',
       group: this.conversations.getConversationById(message.groupId)?.name ?? '',
     };
-    const body = notificationBody(message, names, (text) => this.utilityService.getFilteredChatMsgForNotification(text, message));
+    const body = notificationBody(message, names, (text) => this.mentionNames.getFilteredChatMsgForNotification(text, message));
     this.open.add(message, this.show(notificationTitle(message, names), body, message.conversationRefId, message));
   }
 

@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
+import { MentionNames } from '@core/messages/mention-names';
 import {
   DELETION_HEADER,
   isTombstone,
@@ -15,7 +16,6 @@ import {
   withNoteChange,
 } from '@core/records';
 import { UserState } from '@core/state/user-state';
-import { UtilityService } from '@core/utility.service';
 import { AppUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
 import { MessageOrderingControlService } from '../connection/message-ordering-control.service';
@@ -57,7 +57,7 @@ export class OutgoingMessages {
   private readonly deletion = inject(MessageDeletionService);
   private readonly ordering = inject(MessageOrderingControlService);
   private readonly connector = inject(MqttConnectorService);
-  private readonly utilityService = inject(UtilityService);
+  private readonly mentionNames = inject(MentionNames);
   private readonly users = inject(UserState);
   private readonly db = inject(DbOperationService);
   private readonly logger = inject(LoggerService);
@@ -78,7 +78,7 @@ export class OutgoingMessages {
     return this.queues.run(conversation.id, async () => {
       if (!edited) return this.newRecord(conversation, text, options, now);
       const target = await this.editable(edited);
-      return this.utilityService.setMentionUsersTargetAndSenderInfo(editRecord(this.origin(conversation), target, text, now));
+      return this.mentionNames.setMentionUsersTargetAndSenderInfo(editRecord(this.origin(conversation), target, text, now));
     });
   }
 
@@ -86,7 +86,7 @@ export class OutgoingMessages {
   editText(conversation: Addressee, target: RelayJson, text: string, { dropsAttachment = false } = {}): Promise<RelayJson> {
     return this.queues.run(conversation.id, async () => {
       const record = editRecord(this.origin(conversation), await this.editable(target), text, Date.now(), dropsAttachment);
-      const row = await this.storeAndPublish(this.utilityService.setMentionUsersTargetAndSenderInfo(record), conversation);
+      const row = await this.storeAndPublish(this.mentionNames.setMentionUsersTargetAndSenderInfo(record), conversation);
       if (dropsAttachment) await this.deleteMedia(target.messageId, [MediaType.content, MediaType.thumb]);
       return row;
     });
@@ -132,7 +132,7 @@ export class OutgoingMessages {
       if (!stored || isTombstone(stored)) return root;
       if (isUploadUnfinished(stored)) throw new Error(`${root.messageId} waits for its file`);
       const record = editRecord(this.origin(conversation), { ...stored, rootThreadTitle }, stored.msg, Date.now());
-      return this.storeAndPublish(this.utilityService.setMentionUsersTargetAndSenderInfo(record), conversation);
+      return this.storeAndPublish(this.mentionNames.setMentionUsersTargetAndSenderInfo(record), conversation);
     });
   }
 
@@ -179,7 +179,7 @@ export class OutgoingMessages {
       ...(await this.copyQuoteThumbnail(quoted, record.messageId)),
     };
     const whole = { ...record, ...reply, ...this.threadFields(threadRoot), ...(layout && { layout }) };
-    return this.utilityService.setMentionUsersTargetAndSenderInfo(whole);
+    return this.mentionNames.setMentionUsersTargetAndSenderInfo(whole);
   }
 
   /**
@@ -224,7 +224,7 @@ export class OutgoingMessages {
 
   private asNote(record: RelayJson, contentJson: NoteContentJson): RelayJson {
     const note = { ...record, contentType: MessageContentType.note, contentJson };
-    return this.utilityService.setMentionUsersTargetAndSenderInfoFromLinkIdList(note, contentJson.followers);
+    return this.mentionNames.setMentionUsersTargetAndSenderInfoFromLinkIdList(note, contentJson.followers);
   }
 
   private origin(conversation: Addressee): Origin {
@@ -232,7 +232,7 @@ export class OutgoingMessages {
   }
 
   private authorOf(message: RelayJson): string {
-    const user = this.utilityService.isMe(message)
+    const user = this.users.isMe(message)
       ? this.users.getCurrentUserInfo()
       : this.users.getUserFromState(message.fromLinkId || message.from);
     return user?.fullName ?? message.senderName ?? '';

@@ -17,7 +17,7 @@ import {
   type Success,
 } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
-import { UtilityService } from '@core/utility.service';
+import { UserState } from '@core/state/user-state';
 import { AppUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
 import { firstValueFrom, Subject, Subscription } from 'rxjs';
@@ -48,7 +48,7 @@ export class MessageInfoService {
   private readonly db = inject(DbOperationService);
   private readonly dataShareService = inject(DataShareService);
   private readonly conversations = inject(ConversationListModel);
-  private readonly utilityService = inject(UtilityService);
+  private readonly users = inject(UserState);
   private readonly loggerService = inject(LoggerService);
   private readonly centrifugalService = inject(CentrifugalService);
   private readonly store = inject(ReceiptStore);
@@ -222,8 +222,8 @@ export class MessageInfoService {
 
   /** Whether this device acknowledges the message: another person's, in a conversation that the user is still in. */
   shouldPublishAckStatus(message: RelayJson): boolean {
-    if (!message.from || this.utilityService.isMe(message)) return false;
-    return !message.groupId || this.utilityService.isUserInGroup(message.groupId, this.intake.me.userId);
+    if (!message.from || this.users.isMe(message)) return false;
+    return !message.groupId || this.conversations.isUserInGroup(message.groupId, this.intake.me.userId);
   }
 
   publishMessageDeliveredStatus(message: RelayJson): void {
@@ -232,7 +232,7 @@ export class MessageInfoService {
 
   /** The message counts as read at once. With `storeOnly` nobody is told. Rejects when the receipt can't be written down. */
   async publishMessageReadAck(message: RelayJson, storeOnly = false): Promise<void> {
-    const stored = this.intake.readByMe(placeOf(message), this.utilityService.isMe(message));
+    const stored = this.intake.readByMe(placeOf(message), this.users.isMe(message));
     await Promise.all([stored, storeOnly ? undefined : this.publisher.publishRead(message, this.intake.me)]);
   }
 
@@ -279,9 +279,7 @@ export class MessageInfoService {
     }
     this.dataShareService.markAsUnreadPerConversationMap.set(place.conversationRefId, messageId);
     // Told any later, a column that shows the message would have read it again.
-    await this.intake.markUnread(place, !!message && this.utilityService.isMe(message), () =>
-      this.markAsUnReadChanges$.next(messageId),
-    );
+    await this.intake.markUnread(place, !!message && this.users.isMe(message), () => this.markAsUnReadChanges$.next(messageId));
   }
 
   // Resets

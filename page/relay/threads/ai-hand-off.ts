@@ -2,9 +2,9 @@ import { HttpClient } from '@angular/common/http';
 import { inject, Injectable } from '@angular/core';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { environment } from '@core/environment';
+import { MentionNames } from '@core/messages/mention-names';
 import { MessageContentType, type RelayJson } from '@core/records';
 import { UserState } from '@core/state/user-state';
-import { UtilityService } from '@core/utility.service';
 
 /** Hands message texts to the AI service, one record for each receiver. Silent unless the environment switches it on. */
 @Injectable({ providedIn: 'root' })
@@ -12,7 +12,7 @@ export class AiHandOff {
   private readonly http = inject(HttpClient);
   private readonly conversations = inject(ConversationListModel);
   private readonly users = inject(UserState);
-  private readonly utilityService = inject(UtilityService);
+  private readonly mentionNames = inject(MentionNames);
 
   sendToAiService(message: RelayJson): void {
     if (!environment.aiFeature || message.contentType === MessageContentType.reaction) return;
@@ -22,7 +22,7 @@ export class AiHandOff {
       sender_id: message.fromLinkId,
       group_id: message.groupId,
       is_group: !!message.groupId,
-      message: this.utilityService.removeMentionIdFromMessage(message.msg, message),
+      message: this.mentionNames.removeMentionIdFromMessage(message.msg, message),
       conv_id: message.conversationRefId,
       resume_id: message.conversationRefId,
       created_at: message.createAt,
@@ -39,6 +39,6 @@ export class AiHandOff {
         this.conversations.getConversationById(message.groupId)?.membersLinkIds.filter((id) => id !== message.fromLinkId) ?? []
       );
     }
-    return [this.utilityService.isMe(message) ? message.conversationRefId : this.users.getCurrentUserLinkId()];
+    return [this.users.isMe(message) ? message.conversationRefId : this.users.getCurrentUserLinkId()];
   }
 }

@@ -1,10 +1,10 @@
 import { AsyncPipe } from '@angular/common';
 import { ChangeDetectionStrategy, Component, computed, inject, input, output } from '@angular/core';
 import { coerceToString } from '@core/messages/content-json';
+import { MentionNames } from '@core/messages/mention-names';
 import { messageIconOf, messageNameOf } from '@core/messages/message-kinds';
 import { MessageContentType, noteContentOf } from '@core/records';
 import { UserState } from '@core/state/user-state';
-import { UtilityService } from '@core/utility.service';
 import { AttachmentThumbPipe, hasThumbnail, sameFiles } from '@media';
 import { Icon } from '@ui/icon';
 import { createOutline, returnDownBackOutline } from 'ionicons/icons';
@@ -63,18 +63,18 @@ export class ReplyingComponent {
   readonly onReplyWindowClose = output();
 
   private readonly users = inject(UserState);
-  private readonly utilityService = inject(UtilityService);
+  private readonly mentionNames = inject(MentionNames);
 
   private readonly message = computed(() => this.replyingMessageData().msgPayload);
   protected readonly icons = { edit: createOutline, reply: returnDownBackOutline };
   protected readonly files = sameFiles(this.message);
   protected readonly hasPicture = computed(() => hasThumbnail(this.files()));
   protected readonly isEditing = computed(() => this.replyingMessageData().isEditing);
-  protected readonly isOwn = computed(() => this.utilityService.isMe(this.message()));
+  protected readonly isOwn = computed(() => this.users.isMe(this.message()));
   protected readonly icon = computed(() => messageIconOf(this.message()));
   protected readonly name = computed(() => messageNameOf(this.message()));
   protected readonly formattedMsg = computed(() =>
-    this.utilityService.getFilteredChatMsgForNotification(coerceToString(this.message().msg), this.message()),
+    this.mentionNames.getFilteredChatMsgForNotification(coerceToString(this.message().msg), this.message()),
   );
   protected readonly senderName = computed(() => {
     const { fromLinkId, from, senderName } = this.message();

@@ -1,7 +1,8 @@
 import { inject, Injectable } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
 import { MessageContentType, type RelayJson } from '@core/records';
-import { UtilityService } from '@core/utility.service';
+import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { MessageDeletionService } from '@relay/incoming/message-deletion.service';
 import { updateMessageAfterSyncFromMobile } from '@relay/incoming/stored-form';
@@ -22,7 +23,8 @@ export class HistoryIntake {
   private readonly messageReactionService = inject(MessageReactionService);
   private readonly messageThreadService = inject(MessageThreadService);
   private readonly deletion = inject(MessageDeletionService);
-  private readonly utilityService = inject(UtilityService);
+  private readonly users = inject(UserState);
+  private readonly dataShareService = inject(DataShareService);
   private readonly noteIndex = inject(NoteIndex);
   private readonly conversationService = inject(ConversationService);
 
@@ -60,9 +62,9 @@ export class HistoryIntake {
     const stored = await this.messageTable.getById(record.messageId);
     const isShared = !record.from || record.contentType === MessageContentType.note;
     const hasSameAuthor = stored?.fromLinkId === record.fromLinkId || stored?.from === record.from;
-    if (!stored || isShared || hasSameAuthor || this.utilityService.isMe(stored)) return stored;
+    if (!stored || isShared || hasSameAuthor || this.users.isMe(stored)) return stored;
     await this.deletion.deleteSingleMessage(stored.messageId);
-    this.utilityService.singleMessageDelete$.next(stored.messageId);
+    this.dataShareService.singleMessageDelete$.next(stored.messageId);
     return null;
   }
 }

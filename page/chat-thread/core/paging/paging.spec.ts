@@ -1,8 +1,8 @@
 import { TestBed } from '@angular/core/testing';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { MessageContentType, MessageLayout, QuoteType, type RelayJson } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
-import { UtilityService } from '@core/utility.service';
 import { AppUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
 import { toStoredMessage } from '@db/worker/message-places';
@@ -131,7 +131,7 @@ describe('the window of a column', () => {
       save(9, { threadId: 'm009' }),
       save(10),
     ]);
-    TestBed.inject(UtilityService).singleMessageDelete$.next('m010');
+    TestBed.inject(DataShareService).singleMessageDelete$.next('m010');
     queue.start();
     expect(shown()).toEqual([1, 2, 3, 4, 9]);
   });
@@ -164,7 +164,7 @@ describe('the window of a column', () => {
     const { paging, open, shown } = await columnOver(50);
     await open();
     const loading = paging.paginatePrevMessageFromDb();
-    TestBed.inject(UtilityService).singleMessageDelete$.next('m003');
+    TestBed.inject(DataShareService).singleMessageDelete$.next('m003');
     await loading;
     expect(shown()).toEqual(range(1, 50).filter((number) => number !== 3));
   });

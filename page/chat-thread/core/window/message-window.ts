@@ -1,7 +1,7 @@
 import { computed, inject, Injectable, type Signal, signal, untracked, type WritableSignal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { isThreadAttachmentMessage, MessageContentType, type RelayJson } from '@core/records';
-import { UtilityService } from '@core/utility.service';
+import { DataShareService } from '@core/state/data-share.service';
 import { isSameDateAs } from '@core/utils/dates';
 import { DbOperationService } from '@db/db-operation.service';
 import { Subject } from 'rxjs';
@@ -51,7 +51,7 @@ export class MessageWindow {
   readonly removed$ = new Subject<string>();
 
   constructor() {
-    inject(UtilityService)
+    inject(DataShareService)
       .singleMessageDelete$.pipe(takeUntilDestroyed())
       .subscribe((messageId) => {
         this.drop(messageId);

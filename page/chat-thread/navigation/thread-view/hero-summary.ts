@@ -1,9 +1,9 @@
 import { AsyncPipe } from '@angular/common';
 import { ChangeDetectionStrategy, Component, computed, effect, ElementRef, inject, input, output } from '@angular/core';
 import { coerceToString } from '@core/messages/content-json';
+import { MentionNames } from '@core/messages/mention-names';
 import type { RelayJson } from '@core/records';
 import { UserState } from '@core/state/user-state';
-import { UtilityService } from '@core/utility.service';
 import { AppUtils } from '@core/utils';
 import { AttachmentThumbPipe, hasThumbnail, QuoteThumbPipe, sameFiles } from '@media';
 import { Avatar } from '@ui/avatar';
@@ -68,7 +68,7 @@ export class HeroSummary {
   protected readonly state = inject(ChatThreadState);
   protected readonly highlights = inject(MessageHighlights);
   private readonly users = inject(UserState);
-  private readonly utilityService = inject(UtilityService);
+  private readonly mentionNames = inject(MentionNames);
 
   protected readonly height = HERO_SUMMARY_PX;
   protected readonly icons = { play, expand: chevronDownOutline };
@@ -80,7 +80,7 @@ export class HeroSummary {
   protected readonly senderName = computed(() => this.sender()?.fullName || coerceToString(this.root().senderName) || 'Someone');
   protected readonly summary = computed(() =>
     summarizeRoot(this.root(), this.state.currentSelectedConversation().fullName ?? '', (text) =>
-      this.utilityService.getFilteredChatMsgForNotification(text, this.root()),
+      this.mentionNames.getFilteredChatMsgForNotification(text, this.root()),
     ),
   );
 

@@ -1,7 +1,7 @@
 import { computed, inject, Injectable } from '@angular/core';
 import { environment } from '@core/environment';
+import { ScreenPreferences } from '@core/preferences';
 import { isTombstone } from '@core/records';
-import { UtilityService } from '@core/utility.service';
 import { MessageThreadService } from '@relay/threads/message-thread.service';
 import { badgeText } from '@ui/badge-text';
 import { Subject } from 'rxjs';
@@ -16,7 +16,7 @@ export class ThreadReplies {
   private readonly unread = inject(UnreadDivider);
   private readonly responses = inject(MessageResponses);
   private readonly threadService = inject(MessageThreadService);
-  private readonly utilityService = inject(UtilityService);
+  private readonly preferences = inject(ScreenPreferences);
 
   private readonly offersAttachments = !environment.hiddenFeature;
 
@@ -48,7 +48,7 @@ export class ThreadReplies {
   });
 
   reset(): void {
-    const isPreferred = this.utilityService.getPreferences().alwaysShowThreadAttachmentsInReplies === true;
+    const isPreferred = this.preferences.getPreferences().alwaysShowThreadAttachmentsInReplies === true;
     this.state.showThreadAttachmentsInReplies.set(isPreferred && this.offersAttachments);
     // Replies are counted as a message enters the window, which a root that is not stored here never does.
     const root = this.state.currentThreadRootMessage();

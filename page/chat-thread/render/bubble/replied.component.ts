@@ -12,10 +12,10 @@ import {
 } from '@angular/core';
 import { UserService } from '@account/directory/user.service';
 import { coerceToString, normalizeContentType } from '@core/messages/content-json';
+import { MentionNames } from '@core/messages/mention-names';
 import { messageIconOf, messageNameOf } from '@core/messages/message-kinds';
 import { contentOf, MessageContentType, quoteOf, type RelayJson } from '@core/records';
 import { UserState } from '@core/state/user-state';
-import { UtilityService } from '@core/utility.service';
 import { AppUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
 import { QuoteThumbPipe, sameFiles } from '@media';
@@ -94,7 +94,7 @@ export class RepliedComponent {
 
   protected readonly actions = inject(ColumnActions);
   private readonly users = inject(UserState);
-  private readonly utilityService = inject(UtilityService);
+  private readonly mentionNames = inject(MentionNames);
   private readonly messageTable = inject(DbOperationService).messageTable;
 
   private readonly quote = computed(() => quoteOf(this.message()));
@@ -121,14 +121,14 @@ export class RepliedComponent {
 
   protected readonly fullName = computed(() => {
     const id = this.authorId();
-    if (this.utilityService.isCurrentUser(id)) return 'You';
+    if (this.users.isCurrentUser(id)) return 'You';
     return this.users.getUserFromState(id)?.fullName || coerceToString(this.quote().sourceUserName);
   });
 
   protected readonly formattedMsg = computed(() => {
     const quote = this.quote();
     const title = this.noteTitle.hasValue() ? this.noteTitle.value() : '';
-    const text = this.utilityService.getFilteredChatMsgForNotification(coerceToString(quote.sourceMessageText), quote);
+    const text = this.mentionNames.getFilteredChatMsgForNotification(coerceToString(quote.sourceMessageText), quote);
     return title || text || messageNameOf(this.source());
   });
 

@@ -1,5 +1,5 @@
 import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
-import { UtilityService } from '@core/utility.service';
+import { ScreenPreferences } from '@core/preferences';
 import { Icon } from '@ui/icon';
 import type { Overlays } from '@ui/overlays';
 import { checkmarkOutline } from 'ionicons/icons';
@@ -10,8 +10,8 @@ export function openYoutubeSettings(overlays: Overlays, at: Element): void {
 }
 
 /** Whether a YouTube link's card passes the viewer by. Tracked. */
-export function alwaysOpensInBrowser(utilityService: UtilityService): boolean {
-  return utilityService.getPreferences().weblinkPreviewAlwaysOpenInBrowser === true;
+export function alwaysOpensInBrowser(preferences: ScreenPreferences): boolean {
+  return preferences.getPreferences().weblinkPreviewAlwaysOpenInBrowser === true;
 }
 
 @Component({
@@ -34,12 +34,12 @@ export function alwaysOpensInBrowser(utilityService: UtilityService): boolean {
   `,
 })
 class YoutubeSettings {
-  private readonly utilityService = inject(UtilityService);
+  private readonly preferences = inject(ScreenPreferences);
 
   protected readonly checkmark = checkmarkOutline;
-  protected readonly alwaysOpenInBrowser = computed(() => alwaysOpensInBrowser(this.utilityService));
+  protected readonly alwaysOpenInBrowser = computed(() => alwaysOpensInBrowser(this.preferences));
 
   protected toggle(): void {
-    this.utilityService.updatePreferences('weblinkPreviewAlwaysOpenInBrowser', !this.alwaysOpenInBrowser());
+    this.preferences.updatePreferences('weblinkPreviewAlwaysOpenInBrowser', !this.alwaysOpenInBrowser());
   }
 }
