@@ -86,7 +86,8 @@ describe('the local back end', () => {
     const [asking, other] = [newDesktop(), newDesktop()];
     const launchers = [launch(asking, env), launch(other, env)];
     await Promise.all([asking.attach(), other.attach()]);
-    const backend = readJson<{ pid: number }>(env.VELMORA_BACKEND_DATA, 'backend.json');
+    const noted = () => readJson<{ pid: number; controlUrl: string }>(env.VELMORA_BACKEND_DATA, 'backend.json');
+    const backend = noted();
 
     await asking.page.getByRole('button', { name: 'Agree and Continue' }).click();
     await inWebBrowser(await asking.opened(/register/), async (page) => {
@@ -110,10 +111,33 @@ describe('the local back end', () => {
     await restart();
     expect(isAlive(backend.pid)).toBe(true);
 
+    process.kill(backend.pid, 'SIGKILL');
+    const successor = await vi.waitFor(() => {
+      const note = noted();
+      expect(note.pid).not.toBe(backend.pid);
+      return note;
+    }, 30_000);
+    expect(successor.controlUrl).toBe(backend.controlUrl);
+
     await other.chooseInTray('Quit Velmora');
     expect(await launchers[1].exitCode).toBe(0);
-    expect(isAlive(backend.pid)).toBe(false);
+    expect(isAlive(successor.pid)).toBe(false);
   });
+
+  it('ends with a launcher that is interrupted while it starts', async () => {
+    const env = { VELMORA_BACKEND_DATA: temporaryFolder(), VELMORA_HOST: 'stand-in' };
+    const launcher = launch(newDesktop(), env);
+    const pid = await vi.waitFor(() => readJson<number>(env.VELMORA_BACKEND_DATA, 'started-by-launcher'), 30_000);
+    await launcher.interrupt();
+    expect(isAlive(pid)).toBe(false);
+  });
+});
+
+it('says which folder may not be written, with the launcher and without', async () => {
+  const desktop = new Program({ dataFolder: '/dev/null/velmora' });
+  onTestFinished(() => desktop.dispose());
+  expect([await launch(desktop, {}).exitCode, await desktop.secondStart()]).toEqual([1, 1]);
+  await expect.poll(() => desktop.output.match(/may not write to its folder.*\/dev\/null\/velmora/g)).toHaveLength(2);
 });
 
 describe('a machine without browser and ffmpeg', () => {

@@ -2,10 +2,12 @@ import { spawn } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { closeSync, mkdirSync, openSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { isRunning, readJson, waitFor, withLock } from './files.mjs';
 
 const START_TIME_MS = 60_000;
 const STOP_TIME_MS = 5000;
+const LOOK_INTERVAL_MS = 1000;
 
 /**
  * The local back end as its launchers share it. In its folder:
@@ -17,6 +19,7 @@ const STOP_TIME_MS = 5000;
  */
 export class LocalBackend {
   #folder;
+  #hasLeft = false;
 
   constructor(folder) {
     this.#folder = folder;
@@ -28,12 +31,14 @@ export class LocalBackend {
     return withLock(this.#path('launchers.lock'), async () => {
       writeFileSync(this.#path('launchers', String(process.pid)), '');
       const { deployment } = (await this.#running()) ?? (await this.#start());
+      this.#keepRunning().catch((error) => console.error(error.message));
       return { ...deployment, loginUrl: `${deployment.loginUrl}&desktop=${this.#keyOf(dataFolder)}` };
     });
   }
 
   /** The last to leave ends the back end, unless somebody has started it by hand. */
   leave() {
+    this.#hasLeft = true;
     return withLock(this.#path('launchers.lock'), async () => {
       const launchers = readdirSync(this.#path('launchers')).map(Number);
       const gone = launchers.filter((pid) => pid === process.pid || !isRunning(pid));
@@ -46,6 +51,18 @@ export class LocalBackend {
       process.kill(pid);
       if (!(await waitFor(() => !isRunning(pid), STOP_TIME_MS))) process.kill(pid, 'SIGKILL');
     });
+  }
+
+  /** Starts it again when it has died, on the ports that the desktops know; but not one that was started by hand. */
+  async #keepRunning() {
+    while (!this.#hasLeft) {
+      await pause(LOOK_INTERVAL_MS, undefined, { ref: false });
+      const pid = readJson(this.#path('started-by-launcher'));
+      if (!pid || isRunning(pid)) continue;
+      await withLock(this.#path('launchers.lock'), async () => {
+        if (!this.#hasLeft && !(await this.#running())) await this.#start();
+      });
+    }
   }
 
   /** The process id alone may be somebody else's by now, so the address must answer too. */

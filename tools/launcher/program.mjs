@@ -17,25 +17,26 @@ export function runningProgram(dataFolder) {
 
 /**
  * Runs the program to its end, restarts included, and gives its exit code. The data folder remembers whether that was on
- * Electron or on the stand-in: each keeps the account and its messages in a place of its own.
+ * Electron or on the stand-in: each keeps the account and its messages in a place of its own. `ending` tells it to quit.
  */
-export async function runProgram(dataFolder, options, env) {
+export async function runProgram(dataFolder, options, env, ending) {
   const hostFile = join(dataFolder, 'host');
   // Of two first starts side by side, the second must follow the choice of the first.
   const run = await withLock(`${hostFile}.lock`, async () => {
     const wanted = process.env.VELMORA_HOST ?? (existsSync(hostFile) ? readFileSync(hostFile, 'utf8').trim() : undefined);
-    const run = await start(wanted, dataFolder, options, env);
+    const run = await start(wanted, dataFolder, options, env, ending);
     writeFileSync(hostFile, run.host);
     return run;
   });
   return run.toTheEnd();
 }
 
-async function start(wantedHost, dataFolder, options, env) {
+async function start(wantedHost, dataFolder, options, env, ending) {
+  ending.throwIfAborted();
   const electron = wantedHost === 'stand-in' ? undefined : findElectron();
   if (electron) {
     const asRoot = process.getuid?.() === 0 ? ['--no-sandbox'] : [];
-    const run = new Run('electron', dataFolder, [electron, resolve('dist/shell'), ...asRoot, ...options], env);
+    const run = new Run('electron', dataFolder, [electron, resolve('dist/shell'), ...asRoot, ...options], env, ending);
     if (wantedHost || (await run.showsWindowInTime())) return run;
     await run.abandon();
     console.log('Electron opened no window: using an installed browser in its place.');
@@ -48,7 +49,7 @@ async function start(wantedHost, dataFolder, options, env) {
   installPrograms('chromium');
   if (!hasScreen) console.log('There is no display: Velmora runs without a visible window.');
   const standIn = [process.execPath, '--require', resolve('dist/electron-stand-in/register.cjs')];
-  return new Run('stand-in', dataFolder, [...standIn, resolve('dist/shell/main.js'), ...options], env);
+  return new Run('stand-in', dataFolder, [...standIn, resolve('dist/shell/main.js'), ...options], env, ending);
 }
 
 /** Electron's package comes without its binary, and with a script that fetches it. */
@@ -75,34 +76,34 @@ class Run {
   #pid;
   #exitCode;
   #exited;
-  #isToldToEnd = false;
+  #ending;
 
-  constructor(host, dataFolder, [program, ...options], env) {
+  constructor(host, dataFolder, [program, ...options], env, ending) {
     this.host = host;
     this.#dataFolder = dataFolder;
+    this.#ending = ending;
     this.#child = spawn(program, options, { stdio: ['ignore', 'inherit', 'inherit'], env });
     this.#pid = this.#child.pid;
     this.#exited = new Promise((resolve) => {
       this.#child.on('exit', (code) => resolve((this.#exitCode = code ?? 1)));
       this.#child.on('error', () => resolve((this.#exitCode = 1)));
     });
-    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, this.#end);
+    ending.addEventListener('abort', this.#end);
   }
 
   #end = () => {
-    this.#isToldToEnd = true;
     if (isRunning(this.#pid)) process.kill(this.#pid);
   };
 
   async showsWindowInTime() {
     const isShown = () => runningProgram(this.#dataFolder)?.state === 'shown';
     await waitFor(() => isShown() || this.#exitCode !== undefined, WINDOW_TIME_MS);
-    if (this.#isToldToEnd) throw new Error('Ended before the window was open.');
+    this.#ending.throwIfAborted();
     return isShown();
   }
 
   async abandon() {
-    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.off(signal, this.#end);
+    this.#ending.removeEventListener('abort', this.#end);
     this.#child.kill('SIGKILL');
     await this.#exited;
   }
@@ -113,7 +114,7 @@ class Run {
       const successor = await waitFor(() => runningProgram(this.#dataFolder), WINDOW_TIME_MS);
       if (!successor) return 1;
       this.#pid = successor.pid;
-      if (this.#isToldToEnd) this.#end();
+      if (this.#ending.aborted) this.#end();
       await waitFor(() => !isRunning(successor.pid));
     }
     return this.#exitCode;
