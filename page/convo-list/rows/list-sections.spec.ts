@@ -13,7 +13,7 @@ import { UnreadState } from '@relay/receipts/unread-state';
 import { ConvoListState } from '../convo-list-state';
 import { ListSections } from './list-sections';
 import { windowOf } from './list-window';
-import { getThreadPreviewText, type ThreadRowItem } from './row-values';
+import { getLastMessage, getThreadPreviewText, type ThreadRowItem } from './row-values';
 import type { ConvoListItem, ShowMoreItem } from './sections';
 import { ThreadRows } from './thread-rows';
 
@@ -109,6 +109,18 @@ it("draws only the rows near the visible ones and the keyboard's, and keeps the 
   };
   expect(drawn(10, '50')).toBe('(10) 11 (0) 12 (37) 50 of 100');
   expect(drawn(500)).toBe('(98) 99 (0) 100 of 100');
+});
+
+it.each([
+  { message: 1, reply: 2, withReplies: true, shown: 'Reply' },
+  { message: 2, reply: 1, withReplies: true, shown: 'Message' },
+  { message: 1, reply: 2, withReplies: false, shown: 'Message' },
+])("previews a conversation's last message or the newer reply: %o", ({ message, reply, withReplies, shown }) => {
+  const conversation = add('ben', {
+    lastMessageObj: { messageId: 'm', createAt: message, msg: 'Message' },
+    threadLastMessageObj: { messageId: 'r', threadId: 'm', createAt: reply, msg: 'Reply' },
+  });
+  expect(getLastMessage(conversation, withReplies)).toBe(shown);
 });
 
 describe('threads', () => {
