@@ -29,7 +29,7 @@ beforeEach(() => {
       { provide: DbOperationService, useValue: { mediaTable: noting('deleteOldMediaFiles') } },
       { provide: DirectoryLists, useValue: noting('fetchGroupList', 'fetchTeamList') },
       { provide: MessageOrderingControlService, useValue: noting('fetchSequence') },
-      { provide: MqttConnectorService, useValue: noting('publishActiveStatus', 'destroy') },
+      { provide: MqttConnectorService, useValue: noting('checkLines', 'publishActiveStatus', 'destroy') },
       { provide: NotificationService, useValue: noting('init') },
     ],
   });
@@ -57,7 +57,11 @@ it('keeps presence up, catches up after the background, and says goodbye before 
 
   expect(callsDuring(() => vi.advanceTimersByTime(30_000))).toEqual(['publishActiveStatus']);
   expect(callsDuring(() => isAppForegroundFromBackground.next(false))).toEqual([]);
-  expect(callsDuring(() => isAppForegroundFromBackground.next(true))).toEqual(['publishActiveStatus', 'fetchSequence']);
+  expect(callsDuring(() => isAppForegroundFromBackground.next(true))).toEqual([
+    'checkLines',
+    'publishActiveStatus',
+    'fetchSequence',
+  ]);
   expect(callsDuring(() => appClosedCall.next(true))).toEqual(['publishActiveStatus', 'destroy']);
   expect(callsDuring(() => vi.advanceTimersByTime(60_000))).toEqual([]);
 });

@@ -30,6 +30,7 @@ interface PacketWriter {
 const NOT_CONFIRMED_YET = new Error('Not confirmed yet');
 /** Publications that may be read ahead of their write. More would make the write a long task. */
 const LONGEST_BACKLOG = 100;
+const LONGEST_ANSWER_MS = 5000;
 const FIRST_PAUSE_MS = 500;
 const LONGEST_PAUSE_MS = 5000;
 /** A broker may answer a forbidden publication by closing the connection. Repeated for ever, it would block all others. */
@@ -90,6 +91,15 @@ export class BrokerConnection {
       this.topicsToDrop.add(topic);
     }
     if (this.isConnected) this.dropTopics(topics);
+  }
+
+  /** A line can die without a word, and the keep-alive takes most of a minute to notice. This has it answer at once or go. */
+  check(): void {
+    const { client } = this;
+    if (!client?.connected) return;
+    const timer = setTimeout(() => this.onLost(client), LONGEST_ANSWER_MS);
+    client.once('packetreceive', () => clearTimeout(timer));
+    client.sendPing();
   }
 
   close(): void {

@@ -78,6 +78,16 @@ describe('MqttConnectorService', () => {
     expect(subscribed.mock.calls.flat()).toEqual([true]);
   });
 
+  it('replaces a line that is dead when somebody comes back to the window, and keeps one that answers', async () => {
+    const [dead, live] = [await broker.accept(), await broker.accept('live')];
+    dead.isDead = true;
+    void connector.publishToPersistentClient('a', {});
+    connector.checkLines();
+    vi.advanceTimersByTime(10_000);
+    expect([dead.connected, live.connected]).toEqual([false, true]);
+    expect(topicsPublished(await broker.accept())).toEqual(['a']);
+  });
+
   it('gives up a publication on which the relay keeps closing the connection', async () => {
     const forbidden = connector.publishToPersistentClient('forbidden', {});
     void connector.publishToPersistentClient('innocent', {});

@@ -113,6 +113,12 @@ export class MqttConnectorService {
     this.heldPayloads.length = 0;
   }
 
+  /** For somebody who comes back to the window: a dead line is noticed within seconds, and replaced. */
+  checkLines(): void {
+    this.persistent?.check();
+    this.live?.check();
+  }
+
   /** Resolves with true once the relay has confirmed it, also after a lost connection; with false when given up or withdrawn. */
   publishToPersistentClient(topic: string, payload: object, withdrawn?: AbortSignal): Promise<boolean> {
     return this.persistent?.publish(topic, JSON.stringify(payload), withdrawn) ?? Promise.resolve(false);

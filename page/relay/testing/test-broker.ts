@@ -41,6 +41,8 @@ export class TestBroker {
 
 export class TestClient {
   connected = false;
+  /** Answers nothing any more, and says nothing of it. */
+  isDead = false;
   readonly topics = new Set<string>();
   readonly droppedTopics: string[] = [];
   readonly published: { topic: string; payload: Record<string, unknown>; confirm: () => void }[] = [];
@@ -74,6 +76,14 @@ export class TestClient {
 
   on(event: string, listener: () => void): void {
     this.listeners.set(event, listener);
+  }
+
+  once(event: string, listener: () => void): void {
+    this.on(event, listener);
+  }
+
+  sendPing(): void {
+    if (!this.isDead) this.emit('packetreceive');
   }
 
   publish(topic: string, text: string, _options: unknown, done: Callback): void {
