@@ -42,15 +42,14 @@ test('a message read on one desktop is read on both; marked unread it counts on 
   await expect.poll(counts).toEqual(both(0));
 });
 
-test('a phone that is off is shown as off and holds nothing up; one whose clock is a minute off is reachable', async () => {
+test('a phone that is off is shown as off until it is back, and holds nothing up', async () => {
   const { control } = shared.backend;
   const [desktop] = desktops;
   const banner = desktop.page.getByText('Phone not connected');
-  const askThePhone = () => column(desktop, ben).getByText('Get older messages from your phone').click();
   await onBoth((each) => open(each, ben));
 
   await control.switch('phone', 'silent');
-  await askThePhone();
+  await column(desktop, ben).getByText('Get older messages from your phone').click();
   await banner.waitFor();
   await control.setOnline({ person: ana, isOnline: false });
   await send(column(desktop, ben), 'Without the phone');
@@ -60,7 +59,5 @@ test('a phone that is off is shown as off and holds nothing up; one whose clock 
   await control.setOnline({ person: ana, isOnline: true });
 
   await control.reset('phone');
-  await control.switch('phone', 'clock-off');
-  await askThePhone();
   await banner.waitFor({ state: 'detached' });
 });

@@ -27,9 +27,7 @@ export class ListBanners {
   private readonly shellBridge = inject(ShellBridge);
   private readonly loggerService = inject(LoggerService);
 
-  private readonly isPPActive = toSignal(this.pingPongService.isPongActive, {
-    initialValue: !this.pingPongService.isPhoneAlreadyOffline,
-  });
+  private readonly isPPActive = toSignal(this.pingPongService.isPongActive, { requireSync: true });
 
   readonly hasInternetConnection = toSignal(this.connections.connectionStatus, { requireSync: true });
   readonly isPhoneUnreachable = computed(() => !this.isPPActive() && this.users.hasMobileDevice());

@@ -1,5 +1,4 @@
 import { ChangeDetectionStrategy, Component, inject, signal } from '@angular/core';
-import { PingPongService } from '@relay/connection/ping-pong.service';
 import { Icon } from '@ui/icon';
 import { OverlayHandle, Overlays } from '@ui/overlays';
 import { logoAndroid, logoApple } from 'ionicons/icons';
@@ -39,7 +38,6 @@ import { Question } from './question';
 export class PhoneNotConnectedComponent {
   private readonly handle = inject(OverlayHandle);
   private readonly overlays = inject(Overlays);
-  private readonly pingPong = inject(PingPongService);
 
   protected readonly icons = { apple: logoApple, android: logoAndroid };
   protected readonly isConfirming = signal(false);
@@ -54,7 +52,6 @@ export class PhoneNotConnectedComponent {
   }
 
   protected retry(): void {
-    this.pingPong.isPhoneAlreadyOffline = false;
     void this.handle.dismiss({ dismissed: true }, 'retry');
   }
 

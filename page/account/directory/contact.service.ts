@@ -72,7 +72,6 @@ export class ContactService implements ContactDirectory {
   async processContactsQueryResponse(answer: RelayPayload): Promise<void> {
     if (answer.messageId !== this.contactQueryMessageId || this.contactResponseReceived) return;
     this.logger.log('ContactService: payload-has-arrived-for-contacts');
-    this.pingPong.isPongActive.next(true);
     if (answer.senderId !== this.users.getCurrentUserId()) return;
     this.contactResponseReceived = true;
     await this.processContactResponseFromMobile(Array.isArray(answer.payloads) ? (answer.payloads as PhoneContact[]) : []);

@@ -1,10 +1,11 @@
 import { inject, Injectable } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
-import { QueryType, RelayMessageType, type RelayPayload } from '@core/records';
+import { QueryType, RelayMessageType } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
 import { BehaviorSubject } from 'rxjs';
 import { MqttConnectorService } from './mqtt-connector.service';
 
-/** Tells whether the phone can be reached: a ping that stays without a pong for `ttl` marks it as away. */
+/** Tells whether the phone can be reached: it is away when a ping is followed by nothing for `ttl`, until it says something. */
 @Injectable({ providedIn: 'root' })
 export class PingPongService {
   private readonly connector = inject(MqttConnectorService);
@@ -12,50 +13,43 @@ export class PingPongService {
 
   readonly ttl = 10_000;
   readonly isPongActive = new BehaviorSubject(true);
-  /** The silence has been announced, and is not announced again until this is cleared. */
-  isPhoneAlreadyOffline = false;
 
-  private pingMessageId: string | null = null;
-  private lastPingTimestamp = 0;
-  /** Runs from the first ping that no pong has followed. */
+  /** Runs from the first ping that no answer has followed. */
   private silenceTimer?: ReturnType<typeof setTimeout>;
+
+  constructor() {
+    inject(DataShareService).signedOut$.subscribe(() => this.clearPingerAndVariables());
+  }
 
   sendPing(reason = ''): void {
     this.logger.info(`PingPongService: Send ping-${reason}`);
-    this.lastPingTimestamp = Date.now();
-    this.pingMessageId = crypto.randomUUID();
+    this.ping();
+  }
+
+  /** For whatever comes from the phone: all of it is a sign of life. */
+  clearPingerAndVariables(): void {
+    clearTimeout(this.silenceTimer);
+    this.silenceTimer = undefined;
+    this.isPongActive.next(true);
+  }
+
+  private ping(): void {
     this.connector.publishToRelayUpstream({
       messageType: RelayMessageType.ping,
       queryType: QueryType.empty,
-      messageId: this.pingMessageId,
+      messageId: crypto.randomUUID(),
       isLive: true,
     });
-    this.silenceTimer ??= setTimeout(() => this.announceSilence(), this.ttl);
+    this.silenceTimer ??= setTimeout(() => this.takeSilence(), this.ttl);
   }
 
-  /** A pong that repeats the ping's id is timed by the own clock, any other by the phone's. */
-  isPayloadValid({ messageId, timestamp }: Pick<RelayPayload, 'messageId' | 'timestamp'>): boolean {
-    const isInTime = (time: number) => time >= this.lastPingTimestamp && time - this.lastPingTimestamp < this.ttl;
-    if (timestamp === 0 || (messageId === this.pingMessageId && isInTime(Date.now()))) return true;
-    return timestamp !== undefined && isInTime(timestamp);
-  }
-
-  /** After a valid pong: no ping sent so far will announce a silence. */
-  clearPingerAndVariables(): void {
-    this.stopTimer();
-    this.isPhoneAlreadyOffline = false;
-  }
-
-  private announceSilence(): void {
-    this.stopTimer();
-    if (this.isPhoneAlreadyOffline) return;
-    this.logger.info('PingPongService: the phone does not answer');
-    this.isPhoneAlreadyOffline = true;
-    this.isPongActive.next(false);
-  }
-
-  private stopTimer(): void {
-    clearTimeout(this.silenceTimer);
+  private takeSilence(): void {
     this.silenceTimer = undefined;
+    if (this.isPongActive.value) {
+      this.logger.info('PingPongService: the phone does not answer');
+      this.isPongActive.next(false);
+    }
+    // A phone that comes back does not say so by itself.
+    this.ping();
   }
 }

@@ -50,7 +50,6 @@ export class PayloadProcessorService {
   readonly typingPayload$ = new Subject<TypingPayload>();
   /** Every event that was addressed to this device. */
   readonly userEvents$ = new Subject<EventPayload>();
-  /** Valid or not. */
   readonly pongPayload$ = this.phone.pongPayload$;
   readonly messageResponsePayload$ = this.phone.messageResponsePayload$;
 

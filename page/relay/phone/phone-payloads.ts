@@ -63,6 +63,7 @@ export class PhonePayloads {
       return this.phoneVersion.versionIncompatible$.next({ isCompatible: false, queryType });
     }
 
+    this.pingPongService.clearPingerAndVariables();
     const [first] = itemsOf(payload);
     switch (messageType) {
       case RelayMessageType.inbox:
@@ -75,7 +76,7 @@ export class PhonePayloads {
       case RelayMessageType.users:
         return isPhoneContact(first) ? this.users.processUsersPayloadOnUserChange(first) : undefined;
       case RelayMessageType.pong:
-        return this.takePong(payload);
+        return this.pongPayload$.next(payload);
     }
   }
 
@@ -86,14 +87,6 @@ export class PhonePayloads {
     const { messageId, conversationId, threadId } = payloads as Partial<MarkAsUnreadPayload>;
     if (!isId(messageId)) return;
     await this.messageInfoService.markAsUnreadMessage(messageId, null, { conversationRefId: conversationId, threadId });
-  }
-
-  private takePong(pong: RelayPayload): void {
-    if (this.pingPongService.isPayloadValid(pong)) {
-      this.pingPongService.isPongActive.next(true);
-      this.pingPongService.clearPingerAndVariables();
-    }
-    this.pongPayload$.next(pong);
   }
 
   private async processResponsePayload(answer: RelayPayload): Promise<void> {
