@@ -112,6 +112,7 @@ describe('what is unread', () => {
       await desk.fromPhone({ messageType: RelayMessageType.markAsUnread, senderId: 'ana-laptop', payloads });
       await desk.receipt(ackRead, 'ana-desk', message);
       await desk.restart();
+      await desk.info.saveMsgStatusFromMessageResponsePayload([{ ...(await stored(message)), readUsers: '["ana"]' }]);
       expect(desk.conversation('ben')!.unreadCount).toBe(1);
       expect(await counts(message)).toEqual(before);
 

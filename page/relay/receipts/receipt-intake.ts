@@ -71,7 +71,7 @@ export class ReceiptIntake {
     });
   }
 
-  /** The lists of a message from the phone's history. They can end its being unread, but never begin it. */
+  /** The lists of a message from the phone's history. Where this device knows itself whether the user has read it, that is newer. */
   async takeHistory(message: RelayJson): Promise<void> {
     const place = placeOf(message);
     const { linkId: ownLinkId } = this.me;
@@ -79,7 +79,7 @@ export class ReceiptIntake {
     const [readers, receivers] = await Promise.all([recipients(message.readUsers), recipients(message.deliveredUsers)]);
     if (message.fromLinkId === ownLinkId) await this.markOwn(place, MessageStatus.sent);
     await Promise.all([
-      ...readers.map((id) => (id === ownLinkId ? this.readByMe(place, false) : this.addPerson(place, id, MessageStatus.read))),
+      ...readers.map((id) => (id === ownLinkId ? this.readEarlier(place) : this.addPerson(place, id, MessageStatus.read))),
       ...receivers.filter((id) => id !== ownLinkId).map((id) => this.addPerson(place, id, MessageStatus.delivered)),
     ]);
   }
@@ -114,6 +114,11 @@ export class ReceiptIntake {
         await this.store.write([statusRow(place, this.me.linkId, MessageStatus.sent, 0)]);
       }
     });
+  }
+
+  private async readEarlier(place: MessagePlace): Promise<void> {
+    const isKnown = await this.store.update(place.messageId, ({ isReadByMe }) => isReadByMe !== undefined);
+    if (!isKnown) await this.readByMe(place, false);
   }
 
   /** The user stays among the readers: no count falls. `whenUnread` is called at once, before the mark is written down. */
