@@ -20,7 +20,15 @@ export const COPIED_FIELDS = [
   ...['members', 'memberCount', 'memberVersion', 'groupOwner', 'ownerId', 'groupAdmin', 'groupAdmins', 'moderators', 'banned'],
   ...['formerMembers', 'formerAdmins'],
   ...PREFERENCE_FLAGS,
-  ...['pinnedAt', 'deleted', 'isUserDeleted', 'isOnlyVisibleInContact', 'isTranslationEnabled', 'isThreadExist'],
+  ...[
+    'pinnedAt',
+    'deleted',
+    'isUserDeleted',
+    'isOnlyVisibleInContact',
+    'isTranslationEnabled',
+    'isThreadExist',
+    'phoneLastMessageObj',
+  ],
   ...['createdAt', 'modifiedAt', 'oldestMsgSyncCompleted', 'isOldestMessageSyncCompleted', 'olderMessageNotFound'],
 ] as const satisfies (keyof ConversationFields)[];
 

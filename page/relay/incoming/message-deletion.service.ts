@@ -37,7 +37,9 @@ export class MessageDeletionService {
   /** Everything, or up to the bound. The caller marks the conversation read before, and closes its column. */
   async deleteChatHistory(conversationId: string, upTo?: HistoryBound): Promise<void> {
     const messageIds = await this.db.deleteChatHistory(conversationId, upTo);
-    const { lastMessageObj: last } = this.conversations.getConversationById(conversationId) ?? {};
+    const conversation = this.conversations.getConversationById(conversationId);
+    if (conversation) conversation.phoneLastMessageObj = undefined;
+    const last = conversation?.lastMessageObj;
     // The phone's list of conversations brings last messages that were never stored here.
     const isLastWithin = typeof upTo !== 'object' || (last?.createAt ?? 0) <= upTo.createAt;
     const isLastGone = last?.messageId && isLastWithin && !(await this.db.messageTable.getById(last.messageId));
@@ -54,8 +56,9 @@ export class MessageDeletionService {
 
   /** For the deletion of a message that is known here only as its conversation's preview. */
   async dropFromPreview({ messageId, conversationRefId, fromLinkId }: RelayJson): Promise<void> {
-    const last = this.conversations.getConversationById(conversationRefId)?.lastMessageObj;
-    if (last?.messageId === messageId && last.fromLinkId === fromLinkId) await this.forget(conversationRefId, [messageId]);
+    const { lastMessageObj, phoneLastMessageObj } = this.conversations.getConversationById(conversationRefId) ?? {};
+    const isMeant = (last?: ConversationLastMessage) => last?.messageId === messageId && last.fromLinkId === fromLinkId;
+    if (isMeant(lastMessageObj) || isMeant(phoneLastMessageObj)) await this.forget(conversationRefId, [messageId]);
   }
 
   /** For a message that stays as "Message was deleted": previews, notifications and waiting copies of reactions repeat its text. */
@@ -83,11 +86,15 @@ export class MessageDeletionService {
 
   private async renewPreview(conversation: Conversation, deleted: Set<string | undefined>): Promise<void> {
     if (shows(conversation.threadLastMessageObj, deleted)) conversation.threadLastMessageObj = undefined;
+    if (shows(conversation.phoneLastMessageObj, deleted)) conversation.phoneLastMessageObj = undefined;
     if (shows(conversation.lastMessageObj, deleted)) {
       const [newest] = await this.db.messageTable.getPaginatedMessages(conversation.id, null, 1);
       const { lastMsgUpdateTime: createAt } = conversation;
       const blank = { messageId: '', contentType: MessageContentType.text, msg: '', createAt };
-      if (shows(conversation.lastMessageObj, deleted)) conversation.updateLastMessageObj(newest ?? blank, true);
+      if (shows(conversation.lastMessageObj, deleted)) {
+        conversation.updateLastMessageObj(newest ?? blank, true);
+        conversation.updateLastMessageObj(conversation.phoneLastMessageObj);
+      }
     }
     await this.conversationRows.save(conversation);
   }

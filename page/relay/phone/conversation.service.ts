@@ -55,7 +55,6 @@ export class ConversationService {
   async processConversationsQueryResponse(answer: RelayPayload): Promise<void> {
     if (!answer.messageId || answer.messageId !== this.conversationQueryMessageId || this.conversationResponseReceived) return;
     this.mqttConnectorService.publishToNonPersistentClient(this.mqttConnectorService.liveUpstreamTopic(), {});
-    this.pingPongService.isPongActive.next(true);
     if (answer.senderId !== this.users.getCurrentUserId()) return;
 
     this.conversationResponseReceived = true;
@@ -117,6 +116,7 @@ export class ConversationService {
     if (!conversation) return;
     if (lastMessage) {
       const last = { ...lastMessage, conversationRefId: entry.id };
+      conversation.phoneLastMessageObj = last;
       conversation.updateLastMessageObj(last);
       await this.db.messageTable.markGapBefore(last);
     }

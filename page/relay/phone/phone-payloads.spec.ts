@@ -1,4 +1,4 @@
-import { MessageContentType, QueryType, RelayMessageType as Type } from '@core/records';
+import { MessageContentType, QueryType, QuoteType, RelayMessageType as Type } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { AppUtils } from '@core/utils';
 import { PayloadProcessorService } from '../incoming/payload-processor.service';
@@ -42,6 +42,8 @@ describe("the phone's list of conversations", () => {
     await eventually(async () => expect(await desk.db.conversationTable.getById('ben')).toMatchObject({ pinned: true }));
     await desk.restart();
     desk.get(ConversationService).publishConversationQueryToRelay(true);
+    const takenBack = desk.message();
+    await desk.receive(takenBack, desk.change(takenBack, { quoteType: QuoteType.deleted }));
     expect([desk.conversation('ben')?.lastMessage, desk.conversation('weekend')?.name, queries().length]).toEqual([
       'See you',
       'Weekend',

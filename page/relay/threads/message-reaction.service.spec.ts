@@ -53,13 +53,14 @@ describe('reactions', () => {
     ['the user, here', 'ana-desk', 'ana-laptop'],
   ])('to a message that %s has deleted do not bring its text back', async (_, deleter, author) => {
     message = desk.message({ from: author, receivers: ['ben'], conversationRefId: 'ben' });
-    const late = reaction('👍');
-    await desk.receive(message);
+    const [early, late] = [reaction('🎉'), reaction('👍')];
+    await desk.receive(message, early);
+    expect(desk.conversation('ben')!.lastMessage).toContain('reacted 🎉');
     if (deleter === author) await desk.receive(desk.change(message, { quoteType: QuoteType.deleted }));
     else await desk.get(OutgoingMessages).deleteMessage(desk.conversation('ben')!, message);
     await desk.receive(late);
-    expect(await shown()).toEqual([]);
-    expect(desk.conversation('ben')!.lastMessageId).not.toBe(late.messageId);
+    expect(await shown()).not.toContain('👍 ben');
+    expect(desk.conversation('ben')!.lastMessage).not.toContain('reacted');
   });
 
   it.each([

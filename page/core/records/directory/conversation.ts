@@ -56,6 +56,8 @@ export interface ConversationRecord {
 
   lastMessageObj?: ConversationLastMessage;
   threadLastMessageObj?: ConversationLastMessage;
+  /** The phone's last message when this device was signed in. It need not be stored here, and precedes all that came since. */
+  phoneLastMessageObj?: ConversationLastMessage;
   isThreadExist?: boolean;
   createdAt?: number;
   modifiedAt?: number;
