@@ -51,16 +51,15 @@ export class InboxProcessor {
     if (arrival === 'stale') return;
     const message = storedFormOf(await this.sequenced(record, stored), stored);
     if (kind === 'reaction') return this.react(message, arrival !== 'repeat');
-    if (arrival === 'repeat')
-      return this.finish(
-        stored!,
-        this.threads.saveMessageToThreadDB(stored!).then(() => stored!),
-      );
+    if (arrival === 'repeat') {
+      const storing = this.threads.saveMessageToThreadDB(stored!).then(() => stored!);
+      return void (await this.finish(stored!, storing));
+    }
 
     if (stored) await this.prepareChange(message, stored);
     const conversation = await this.conversationService.getConversation(message.conversationRefId, !!message.groupId);
-    await this.finish(message, this.store(message, conversation));
-    if (notify && isWorthTelling(message, stored)) this.notificationPayload$.next(message);
+    const row = await this.finish(message, this.store(message, conversation));
+    if (notify && isWorthTelling(row, stored)) this.notificationPayload$.next(row);
   }
 
   /** Needs no admission and no receipt: a system message made here, or a call that the own phone passed on. False for a repeat. */
@@ -96,7 +95,7 @@ export class InboxProcessor {
   }
 
   /** The status row is written beside the message, so that a bubble is never on screen before it counts as unread. */
-  private async finish(message: RelayJson, storing: Promise<RelayJson>): Promise<void> {
+  private async finish(message: RelayJson, storing: Promise<RelayJson>): Promise<RelayJson> {
     const marking = this.mark(message);
     let row: RelayJson;
     try {
@@ -109,6 +108,7 @@ export class InboxProcessor {
     void this.conversationService.constructLastMessageForConversation(row, row.conversationRefId);
     this.messageInfoService.publishMessageDeliveredStatus(row);
     this.prefetch.request(row);
+    return row;
   }
 
   private async mark(message: RelayJson): Promise<void> {
@@ -144,8 +144,11 @@ export class InboxProcessor {
   }
 }
 
-/** Of all changes only that of a note is news; but a message may have been edited before it left, and its edit comes alone. */
+/**
+ * Of all changes only that of a note is news. But a message may have been edited before it left, and then its edit comes alone:
+ * it is as new as any other, unless it is from before all that is held here.
+ */
 function isWorthTelling(message: RelayJson, stored: RelayJson | null): boolean {
-  if (!stored) return !isTombstone(message);
+  if (!stored) return !isTombstone(message) && !message.hasGapAfter;
   return quoteOf(message).quoteType === QuoteType.edited && message.contentType === MessageContentType.note;
 }

@@ -14,6 +14,7 @@ import { PendingTaskReplay } from '../outgoing/pending-task-replay';
 import { ConversationRows } from '../phone/conversation-rows';
 import { ConversationService } from '../phone/conversation.service';
 import { PayloadProcessorService } from './payload-processor.service';
+import { NotificationSources } from '../notifications/notification-sources';
 import { eventually, TestDesktop } from './testing/test-desktop';
 
 const EDIT = { quoteType: QuoteType.edited };
@@ -180,6 +181,16 @@ describe('a change', () => {
     expect(await desk.texts('ben')).toEqual(['Hello!', 'Second']);
     expect([...desk.info.getSelfUnreadMessages('ben')]).toEqual([first.messageId]);
     expect(await desk.db.pendingTaskTable.getAllPendingTask()).toEqual([]);
+  });
+
+  it('is announced when it comes alone, unless it is from before all that is held here', async () => {
+    const announced: string[] = [];
+    desk.get(NotificationSources).notificationPayload$.subscribe(({ msg }) => announced.push(msg));
+    const [old, held, editedBeforeItLeft] = [desk.message(), desk.message(), desk.message()];
+    await desk.receive(held);
+    for (const message of [old, held, editedBeforeItLeft])
+      await desk.receive(desk.change(message, { quoteType: QuoteType.edited }, { msg: `${message.msg}, edited` }));
+    expect(announced).toEqual([held.msg, `${editedBeforeItLeft.msg}, edited`]);
   });
 
   it('that deletes leaves no trace, whichever of message and deletion comes first or twice', async () => {
