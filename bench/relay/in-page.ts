@@ -5,7 +5,7 @@ import { directoryProviders } from '@account/account.providers';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { getUserInformationFromUserObject, GroupCategory, type RelayJson } from '@core/records';
 import { UserState } from '@core/state/user-state';
-import { setSignalDeviceId } from '@core/utils/stored-keys';
+import { setSignalDeviceId } from '@core/device/stored-keys';
 import { DbOperationService } from '@db/db-operation.service';
 import { toStoredMessage } from '@db/worker/message-places';
 import { MQTT_CLIENT, MqttConnectorService } from '@relay/connection/mqtt-connector.service';

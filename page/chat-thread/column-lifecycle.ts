@@ -3,7 +3,7 @@ import { ChatThreadInfoList } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
 import { LoggerService } from '@core/logging/logger.service';
 import type { RelayJson } from '@core/records';
-import { AppUtils } from '@core/utils';
+import { setCurrentActiveConversationId } from '@core/device/stored-keys';
 import { MessageDrag, MessagePopovers } from '@message-actions/messages';
 import { MessageInfoService } from '@relay/receipts/message-info.service';
 import { COLUMN_FEATURES } from './column-features';
@@ -109,7 +109,7 @@ export class ColumnLifecycle {
 
   private becomeActive(): void {
     const [conversationId, rootId] = [this.state.conversationId(), this.state.getCurrentThreadRootId()];
-    AppUtils.setCurrentActiveConversationId(conversationId);
+    setCurrentActiveConversationId(conversationId);
     if (rootId) {
       this.messageInfoService.readNotificationMessagesByThreadId(rootId);
     } else {

@@ -1,13 +1,13 @@
-import { AppUtils } from '@core/utils';
+import { isMacPlatform } from '@core/device/platform';
 
 /** A browser keeps Ctrl+W for its tabs, so there the shortcut takes Alt as well. */
 export function closeShortcutLabel(isInShell: boolean): string {
-  if (AppUtils.isMacPlatform()) return isInShell ? 'Cmd+W' : 'Cmd+Option+W';
+  if (isMacPlatform()) return isInShell ? 'Cmd+W' : 'Cmd+Option+W';
   return isInShell ? 'Ctrl+W' : 'Ctrl+Alt+W';
 }
 
 export function isCloseShortcut(event: KeyboardEvent, isInShell: boolean): boolean {
-  const isMac = AppUtils.isMacPlatform();
+  const isMac = isMacPlatform();
   // Option turns the letter into another character.
   const isW = event.altKey ? event.code === 'KeyW' : event.key.toLowerCase() === 'w';
   return isW && event.metaKey === isMac && event.ctrlKey !== isMac && event.altKey !== isInShell && !event.shiftKey;
@@ -18,10 +18,10 @@ export type ThreadArrow = 'Left' | 'Up';
 
 /** On macOS, Option with an arrow alone moves the caret. */
 export function arrowShortcutLabel(arrow: ThreadArrow): string {
-  return `${AppUtils.isMacPlatform() ? 'Option+Shift' : 'Alt'}+${arrow} Arrow`;
+  return `${isMacPlatform() ? 'Option+Shift' : 'Alt'}+${arrow} Arrow`;
 }
 
 export function isArrowShortcut(event: KeyboardEvent, arrow: ThreadArrow): boolean {
   const { key, altKey, shiftKey, ctrlKey, metaKey } = event;
-  return key === `Arrow${arrow}` && altKey && shiftKey === AppUtils.isMacPlatform() && !ctrlKey && !metaKey;
+  return key === `Arrow${arrow}` && altKey && shiftKey === isMacPlatform() && !ctrlKey && !metaKey;
 }

@@ -2,6 +2,7 @@ import { WindowEvents } from '@account/host/window-events.service';
 import { computed, inject, Injectable, signal } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { UserState } from '@core/state/user-state';
+import { getAppVersion, getMobileAppPlatform } from '@core/device/stored-keys';
 import { ConnectionState } from '@relay/connection/connection-state';
 import { PhoneVersion } from '@relay/phone/phone-version';
 import { filter, startWith } from 'rxjs';
@@ -9,7 +10,6 @@ import { UpdateService } from '@account/update/update.service';
 import { LoggerService } from '@core/logging/logger.service';
 import { isUpdateAvailable } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
-import { AppUtils } from '@core/utils';
 import { PingPongService } from '@relay/connection/ping-pong.service';
 
 const RECONNECTING_MS = 1500;
@@ -37,7 +37,7 @@ export class ListBanners {
   /** The latest version, when it is newer than this one. */
   readonly newerVersion = computed(() => {
     const { version_name } = this.phoneVersion.velmoraJson();
-    return isUpdateAvailable(AppUtils.getAppVersion(), version_name) ? version_name : undefined;
+    return isUpdateAvailable(getAppVersion(), version_name) ? version_name : undefined;
   });
 
   constructor() {
@@ -47,7 +47,7 @@ export class ListBanners {
   }
 
   phoneHint(): string {
-    const phone = PHONES[AppUtils.getMobileAppPlatform() ?? ''];
+    const phone = PHONES[getMobileAppPlatform() ?? ''];
     return phone ? `Make sure your ${phone} device has internet connection properly set up.` : '';
   }
 

@@ -1,5 +1,6 @@
 import { effect, inject, Injectable, signal, untracked } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { setCurrentActiveConversationId } from '@core/device/stored-keys';
 import { GroupCreation } from '@groups';
 import { Subject } from 'rxjs';
 import { ChatThreadInfoList, ColumnType } from '@core/columns';
@@ -9,7 +10,6 @@ import { type ConversationRecord, isThreadReply, type RelayJson } from '@core/re
 import { DataShareService } from '@core/state/data-share.service';
 import { MessageJumps } from '@core/state/message-jumps';
 import { type ThreadOpenRequest, ThreadViews } from '@core/state/thread-views';
-import { AppUtils } from '@core/utils';
 import { ContactListComponent, type ContactPick } from '@groups';
 import { type NotificationClickEvent, NotificationService } from '@relay/notifications/notification.service';
 import { MessageThreadService } from '@relay/threads/message-thread.service';
@@ -74,7 +74,7 @@ export class ListOpening {
     this.awaitedId.set(undefined);
     this.threadViews.closeFloat();
     this.opened$.next(conversation);
-    AppUtils.setCurrentActiveConversationId(id);
+    setCurrentActiveConversationId(id);
     if (!this.columns.isConvoVisibleInUI(id)) return this.columnWanted$.next(conversation);
 
     this.columns.activate(id, ColumnType.Conversation);
@@ -121,7 +121,7 @@ export class ListOpening {
   /** The thread opens by itself; a column that shows its conversation is pointed to. */
   private onThreadSelectEmit(root: RelayJson, jumpTo?: RelayJson): void {
     const { conversationRefId } = root;
-    AppUtils.setCurrentActiveConversationId(conversationRefId);
+    setCurrentActiveConversationId(conversationRefId);
     if (this.columns.isConvoVisibleInUI(conversationRefId) && !this.columns.isFocusModeActive()) {
       this.columns.addBorderTransitionClass(conversationRefId);
       this.columns.addFocusToColumn(conversationRefId);

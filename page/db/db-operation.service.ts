@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { LoggerService } from '@core/logging/logger.service';
-import { AppUtils } from '@core/utils';
+import { setContactStoreCompleted, setConversationStoreCompleted } from '@core/device/stored-keys';
 import { DbPlatform } from './channel/db-platform';
 import { DbWorkers } from './channel/db-workers';
 import { DataMigrations } from './migrations/data-migrations';
@@ -122,8 +122,8 @@ export class DbOperationService {
     void this.deleteOldDb();
     this.workers.stopAll();
     await this.versionTable.deleteDatabase();
-    AppUtils.setConversationStoreCompleted(false);
-    AppUtils.setContactStoreCompleted(false);
+    setConversationStoreCompleted(false);
+    setContactStoreCompleted(false);
   }
 
   deleteOldDb(): Promise<void> {

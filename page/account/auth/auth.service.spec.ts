@@ -1,5 +1,5 @@
 import { TestBed } from '@angular/core/testing';
-import { AppUtils } from '@core/utils';
+import { setAppName, setDeviceId, setGroupFetchedFromServer, setLastAppCloseTime } from '@core/device/stored-keys';
 import { FakeBackend, provideFakeBackend } from '../testing/fake-backend';
 import { AuthService } from './auth.service';
 import { FirebaseRemoteConfigService } from './firebase-remote-config.service';
@@ -17,8 +17,8 @@ it.each<[string, () => void, boolean]>([
   ['nothing is amiss', () => undefined, false],
   ['the refresh token is missing', () => sessionStorage.removeItem('refresh_token'), true],
   ['a credential of the relay is missing', () => sessionStorage.removeItem('mqtt_cl'), true],
-  ['the last use was 647 hours ago', () => AppUtils.setLastAppCloseTime(Date.now() - 647 * HOUR), false],
-  ['the last use was 648 hours ago', () => AppUtils.setLastAppCloseTime(Date.now() - 648 * HOUR), true],
+  ['the last use was 647 hours ago', () => setLastAppCloseTime(Date.now() - 647 * HOUR), false],
+  ['the last use was 648 hours ago', () => setLastAppCloseTime(Date.now() - 648 * HOUR), true],
 ])('judges the stored session when %s', (_, change, isStale) => {
   const auth = signedIn();
   change();
@@ -27,9 +27,9 @@ it.each<[string, () => void, boolean]>([
 
 it("keeps only the edition and the computer's id when the session is cleared", () => {
   const auth = signedIn();
-  AppUtils.setAppName('velmora-agent');
-  AppUtils.setDeviceId('machine');
-  AppUtils.setGroupFetchedFromServer();
+  setAppName('velmora-agent');
+  setDeviceId('machine');
+  setGroupFetchedFromServer();
   auth.clearSessionDataBeforeLogout();
   expect({ ...localStorage, ...sessionStorage }).toEqual({ app_name: 'velmora-agent', user_device_id: 'machine' });
 });

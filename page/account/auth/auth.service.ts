@@ -4,7 +4,8 @@ import type { HalyardLaunchParameters, TokenAnswer } from '@core/records';
 import { ProtectedStorage } from '@core/shell/protected-storage';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { UserState } from '@core/state/user-state';
-import { AppUtils } from '@core/utils';
+import { getDeviceType } from '@core/device/platform';
+import { getAppName, getDeviceId, isLastLoginOld, setAppName, setDeviceId } from '@core/device/stored-keys';
 import type { RelayCredentials } from '@relay/directory';
 import { BackendApi } from './backend-api';
 import { CryptographyService } from './cryptography.service';
@@ -95,20 +96,20 @@ export class AuthService implements RelayCredentials {
 
   /** The stored session is incomplete, or older than the relay keeps messages for an absent device. */
   shouldLogOut(): boolean {
-    const findings = { isLoggedIn: this.isLoggedIn, hasMqtt: this.isAllMqttFieldsAvailable(), isOld: AppUtils.isLastLoginOld() };
+    const findings = { isLoggedIn: this.isLoggedIn, hasMqtt: this.isAllMqttFieldsAvailable(), isOld: isLastLoginOld() };
     this.logger.log('AuthService: shouldLogOut:: isLoggedIn', findings);
     return !findings.isLoggedIn || !findings.hasMqtt || findings.isOld;
   }
 
   /** Of all stored keys only the edition's name and the computer's id remain. */
   clearSessionDataBeforeLogout(): void {
-    const appName = AppUtils.getAppName();
-    const deviceId = AppUtils.getDeviceId();
+    const appName = getAppName();
+    const deviceId = getDeviceId();
     this.secrets.clear();
     sessionStorage.clear();
     localStorage.clear();
-    if (appName) AppUtils.setAppName(appName);
-    if (deviceId) AppUtils.setDeviceId(deviceId);
+    if (appName) setAppName(appName);
+    if (deviceId) setDeviceId(deviceId);
   }
 
   async deviceIdEncryption(deviceId: string): Promise<string> {
@@ -135,8 +136,8 @@ export class AuthService implements RelayCredentials {
 
   async getNewAccessTokenFromGrantToken(grantToken: string): Promise<void> {
     const body = {
-      device_id: await this.deviceIdEncryption(AppUtils.getDeviceId() ?? ''),
-      device_type: AppUtils.getDeviceType(),
+      device_id: await this.deviceIdEncryption(getDeviceId() ?? ''),
+      device_type: getDeviceType(),
       device_sec_version: this.fireBaseKeyVersion(),
     };
     this.storeTokens(await this.api.post('/auth/token', body, grantToken));

@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { UserState } from '@core/state/user-state';
+import { setContactStoreCompleted } from '@core/device/stored-keys';
 import { Subject } from 'rxjs';
 import { LoggerService } from '@core/logging/logger.service';
 import {
@@ -12,7 +13,6 @@ import {
   type RelayPayload,
   type Success,
 } from '@core/records';
-import { AppUtils } from '@core/utils';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { PingPongService } from '@relay/connection/ping-pong.service';
 import type { ContactDirectory } from '@relay/directory';
@@ -103,7 +103,7 @@ export class ContactService implements ContactDirectory {
     );
     // Names of people who are not known yet were lost, so the phone has to be asked again.
     this.contactResponseReceived = this.hasWholeList;
-    AppUtils.setContactStoreCompleted(this.hasWholeList);
+    setContactStoreCompleted(this.hasWholeList);
     if (this.hasWholeList) this.contactsStored$.next();
     this.conversationService.publishConversationQueryToRelay();
   }

@@ -4,7 +4,7 @@ import { LoggerService } from '@core/logging/logger.service';
 import type { TopicLists } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { TeamState } from '@core/state/team-state';
-import { AppUtils } from '@core/utils';
+import { setGroupFetchedFromServer, setTeamStoreCompleted } from '@core/device/stored-keys';
 import { ConnectionState } from '@relay/connection/connection-state';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { filter, take } from 'rxjs';
@@ -42,7 +42,7 @@ export class DirectoryLists {
     try {
       const { topicList } = await this.teamService.loadTeamList();
       this.teams.isTeamFetchingCompleted.set(true);
-      AppUtils.setTeamStoreCompleted(true);
+      setTeamStoreCompleted(true);
       if (topicList.length > 0) this.mqttConnector.subscribeToPersistentClient(topicList, false, true);
       else this.dataShare.teamTopicSubscriptionObserver$.next(true);
     } catch (error) {
@@ -57,7 +57,7 @@ export class DirectoryLists {
     const topics = await this.groupService.loadGroupList();
     this.logger.performance('DirectoryLists: group list fetched in ms', Math.round(performance.now() - start));
     this.conversations.isGroupFetchingCompleted.set(true);
-    AppUtils.setGroupFetchedFromServer();
+    setGroupFetchedFromServer();
     return topics;
   }
 

@@ -1,7 +1,7 @@
 import { TestBed } from '@angular/core/testing';
 import { GroupCategory, RelayMessageType } from '@core/records';
 import { TeamState } from '@core/state/team-state';
-import { AppUtils } from '@core/utils';
+import { getContactStoreCompleted } from '@core/device/stored-keys';
 import { ConnectionState } from '@relay/connection/connection-state';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { PingPongService } from '@relay/connection/ping-pong.service';
@@ -59,7 +59,7 @@ describe('contacts', () => {
     expect([conversation.name, ...(await db.userTable.getAllUsers()).map(({ fullName }) => fullName)]).toEqual(
       Array(3).fill('Benny'),
     );
-    expect(AppUtils.getContactStoreCompleted()).toBe(true);
+    expect(getContactStoreCompleted()).toBe(true);
     expect(publish.mock.calls.map(([{ queryType }]) => queryType)).toEqual(['CONTACT', 'CONVERSATION']);
   });
 
@@ -82,7 +82,7 @@ describe('contacts', () => {
         senderId: 'ana-desk',
         payloads: [{ id: 'ben', fullName: 'Benny', hasInContact: 1, isSignedUp: 1 }],
       });
-      expect([AppUtils.getContactStoreCompleted(), userState.getUserFromState('ben')?.fullName]).toEqual(expected);
+      expect([getContactStoreCompleted(), userState.getUserFromState('ben')?.fullName]).toEqual(expected);
     }
   });
 });

@@ -1,11 +1,12 @@
 import { inject, Injectable } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
+import { constructConversationPayload } from '@core/conversations/conversation-records';
 import { LoggerService } from '@core/logging/logger.service';
 import { getUserInformationFromUserObject, GroupCategory } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
-import { AppUtils, ConversationUtils } from '@core/utils';
+import { getParticipantsChunksList } from '@core/utils/lists';
 import { DbOperationService } from '@db/db-operation.service';
 import { ConnectionState } from '@relay/connection/connection-state';
 import type { GroupMemberDirectory } from '@relay/directory';
@@ -102,13 +103,13 @@ export class GroupMemberSyncService implements GroupMemberDirectory {
   }
 
   private async fetchUsers(ids: string[], sharePreKey: boolean): Promise<void> {
-    for (const chunk of AppUtils.getParticipantsChunksList(ids, MAX_CHUNK_LIMIT)) {
+    for (const chunk of getParticipantsChunksList(ids, MAX_CHUNK_LIMIT)) {
       if (this.stopSyncing) return;
       await Promise.all(chunk.map((id) => this.userService.getUserById(id, sharePreKey)));
     }
   }
 
   private announce(group: Conversation): void {
-    this.dataShare.groupDetailsPayload$.next(ConversationUtils.constructConversationPayload(group.mapToDbInterface()));
+    this.dataShare.groupDetailsPayload$.next(constructConversationPayload(group.mapToDbInterface()));
   }
 }

@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
+import { constructConvoJsonFromApiCall, constructConvoJsonFromGroupDetail } from '@core/conversations/conversation-records';
 import { LoggerService } from '@core/logging/logger.service';
 import {
   type ConversationRecord,
@@ -13,7 +14,6 @@ import {
   type TopicLists,
 } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
-import { ConversationUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
 import type { GroupDirectory } from '@relay/directory';
 import type { Observable } from 'rxjs';
@@ -56,13 +56,13 @@ export class GroupService implements GroupDirectory {
     const { success } = await this.api.get<Success<GroupListPage>>(`/v2/group/group-list?${query}`);
     const group_list = (success.group_list ?? [])
       .filter(({ group_id }) => group_id)
-      .map((group) => ConversationUtils.constructConvoJsonFromApiCall({ ...group, members: undefined }));
+      .map((group) => constructConvoJsonFromApiCall({ ...group, members: undefined }));
     return { success: { ...success, group_list } };
   }
 
   async getGroupById(groupId: string): Promise<Success<ConversationRecord>> {
     const { success } = await this.api.get<Success<RestGroup>>(path`/v2/group/${groupId}`);
-    return { success: ConversationUtils.constructConvoJsonFromApiCall(success) };
+    return { success: constructConvoJsonFromApiCall(success) };
   }
 
   async getConversationById(groupId: string): Promise<ConversationRecord> {
@@ -144,9 +144,7 @@ export class GroupService implements GroupDirectory {
   private async listGroup(group: ConversationRecord): Promise<void> {
     const record = { ...group, ...(await this.getGroupMembersByGroupId(group.id)) };
     const isListed = !!this.conversations.getConversationById(group.id);
-    const conversation = this.conversations.addOrUpdate(
-      isListed ? record : ConversationUtils.constructConvoJsonFromGroupDetail(record),
-    );
+    const conversation = this.conversations.addOrUpdate(isListed ? record : constructConvoJsonFromGroupDetail(record));
     await this.db.conversationTable.save(conversation.mapToDbInterface());
   }
 }

@@ -1,5 +1,5 @@
 import type { ContextMenuRequest, SpellChecker } from '@core/records';
-import { AppUtils } from '@core/utils';
+import { isMacPlatform } from '@core/device/platform';
 
 const MOST_SUGGESTIONS = 5;
 
@@ -20,7 +20,7 @@ export function contextMenuRequestFor(target: Element, spellChecker: SpellChecke
 
   const link = target.closest('.web-link');
   if (link) {
-    if (AppUtils.isMacPlatform()) selection?.selectAllChildren(link);
+    if (isMacPlatform()) selection?.selectAllChildren(link);
     return { value: 'web-link', message: link.getAttribute('href') ?? link.textContent };
   }
 

@@ -3,8 +3,8 @@ import { environment } from '@core/environment';
 import { LoggerService } from '@core/logging/logger.service';
 import { NOTIFICATION_RECEIVED, NOTIFICATION_SERVICE_STARTED, START_NOTIFICATION_SERVICE, TOKEN_UPDATED } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
-import { AppUtils } from '@core/utils';
 import { ClosingWork } from '@core/state/closing-work';
+import { setAppVersion, setPlatformName } from '@core/device/stored-keys';
 import { Subject } from 'rxjs';
 import { WindowEvents } from './window-events.service';
 
@@ -24,8 +24,8 @@ export class ShellEvents {
 
   listen(): void {
     this.bridge.on('browser-window', (_, state) => this.windowEvents.setFocus(state));
-    this.bridge.on('current-platform', (_, platform) => AppUtils.setPlatformName(platform));
-    this.bridge.on('app-version', (_, { version }) => AppUtils.setAppVersion(version));
+    this.bridge.on('current-platform', (_, platform) => setPlatformName(platform));
+    this.bridge.on('app-version', (_, { version }) => setAppVersion(version));
     this.bridge.on('print-log', (_, { isError, msg, data }) => this.logger[isError ? 'error' : 'log'](`Shell: ${msg}`, data));
     this.bridge.on('update-browser-theme', (_, isDark) => this.windowEvents.setSystemTheme(isDark));
     void this.bridge.invoke('get-browser-theme').then((isDark) => this.windowEvents.setSystemTheme(!!isDark));

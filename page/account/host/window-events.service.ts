@@ -1,7 +1,14 @@
 import { inject, Injectable } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
 import { ThemeService } from '@core/theme/theme.service';
-import { AppUtils } from '@core/utils';
+import {
+  isBrowserWindowOutOfFocus,
+  setBrowserWindow,
+  setCurrentActiveConversationId,
+  setCurrentActiveThreadId,
+  setLastAppCloseTime,
+  setTheme,
+} from '@core/device/stored-keys';
 import { Subject } from 'rxjs';
 
 /** What happens to the page's window, whether the shell reports it or a browser. */
@@ -16,26 +23,26 @@ export class WindowEvents {
 
   /** Forgets what the last run left. A window that has the focus already will get no report of it. */
   reset(): void {
-    AppUtils.setBrowserWindow(document.hasFocus() ? 'focus' : '');
-    AppUtils.setCurrentActiveConversationId('');
-    AppUtils.setCurrentActiveThreadId('');
+    setBrowserWindow(document.hasFocus() ? 'focus' : '');
+    setCurrentActiveConversationId('');
+    setCurrentActiveThreadId('');
   }
 
   setFocus(state: 'focus' | 'blur'): void {
-    const hasReturned = state === 'focus' && AppUtils.isBrowserWindowOutOfFocus();
-    AppUtils.setBrowserWindow(state);
+    const hasReturned = state === 'focus' && isBrowserWindowOutOfFocus();
+    setBrowserWindow(state);
     this.isAppForegroundFromBackground.next(hasReturned);
   }
 
   setSystemTheme(isDark: boolean): void {
-    AppUtils.setTheme(isDark);
+    setTheme(isDark);
     this.themeService.notifySystemThemeChange(isDark ? 'dark' : 'light');
   }
 
   /** The listeners have done their work when this returns, or have handed it to `ClosingWork`. */
   noteClosing(): void {
     this.logger.log('AppComponent: app is closing..');
-    AppUtils.setLastAppCloseTime(Date.now());
+    setLastAppCloseTime(Date.now());
     this.appClosedCall.next(true);
   }
 }

@@ -3,8 +3,8 @@ import { Router } from '@angular/router';
 import { LoggerService } from '@core/logging/logger.service';
 import type { RegisterInfoResponse } from '@core/records';
 import { UserState } from '@core/state/user-state';
-import { AppUtils } from '@core/utils';
-import { setSignalDeviceId } from '@core/utils/stored-keys';
+import { getDeviceType } from '@core/device/platform';
+import { setSignalDeviceId } from '@core/device/stored-keys';
 import { SignalManagerService } from '@relay/encryption/signal-manager.service';
 import { firstValueFrom } from 'rxjs';
 import { AuthService } from '../auth/auth.service';
@@ -55,7 +55,7 @@ export class DeviceRegistration {
         ...bundle,
         apns_id: '',
         gcm_id: this.shellEvents.pushToken,
-        device_type: AppUtils.getDeviceType(),
+        device_type: getDeviceType(),
         device_id: deviceId,
       }),
     );

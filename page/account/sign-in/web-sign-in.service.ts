@@ -2,7 +2,7 @@ import { inject, Injectable, signal } from '@angular/core';
 import { environment } from '@core/environment';
 import { LoggerService } from '@core/logging/logger.service';
 import { ShellBridge } from '@core/shell/shell-bridge';
-import { AppUtils } from '@core/utils';
+import { getDeviceId } from '@core/device/stored-keys';
 import { AuthService } from '../auth/auth.service';
 import { statusOf } from '../auth/backend-api';
 import { AccountDialogs } from '../dialogs/account-dialogs.service';
@@ -31,7 +31,7 @@ export class WebSignIn {
   async begin(): Promise<void> {
     try {
       await this.sessionWipe.finished;
-      const deviceId = await this.auth.deviceIdEncryption(AppUtils.getDeviceId() ?? '');
+      const deviceId = await this.auth.deviceIdEncryption(getDeviceId() ?? '');
       this.shellBridge.openInBrowser(`${environment.loginUrl}&device_id=${encodeURIComponent(deviceId)}`);
       this.logger.log('WebSignIn: login url opened');
     } catch (error) {

@@ -2,7 +2,7 @@ import { ChangeDetectionStrategy, Component, DestroyRef, inject } from '@angular
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { ShellBridge } from '@core/shell/shell-bridge';
-import { AppUtils } from '@core/utils';
+import { getDeviceName } from '@core/device/stored-keys';
 import { Overlays } from '@ui/overlays';
 import { timer } from 'rxjs';
 import { ignoreHistoryButtons } from '../host/history-buttons';
@@ -71,7 +71,7 @@ export class WelcomePage {
   protected async signIn(): Promise<void> {
     await this.sessionWipe.finished;
     // No link finds its way back to a tab of a browser.
-    if (AppUtils.getDeviceName() !== 'browser') return this.webSignIn.begin();
+    if (getDeviceName() !== 'browser') return this.webSignIn.begin();
     this.showProgress.set(true);
     timer(TO_PHONE_SCREEN_MS)
       .pipe(takeUntilDestroyed(this.destroyRef))

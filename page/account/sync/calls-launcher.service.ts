@@ -4,7 +4,9 @@ import { LoggerService } from '@core/logging/logger.service';
 import type { HalyardCall, HalyardLaunchParameters } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { UserState } from '@core/state/user-state';
-import { AppUtils } from '@core/utils';
+import { getApiKey } from './call-requests';
+import { getPlatformNameForUpdate } from '@core/device/platform';
+import { getDeviceId } from '@core/device/stored-keys';
 import { AuthService } from '../auth/auth.service';
 import { UserService } from '../directory/user.service';
 
@@ -42,10 +44,10 @@ export class CallsLauncher {
 
   private async launchParameters(): Promise<HalyardLaunchParameters> {
     const mqtt = await this.auth.getMqttConfig();
-    const access = await this.auth.getApiAccessToken(CALLS_APP_ID, AppUtils.getApiKey());
+    const access = await this.auth.getApiAccessToken(CALLS_APP_ID, getApiKey());
     const userId = this.users.getCurrentUserId();
     const user = await this.userService.getUserDetails(userId);
-    const deviceId = AppUtils.getDeviceId() ?? '';
+    const deviceId = getDeviceId() ?? '';
     return {
       caller: user?.phone ?? '',
       callerName: user?.serverName ?? '',
@@ -53,7 +55,7 @@ export class CallsLauncher {
       userId,
       linkId: this.users.getCurrentUserLinkId(),
       deviceId,
-      deviceType: AppUtils.getPlatformNameForUpdate(),
+      deviceType: getPlatformNameForUpdate(),
       encryptedDeviceId: await this.auth.deviceIdEncryption(deviceId),
       encryptionVersion: this.auth.fireBaseKeyVersion(),
       accessToken: access.access_token,

@@ -1,6 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { RelayMessageType } from '@core/records';
-import { AppUtils } from '@core/utils';
+import { setContactStoreCompleted, setConversationStoreCompleted } from '@core/device/stored-keys';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { PayloadProcessorService } from '@relay/incoming/payload-processor.service';
 import { setUpDirectory } from '../testing/test-directory';
@@ -23,12 +23,12 @@ it('pings a silent phone every 15 s, asks again at its first pong, and leaves it
   pong();
   expect(sentSinceLastLook()).toEqual(['CONTACT', 'PING']);
 
-  AppUtils.setContactStoreCompleted(true);
+  setContactStoreCompleted(true);
   vi.advanceTimersByTime(15_000);
   pong();
   expect(sentSinceLastLook()).toEqual(['PING', 'CONVERSATION', 'PING']);
 
-  AppUtils.setConversationStoreCompleted(true);
+  setConversationStoreCompleted(true);
   vi.advanceTimersByTime(60_000);
   pong();
   expect(sentSinceLastLook()).toEqual([]);

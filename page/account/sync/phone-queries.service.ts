@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { AppUtils } from '@core/utils';
+import { getContactStoreCompleted, getConversationStoreCompleted } from '@core/device/stored-keys';
 import { PingPongService } from '@relay/connection/ping-pong.service';
 import { PayloadProcessorService } from '@relay/incoming/payload-processor.service';
 import { ConversationService } from '@relay/phone/conversation.service';
@@ -34,8 +34,8 @@ export class PhoneQueries {
 
   /** The contacts first: their answer leads to the query for the conversations. */
   askForWhatIsMissing(): void {
-    if (!AppUtils.getContactStoreCompleted()) this.contactService.publishContactQueryToMobile(true);
-    else if (!AppUtils.getConversationStoreCompleted()) this.conversationService.publishConversationQueryToRelay(true);
+    if (!getContactStoreCompleted()) this.contactService.publishContactQueryToMobile(true);
+    else if (!getConversationStoreCompleted()) this.conversationService.publishConversationQueryToRelay(true);
   }
 
   stop(): void {
@@ -44,5 +44,5 @@ export class PhoneQueries {
 }
 
 function isAnythingMissing(): boolean {
-  return !AppUtils.getContactStoreCompleted() || !AppUtils.getConversationStoreCompleted();
+  return !getContactStoreCompleted() || !getConversationStoreCompleted();
 }

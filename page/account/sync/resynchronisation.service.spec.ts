@@ -1,6 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { createMessageStatusRecord, MessageStatus, PendingTaskQuery } from '@core/records';
-import { AppUtils } from '@core/utils';
+import { getConversationStoreCompleted, setConversationStoreCompleted } from '@core/device/stored-keys';
 import { testMessage } from '@db/testing/rows';
 import { AccountDialogs } from '../dialogs/account-dialogs.service';
 import { setUpDirectory } from '../testing/test-directory';
@@ -19,7 +19,7 @@ it.each([
   await db.messageTable.save(testMessage(2, { messageId: 'upload', uploadStatus: 'failed' }));
   const task = { id: 'unsent_ben', encrypted: true, threadInfo: { id: 'ben' }, deleteChat: false };
   await db.pendingTaskTable.save({ ...task, query: PendingTaskQuery.pendingMsgPublish });
-  AppUtils.setConversationStoreCompleted(true);
+  setConversationStoreCompleted(true);
   localStorage.setItem('unprocessed_messages', lost);
   vi.spyOn(TestBed.inject(AccountDialogs), 'confirm').mockResolvedValue(agrees);
 
@@ -31,6 +31,6 @@ it.each([
   expect(await db.pendingTaskTable.getAllPendingTask()).toMatchObject([
     kept.includes('sent') ? task : { ...task, relayJson: { messageId: 'unsent' } },
   ]);
-  expect(AppUtils.getConversationStoreCompleted()).toBe(kept.includes('sent'));
+  expect(getConversationStoreCompleted()).toBe(kept.includes('sent'));
   expect(localStorage.getItem('unprocessed_messages')).toBe(agrees ? '0' : lost);
 });

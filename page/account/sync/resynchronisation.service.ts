@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { type PendingTask, PendingTaskQuery } from '@core/records';
 import { UserState } from '@core/state/user-state';
-import { AppUtils } from '@core/utils';
+import { getUndecryptedMessages, getUnprocessedMessages, setUnprocessedMessages } from '@core/device/stored-keys';
 import { DbOperationService } from '@db/db-operation.service';
 import { AccountDialogs } from '../dialogs/account-dialogs.service';
 
@@ -18,10 +18,10 @@ export class Resynchronisation {
 
   /** Asks only when something was lost; "No" leaves the question to the next start. */
   async offer(): Promise<void> {
-    if (!AppUtils.getUnprocessedMessages() && !AppUtils.getUndecryptedMessages()) return;
+    if (!getUnprocessedMessages() && !getUndecryptedMessages()) return;
     if (!(await this.dialogs.confirm(QUESTION, { id: 'logout-confirmation' }))) return;
     await this.clearHistory();
-    AppUtils.setUnprocessedMessages(0);
+    setUnprocessedMessages(0);
   }
 
   /** Messages that have not left yet stay, since the phone cannot give them back. */

@@ -1,5 +1,5 @@
 import { TestBed } from '@angular/core/testing';
-import { AppUtils } from '@core/utils';
+import { setGroupFetchedFromServer, setLastAppCloseTime } from '@core/device/stored-keys';
 import { TextSearchService } from '@db/search/text-search.service';
 import { SignalManagerService } from '@relay/encryption/signal-manager.service';
 import { Overlays } from '@ui/overlays';
@@ -88,7 +88,7 @@ it('shows nothing for what a later start can do without, and leaves the groups t
   await db.userTable.save({ id: 'ana-desk', linkId: 'ana' } as never);
   await db.conversationTable.save({ id: 'ben' });
   localStorage.setItem('max_sequence_id', '3');
-  AppUtils.setGroupFetchedFromServer();
+  setGroupFetchedFromServer();
 
   expect(await run()).toBe(true);
   expect(opened).not.toHaveBeenCalled();
@@ -117,7 +117,7 @@ it('logs out a device whose keys are gone, before the relay hands it anything', 
 
 it('ends a session that was not used for too long, before it connects', async () => {
   const { connect, reset, run } = setUp();
-  AppUtils.setLastAppCloseTime(1);
+  setLastAppCloseTime(1);
   expect(await run()).toBe(false);
   expect([reset.mock.calls.length, connect.mock.calls.length]).toEqual([1, 0]);
 });

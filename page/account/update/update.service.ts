@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { isUpdateAvailable, type Success, type UpdateDescriptor } from '@core/records';
-import { AppUtils } from '@core/utils';
+import { getPlatformNameForUpdate } from '@core/device/platform';
+import { getAppName, getAppVersion } from '@core/device/stored-keys';
 import { PhoneVersion } from '@relay/phone/phone-version';
 import { BackendApi, path } from '../auth/backend-api';
 
@@ -20,8 +21,8 @@ export class UpdateService {
 
   /** Also keeps the descriptor in `velmoraJson`, by which the phone's version is judged. */
   async checkUpdateAvailability(): Promise<Partial<Success<UpdateDescriptor>>> {
-    const build = AppUtils.getAppName() === 'velmora-agent' ? 'desktop-agent' : 'desktop';
-    const platform = AppUtils.getPlatformNameForUpdate();
+    const build = getAppName() === 'velmora-agent' ? 'desktop-agent' : 'desktop';
+    const platform = getPlatformNameForUpdate();
     const answer = await this.api.get<Partial<Success<UpdateDescriptor>>>(
       path`/v2/pub/latest?version=latest&platform=${platform}&build=${build}`,
     );
@@ -33,9 +34,9 @@ export class UpdateService {
   async appUpdateInfo(): Promise<AppUpdateInfo> {
     const { success: latest } = await this.checkUpdateAvailability();
     if (!latest) throw new Error('The answer holds no update descriptor');
-    const isUpdateMandatory = isUpdateAvailable(AppUtils.getAppVersion(), latest.minversion_code);
+    const isUpdateMandatory = isUpdateAvailable(getAppVersion(), latest.minversion_code);
     return {
-      isUpdateAvailable: isUpdateMandatory || isUpdateAvailable(AppUtils.getAppVersion(), latest.version_name),
+      isUpdateAvailable: isUpdateMandatory || isUpdateAvailable(getAppVersion(), latest.version_name),
       isUpdateMandatory,
       latestVersion: latest.version_name,
       minimumRequiredVersion: latest.minversion_code,

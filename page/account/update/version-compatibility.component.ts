@@ -1,6 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input } from '@angular/core';
 import type { QueryType } from '@core/records';
-import { AppUtils } from '@core/utils';
+import { getMobileAppVersion } from '@core/device/stored-keys';
 import { PhoneVersion } from '@relay/phone/phone-version';
 import { OverlayHandle } from '@ui/overlays';
 import { Question } from '../dialogs/question';
@@ -54,7 +54,7 @@ export class VersionCompatibilityComponent {
 
   /** Absent for an app so old that it reports no version. */
   protected readonly phone = computed(() => {
-    const [platform, version] = (AppUtils.getMobileAppVersion() ?? '').split('_');
+    const [platform, version] = (getMobileAppVersion() ?? '').split('_');
     if (!version) return undefined;
     return platform === 'android'
       ? { platform, version, required: this.descriptor().android_min_version }

@@ -1,7 +1,7 @@
 import { WindowEvents } from '@account/host/window-events.service';
 import { TestBed } from '@angular/core/testing';
 import { DirectoryLists } from '@account/directory/directory-lists.service';
-import { AppUtils } from '@core/utils';
+import { setLastMediaDeleteTime } from '@core/device/stored-keys';
 import { DbOperationService } from '@db/db-operation.service';
 import { MessageOrderingControlService } from '@relay/connection/message-ordering-control.service';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
@@ -41,7 +41,7 @@ afterEach(() => {
 });
 
 it('cleans up old media a week after the last time, across runs', () => {
-  AppUtils.setLastMediaDeleteTime(Date.now() - 6 * DAY);
+  setLastMediaDeleteTime(Date.now() - 6 * DAY);
   TestBed.inject(LiveServices).start();
   vi.advanceTimersByTime(DAY - 1);
   expect(cleanUps()).toBe(0);

@@ -4,7 +4,7 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { DirectoryLists } from '@account/directory/directory-lists.service';
 import { environment } from '@core/environment';
 import { LoggerService } from '@core/logging/logger.service';
-import { AppUtils } from '@core/utils';
+import { getLastMediaDeleteTime, setCurrentActiveConversationId, setCurrentActiveThreadId } from '@core/device/stored-keys';
 import { DbOperationService } from '@db/db-operation.service';
 import { MessageOrderingControlService } from '@relay/connection/message-ordering-control.service';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
@@ -26,7 +26,7 @@ export class LiveServices {
   private readonly destroyRef = inject(DestroyRef);
 
   start(): void {
-    AppUtils.setCurrentActiveThreadId('');
+    setCurrentActiveThreadId('');
     this.scheduleMediaCleanUp();
     this.publishPresence();
     void this.directoryLists.fetchGroupList();
@@ -37,13 +37,13 @@ export class LiveServices {
     this.notificationService.init();
 
     this.destroyRef.onDestroy(() => {
-      AppUtils.setCurrentActiveConversationId('');
-      AppUtils.setCurrentActiveThreadId('');
+      setCurrentActiveConversationId('');
+      setCurrentActiveThreadId('');
     });
   }
 
   private scheduleMediaCleanUp(): void {
-    const sinceLast = Date.now() - (AppUtils.getLastMediaDeleteTime() ?? 0);
+    const sinceLast = Date.now() - (getLastMediaDeleteTime() ?? 0);
     const timeLeft = Math.max(0, MEDIA_CLEAN_UP_INTERVAL_MS - sinceLast);
     this.whileRunning(timer(timeLeft, MEDIA_CLEAN_UP_INTERVAL_MS)).subscribe(
       () => void this.dbOperationService.mediaTable.deleteOldMediaFiles(),

@@ -4,7 +4,7 @@ import { TestBed } from '@angular/core/testing';
 import { LogoutService } from '@account/session/logout.service';
 import { CompatibilityDialogs } from '@account/update/compatibility-dialogs.service';
 import { UserState } from '@core/state/user-state';
-import { AppUtils } from '@core/utils';
+import { getLastOfflineTime, setDeviceId } from '@core/device/stored-keys';
 import { ConnectionState } from '@relay/connection/connection-state';
 import { PayloadProcessorService } from '@relay/incoming/payload-processor.service';
 import { Subject } from 'rxjs';
@@ -38,7 +38,7 @@ beforeEach(() => {
     ],
   });
   TestBed.inject(UserState).setCurrentUserId('me');
-  AppUtils.setDeviceId('this-computer');
+  setDeviceId('this-computer');
   TestBed.inject(SessionWatchers).start();
 });
 
@@ -65,5 +65,5 @@ it.each<[string, () => unknown, number]>([
 it('leaves no offline mark when the connection ends because the program closes', () => {
   TestBed.inject(WindowEvents).appClosedCall.next(true);
   TestBed.inject(ConnectionState).mqttConnectionStatus$.next(false);
-  expect(AppUtils.getLastOfflineTime()).toBeNull();
+  expect(getLastOfflineTime()).toBeNull();
 });

@@ -8,7 +8,7 @@ import { environment } from '@core/environment';
 import { LoggerService } from '@core/logging/logger.service';
 import { EventType, isJson, tryParse } from '@core/records';
 import { UserState } from '@core/state/user-state';
-import { AppUtils } from '@core/utils';
+import { getDeviceId, getLastOfflineTime, setLastAppCloseTime, setLastOfflineTime } from '@core/device/stored-keys';
 import { ConnectionState } from '@relay/connection/connection-state';
 import { PayloadProcessorService } from '@relay/incoming/payload-processor.service';
 import { PhoneVersion } from '@relay/phone/phone-version';
@@ -48,7 +48,7 @@ export class SessionWatchers {
 
   private expiryEvents(): Observable<string> {
     return this.payloadProcessorService.userEvents$.pipe(
-      filter(({ type, data }) => type === EventType.sessionExpired && data?.device_id === AppUtils.getDeviceId()),
+      filter(({ type, data }) => type === EventType.sessionExpired && data?.device_id === getDeviceId()),
       map(() => 'the session expired'),
     );
   }
@@ -78,11 +78,11 @@ export class SessionWatchers {
     const isBack = isConnected && this.previousConnectionStatus === false;
     this.previousConnectionStatus = isConnected;
     if (isConnected) {
-      AppUtils.setLastOfflineTime(null);
-      AppUtils.setLastAppCloseTime(now);
-    } else if (!AppUtils.getLastOfflineTime()) {
+      setLastOfflineTime(null);
+      setLastAppCloseTime(now);
+    } else if (!getLastOfflineTime()) {
       this.lastOfflineTime = now;
-      AppUtils.setLastOfflineTime(now);
+      setLastOfflineTime(now);
     }
     return isBack ? Math.abs(now - this.lastOfflineTime) / HOUR_MS : 0;
   }

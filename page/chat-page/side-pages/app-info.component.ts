@@ -1,5 +1,5 @@
 import { ChangeDetectionStrategy, Component, output } from '@angular/core';
-import { AppUtils } from '@core/utils';
+import { getAppName } from '@core/device/stored-keys';
 import { SidePageComponent } from './side-page.component';
 
 @Component({
@@ -26,5 +26,5 @@ export class AppInfoComponent {
   readonly back = output();
   /** As the shell reported it; the version that the page was built with is no substitute. */
   protected readonly version = localStorage.getItem('app_version') ?? '';
-  protected readonly logo = AppUtils.getAppName() === 'velmora-agent' ? 'assets/appIcon.png' : 'assets/appIcon_splash.png';
+  protected readonly logo = getAppName() === 'velmora-agent' ? 'assets/appIcon.png' : 'assets/appIcon_splash.png';
 }

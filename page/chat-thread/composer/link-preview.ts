@@ -1,12 +1,12 @@
 import { effect, inject, Injectable, signal, untracked } from '@angular/core';
 import { ChatService } from '@account/directory/chat.service';
 import { dataURLtoBlob } from '@core/files/data-url';
+import { getUpdatedHeightAndWidth } from '@core/files/media-rules';
 import { generateImageThumb } from '@core/files/pictures';
 import { LoggerService } from '@core/logging/logger.service';
 import { coerceToString } from '@core/messages/content-json';
 import { contentOf, MessageContentType, type RelayJson, type UrlMetaData } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
-import { AppUtils } from '@core/utils';
 import type { LinkCard } from '@media';
 import { getFirstLinkFromMsg, isEmail, webAddressOf } from '@ui/markdown/links';
 import { ComposerEditor } from './composer-editor';
@@ -79,7 +79,7 @@ export class LinkPreview {
 async function cardOf({ reqUrl, url, title, description = '', mediaType, thumbimageBase64 }: UrlMetaData): Promise<LinkCard> {
   const thumb = thumbimageBase64 ? await generateImageThumb(dataURLtoBlob(thumbimageBase64)).catch(() => null) : null;
   const { width, height } = thumb ?? { width: 500, height: 374 };
-  const box = AppUtils.getUpdatedHeightAndWidth(height, width);
+  const box = getUpdatedHeightAndWidth(height, width);
   const baseUrl = new URL(url).host;
   const content = {
     ...{ url: reqUrl, baseUrl, name: title || baseUrl, description, thumbUrl: '', hasVideo: mediaType.includes('video') },

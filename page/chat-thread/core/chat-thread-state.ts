@@ -5,7 +5,7 @@ import { environment } from '@core/environment';
 import { canPostInGroup, MessageContentType, type RelayJson } from '@core/records';
 import { ThreadViews } from '@core/state/thread-views';
 import { UserState } from '@core/state/user-state';
-import { AppUtils } from '@core/utils';
+import { isBrowserWindowInFocus } from '@core/device/stored-keys';
 import { Overlays } from '@ui/overlays';
 import type { ColumnFacts } from './actions/action-rules';
 import { ChatType } from './column-ids';
@@ -144,7 +144,7 @@ export class ChatThreadState {
 
   /** The person can be taken to be looking: this is the enabled column, uncovered, in a window that has the focus. */
   isWatched(): boolean {
-    return !this.isCurrentColumnDisabled() && !this.isCovered() && AppUtils.isBrowserWindowInFocus();
+    return !this.isCurrentColumnDisabled() && !this.isCovered() && isBrowserWindowInFocus();
   }
 
   /** Written on any device of the account. */

@@ -13,7 +13,7 @@ import {
   type TypingPayload,
 } from '@core/records';
 import { UserState } from '@core/state/user-state';
-import { AppUtils } from '@core/utils';
+import { setBrowserWindow } from '@core/device/stored-keys';
 import { DbOperationService } from '@db/db-operation.service';
 import { testMessage } from '@db/testing/rows';
 import { provideTestDatabase } from '@db/testing/test-database';
@@ -70,7 +70,7 @@ async function openColumn(messages: RelayJson[] = []) {
   }
   users.setCurrentUserId('desk');
   users.setCurrentUserLinkId('me');
-  AppUtils.setBrowserWindow('focus');
+  setBrowserWindow('focus');
   const conversation = conversations.addOrUpdate({ id: 'ana', type: 'oneToOne' });
   TestBed.inject(ChatThreadInfoList).add({ conversation });
   const state = TestBed.inject(ChatThreadState);

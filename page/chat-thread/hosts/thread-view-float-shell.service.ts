@@ -5,7 +5,7 @@ import { KeyDispatcher, KeyRank } from '@core/keyboard';
 import type { RelayJson } from '@core/records';
 import { ExtraOverlayRegistry } from '@core/state/extra-overlay-registry';
 import { type ThreadOpenRequest, ThreadViews } from '@core/state/thread-views';
-import { AppUtils } from '@core/utils';
+import { setCurrentActiveThreadId } from '@core/device/stored-keys';
 import { Subject } from 'rxjs';
 import { ThreadViewFacadeService, type ThreadViewHandle } from './thread-view-facade.service';
 import { ThreadViewFloatShellComponent } from './thread-view-float-shell.component';
@@ -109,6 +109,6 @@ export class ThreadViewFloatShellService {
 
   private announce(root: RelayJson | null): void {
     this.threadViews.floatingRoot.set(root);
-    AppUtils.setCurrentActiveThreadId(root?.messageId ?? '');
+    setCurrentActiveThreadId(root?.messageId ?? '');
   }
 }

@@ -1,8 +1,8 @@
 import { DestroyRef, inject, Injectable, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { addressOf } from '@core/files/attachment-transfer';
+import { shouldContentPresentBeforeRenderingUi, shouldExistThumbInMediaDb } from '@core/files/media-rules';
 import { isTombstone, isUploadUnfinished, MediaType, type RelayJson } from '@core/records';
-import { AppUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
 import { FileDownloadService, hasStoredThumb, MediaLoader, MediaThumbCacheService } from '@media';
 import { MessageWindow } from '../core';
@@ -29,8 +29,8 @@ export class MediaHydration {
     for (const message of [...messages].reverse()) {
       if (isTombstone(message)) continue;
       const { contentType, isContentExists } = message;
-      if (AppUtils.shouldContentPresentBeforeRenderingUi(contentType) && !isContentExists) void this.loader.content(message);
-      const hasThumb = AppUtils.shouldExistThumbInMediaDb(contentType) && !!addressOf(message, MediaType.thumb);
+      if (shouldContentPresentBeforeRenderingUi(contentType) && !isContentExists) void this.loader.content(message);
+      const hasThumb = shouldExistThumbInMediaDb(contentType) && !!addressOf(message, MediaType.thumb);
       if (hasThumb && !hasStoredThumb(message)) void this.loader.thumbnail(message);
     }
   }
@@ -48,7 +48,7 @@ export class MediaHydration {
   async retryMedia(message: RelayJson): Promise<void> {
     if (this.isRetrying(message)) return;
     const { messageId, contentType } = message;
-    const isShownFromContent = AppUtils.shouldContentPresentBeforeRenderingUi(contentType);
+    const isShownFromContent = shouldContentPresentBeforeRenderingUi(contentType);
     const loads = isShownFromContent ? [] : [this.loader.thumbnail(message)];
     if (isShownFromContent || addressOf(message, MediaType.content)) loads.push(this.loader.content(message));
 

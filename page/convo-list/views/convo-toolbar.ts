@@ -1,7 +1,7 @@
 import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
+import { isMacPlatform } from '@core/device/platform';
 import { arrowBackOutline, createOutline, ellipsisHorizontal, videocamOutline } from 'ionicons/icons';
 import { ShellBridge } from '@core/shell/shell-bridge';
-import { AppUtils } from '@core/utils';
 import { CallContinuity, CallIndicator } from '@groups';
 import { Icon } from '@ui/icon';
 import { IconButton } from '@ui/icon-button';
@@ -108,5 +108,5 @@ export class ConvoToolbar {
   protected readonly shellBridge = inject(ShellBridge);
 
   protected readonly icons = { arrowBackOutline, createOutline, ellipsisHorizontal, videocamOutline };
-  protected readonly newChatShortcut = AppUtils.isMacPlatform() ? '⌘K' : 'Ctrl+K';
+  protected readonly newChatShortcut = isMacPlatform() ? '⌘K' : 'Ctrl+K';
 }

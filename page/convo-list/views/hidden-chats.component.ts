@@ -2,7 +2,7 @@ import { ChangeDetectionStrategy, Component, computed, inject, output } from '@a
 import { SpecialColumnId } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
-import { AppUtils } from '@core/utils';
+import { setCurrentActiveConversationId } from '@core/device/stored-keys';
 import { ColumnSwitches } from '@message-actions/conversation-menu';
 import { SwitchStrip } from '@ui/switch-strip';
 import { ConvoRow } from './convo-row';
@@ -60,7 +60,7 @@ export class HiddenChatsComponent {
   }
 
   protected onConversationSelectEmit(conversation: Conversation): void {
-    AppUtils.setCurrentActiveConversationId(conversation.id);
+    setCurrentActiveConversationId(conversation.id);
     this.onConversationSelect.emit(conversation);
   }
 }

@@ -1,7 +1,7 @@
 import { computed, effect, inject, Injectable } from '@angular/core';
 import { LoggerService } from '../logging/logger.service';
 import { ShellBridge } from '../shell/shell-bridge';
-import { isWindowsPlatform } from '../utils/platform';
+import { isWindowsPlatform } from '../device/platform';
 import type { Conversation } from './conversation';
 import { ConversationListModel } from './conversation-list.model';
 import { ThreadUnreadCounts } from './thread-unread-counts';

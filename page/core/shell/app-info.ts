@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
-import { inferPlatformFromNavigator } from '../utils/platform';
-import { getDeviceId, setAppName, setAppVersion, setDeviceId, setDeviceName, setPlatformName } from '../utils/stored-keys';
+import { inferPlatformFromNavigator } from '../device/platform';
+import { getDeviceId, setAppName, setAppVersion, setDeviceId, setDeviceName, setPlatformName } from '../device/stored-keys';
 import { ShellBridge } from './shell-bridge';
 
 /** What program and which computer this is. */

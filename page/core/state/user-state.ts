@@ -10,7 +10,7 @@ import {
   type User,
   WEB_USER_ROLE,
 } from '../records';
-import { getSignalDeviceId, setSignalDeviceId } from '../utils/stored-keys';
+import { getSignalDeviceId, setSignalDeviceId } from '../device/stored-keys';
 
 /** Who is signed in, and every registration known in memory. All that is read here is tracked as a signal. */
 @Injectable({ providedIn: 'root' })

@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { Overlays } from '@ui/overlays';
-import { isBrowserWindowInFocus } from '../utils/stored-keys';
+import { isBrowserWindowInFocus } from '../device/stored-keys';
 
 /** Whether the person can see what the page shows, for services that know nothing of views. */
 @Injectable({ providedIn: 'root' })

@@ -1,7 +1,7 @@
 import { DOCUMENT, Injectable, computed, inject, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { fromEvent } from 'rxjs';
-import { getTheme } from '../utils/stored-keys';
+import { getTheme } from '../device/stored-keys';
 import { luminanceOf, normalizeColour, readableBehind } from './colours';
 import {
   DEFAULT_PREFERENCES,

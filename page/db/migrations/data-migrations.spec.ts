@@ -3,6 +3,12 @@ import macos from '../../../assets/app-update/macos/Velmora.json';
 import windows from '../../../assets/app-update/windows/Velmora.json';
 import { HttpClient } from '@angular/common/http';
 import { TestBed } from '@angular/core/testing';
+import {
+  getContactStoreCompleted,
+  getConversationStoreCompleted,
+  setContactStoreCompleted,
+  setConversationStoreCompleted,
+} from '@core/device/stored-keys';
 import { of } from 'rxjs';
 import {
   createMessageStatusRecord,
@@ -11,7 +17,6 @@ import {
   MessageStatus,
   type ReactionRecord,
 } from '@core/records';
-import { AppUtils } from '@core/utils';
 import { DbOperationService } from '../db-operation.service';
 import { toStoredMessage } from '../worker/message-places';
 import { testMessage, testThread } from '../testing/rows';
@@ -52,8 +57,8 @@ describe('data migrations', () => {
     await db.messageStatusTable.save(createMessageStatusRecord('m001', 'me', MessageStatus.read, 'chat', 1));
     await db.reactionTable.save({ reactionId: 'r', sourceMsgId: 'm001' } as ReactionRecord);
     await db.userTable.save(getUserInformationFromUserObject({ id: 'ana' }));
-    AppUtils.setConversationStoreCompleted(true);
-    AppUtils.setContactStoreCompleted(true);
+    setConversationStoreCompleted(true);
+    setContactStoreCompleted(true);
   }
 
   const stored = async () => ({
@@ -64,8 +69,8 @@ describe('data migrations', () => {
     reactions: (await db.reactionTable.getReactionsBySrcMsgIds(['m001'])).length,
     users: (await db.userTable.getAllUsers()).length,
     threads: (await db.threadTable.findAllThreads())?.res.map(({ id }) => id),
-    hasConversations: AppUtils.getConversationStoreCompleted(),
-    hasContacts: AppUtils.getContactStoreCompleted(),
+    hasConversations: getConversationStoreCompleted(),
+    hasContacts: getContactStoreCompleted(),
   });
 
   afterEach(() => localStorage.clear());

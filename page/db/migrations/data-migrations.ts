@@ -1,9 +1,10 @@
 import { HttpClient } from '@angular/common/http';
 import { inject } from '@angular/core';
+import { getPlatformNameForUpdate } from '@core/device/platform';
+import { setContactStoreCompleted, setConversationStoreCompleted } from '@core/device/stored-keys';
 import { firstValueFrom } from 'rxjs';
 import { LoggerService } from '@core/logging/logger.service';
 import type { UpdateDescriptor } from '@core/records';
-import { AppUtils } from '@core/utils';
 import { TableName } from '../stores';
 import type { VersionTable } from '../tables/device/version.table';
 import type { ThreadTable } from '../tables/messages/thread.table';
@@ -39,7 +40,7 @@ export class DataMigrations {
 
   async getLatestDbVersion(): Promise<number> {
     // The descriptors of all platforms name the same data version, so any serves on a platform without one.
-    const folder = AppUtils.getPlatformNameForUpdate() ?? 'linux';
+    const folder = getPlatformNameForUpdate() ?? 'linux';
     const { db_version } = await firstValueFrom(this.http.get<UpdateDescriptor>(`assets/app-update/${folder}/Velmora.json`));
     if (!Number.isInteger(db_version)) throw new Error('The update descriptor names no data version.');
     return db_version;
@@ -82,17 +83,17 @@ export class DataMigrations {
   private async migrateTo_v2(): Promise<void> {
     const { messageDB, conversationDB, messageStatusDB, reactionDB, threadDB } = TableName;
     await this.versionTable.clearStores(messageDB, conversationDB, messageStatusDB, reactionDB, threadDB);
-    AppUtils.setConversationStoreCompleted(false);
+    setConversationStoreCompleted(false);
   }
 
   private migrateTo_v5(): void {
-    AppUtils.setContactStoreCompleted(false);
+    setContactStoreCompleted(false);
   }
 
   private async migrateTo_v7(): Promise<void> {
     const { messageStatusDB, messageDB, conversationDB, threadDB } = TableName;
     await this.versionTable.clearStores(messageStatusDB, messageDB, conversationDB, threadDB);
-    AppUtils.setConversationStoreCompleted(false);
+    setConversationStoreCompleted(false);
   }
 
   private async migrateTo_v8(): Promise<void> {

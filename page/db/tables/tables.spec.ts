@@ -8,7 +8,7 @@ import {
   READ_COUNT,
 } from '@core/records';
 import { UserState } from '@core/state/user-state';
-import { AppUtils } from '@core/utils';
+import { getConversationStoreCompleted, getLastMediaDeleteTime, setConversationStoreCompleted } from '@core/device/stored-keys';
 import { DbOperationService } from '../db-operation.service';
 import { provideTestDatabase } from '../testing/test-database';
 
@@ -73,7 +73,7 @@ describe('the tables', () => {
     clock.mockReturnValue(now);
 
     expect(await db.mediaTable.deleteOldMediaFiles()).toBe(1);
-    expect(AppUtils.getLastMediaDeleteTime()).toBe(now);
+    expect(getLastMediaDeleteTime()).toBe(now);
     expect(await db.mediaTable.getMediaByID('T_old')).toBeDefined();
     await expect(db.mediaTable.getAttachmentAsDataUrl('C_old')).rejects.toMatchObject({ name: 'DataNotFoundError', status: 404 });
   });
@@ -106,9 +106,9 @@ describe('the tables', () => {
       [false, '1-5-7_chat'],
     ]);
 
-    AppUtils.setConversationStoreCompleted(true);
+    setConversationStoreCompleted(true);
     await db.conversationTable.clear();
-    expect(AppUtils.getConversationStoreCompleted()).toBe(false);
+    expect(getConversationStoreCompleted()).toBe(false);
   });
 
   it('find users by phone and by person', async () => {

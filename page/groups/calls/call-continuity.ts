@@ -1,6 +1,7 @@
 import { computed, inject, Injectable, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { UserState } from '@core/state/user-state';
+import { constructHalyardParameters, constructHalyardStartMeetingParameters } from '@account/sync/call-requests';
 import { ConnectionState } from '@relay/connection/connection-state';
 import { filter, startWith } from 'rxjs';
 import { CallsLauncher } from '@account/sync/calls-launcher.service';
@@ -8,7 +9,6 @@ import { LoggerService } from '@core/logging/logger.service';
 import { type CallRoomPayload, isJson } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { DataShareService } from '@core/state/data-share.service';
-import { AppUtils } from '@core/utils';
 import { PayloadProcessorService } from '@relay/incoming/payload-processor.service';
 import {
   type CallRoom,
@@ -59,7 +59,7 @@ export class CallContinuity {
   }
 
   startMeeting(): void {
-    const meeting = AppUtils.constructHalyardStartMeetingParameters({
+    const meeting = constructHalyardStartMeetingParameters({
       callType: 1,
       callDirection: 2,
       always_on: true,
@@ -75,7 +75,7 @@ export class CallContinuity {
     const participantList = call.connected
       .filter(({ link_id }) => link_id !== this.users.getCurrentUserLinkId())
       .map(({ link_id, user_id, serverName, avatar }) => ({ linkId: link_id, id: user_id, name: serverName, avatarUrl: avatar }));
-    const request = AppUtils.constructHalyardParameters({
+    const request = constructHalyardParameters({
       callType: call.call_type === 'video' ? 1 : 0,
       callDirection: 2,
       participantList,

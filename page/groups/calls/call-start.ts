@@ -5,8 +5,7 @@ import { environment } from '@core/environment';
 import type { User } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { UserState } from '@core/state/user-state';
-import { AppUtils } from '@core/utils';
-import type { CallLaunchParameters } from '@core/utils/call-requests';
+import { type CallLaunchParameters, constructHalyardParameters } from '@account/sync/call-requests';
 import { ParticipantPicker } from '../picker/participant-picker';
 
 const OPEN_MEETING = { callType: 1, huddle_push: true, always_on: true, enableCamera: false } as const;
@@ -43,6 +42,6 @@ export class CallStart {
   }
 
   private send(request: CallLaunchParameters): void {
-    this.callsLauncher.request(AppUtils.constructHalyardParameters(request));
+    this.callsLauncher.request(constructHalyardParameters(request));
   }
 }

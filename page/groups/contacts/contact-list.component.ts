@@ -1,10 +1,10 @@
 import { afterNextRender, ChangeDetectionStrategy, Component, inject, Injector, signal, viewChild } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { getContactStoreCompleted } from '@core/device/stored-keys';
 import { callOutline, mailOutline, peopleOutline } from 'ionicons/icons';
 import { map } from 'rxjs';
 import { ContactService } from '@account/directory/contact.service';
 import type { ConversationRecord } from '@core/records';
-import { AppUtils } from '@core/utils';
 import { Icon } from '@ui/icon';
 import { OverlayHandle } from '@ui/overlays';
 import { SearchField } from '@ui/search-field';
@@ -43,7 +43,7 @@ export class ContactListComponent {
   protected readonly searchType = signal<'email' | 'phone' | undefined>(undefined);
   protected readonly queryAlreadyPublished = signal(false);
   protected readonly contactStoreCompleted = toSignal(this.contactService.contactsStored$.pipe(map(() => true)), {
-    initialValue: AppUtils.getContactStoreCompleted(),
+    initialValue: getContactStoreCompleted(),
   });
 
   protected onConversationSelect({ conversation }: DirectoryEntry): void {

@@ -1,8 +1,9 @@
 import { inject, Injectable } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
+import { constructConversationFromUser } from '@core/conversations/conversation-records';
 import type { ConversationRecord, User } from '@core/records';
 import { UserState } from '@core/state/user-state';
-import { AppUtils, ConversationUtils } from '@core/utils';
+import { isPhoneNumber, maskPhone } from '@core/utils/text-patterns';
 
 /** A person or a group, as a list shows it. */
 export interface DirectoryEntry {
@@ -22,7 +23,7 @@ export class DirectoryEntries {
   /** Says from where the person is known, when that is given, and else the number. */
   ofPerson(person: Person, groupNames: readonly string[] = []): DirectoryEntry {
     return {
-      conversation: ConversationUtils.constructConversationFromUser(person),
+      conversation: constructConversationFromUser(person),
       detail: groupNames.join(', ') || this.phoneLine(person.phone ?? '', person.linkId),
       isSelf: person.linkId === this.users.getCurrentUserLinkId(),
     };
@@ -40,7 +41,7 @@ export class DirectoryEntries {
   /** A number or an e-mail address. It shows whole only for oneself and one's contacts. */
   phoneLine(phone: string, linkId: string): string {
     const isKnown = linkId === this.users.getCurrentUserLinkId() || !!this.users.getUserFromState(linkId)?.hasInContact;
-    const [sign, text] = AppUtils.isPhoneNumber(phone) ? ['+', phone.replace('+', '')] : ['', phone];
-    return sign + (isKnown ? text : AppUtils.maskPhone(text));
+    const [sign, text] = isPhoneNumber(phone) ? ['+', phone.replace('+', '')] : ['', phone];
+    return sign + (isKnown ? text : maskPhone(text));
   }
 }

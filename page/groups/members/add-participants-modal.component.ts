@@ -1,4 +1,5 @@
 import { ChangeDetectionStrategy, Component, computed, effect, inject, input, type OnInit, untracked } from '@angular/core';
+import { isSmallGroup } from '@core/conversations/conversation-records';
 import { UserState } from '@core/state/user-state';
 import { closeOutline, peopleOutline } from 'ionicons/icons';
 import { AccountDialogs } from '@account/dialogs/account-dialogs.service';
@@ -6,7 +7,6 @@ import { AlertType } from '@account/dialogs/alert-type';
 import { UserService } from '@account/directory/user.service';
 import type { Conversation } from '@core/conversations/conversation';
 import { canManageGroup, SMALL_GROUP_CAPACITY, type User } from '@core/records';
-import { AppUtils } from '@core/utils';
 import { Icon } from '@ui/icon';
 import { IconButton } from '@ui/icon-button';
 import { OverlayHandle } from '@ui/overlays';
@@ -71,7 +71,7 @@ export class AddParticipantsModalComponent extends PeopleDialog implements OnIni
   protected confirm(): void {
     const [group, people] = [this.threadInfo(), this.selection.people()];
     const size = people.length + (group?.memberCount ?? group?.membersLinkIds.length ?? 0);
-    const isTooMany = group && AppUtils.isSmallGroup(group.groupCategory) && size > SMALL_GROUP_CAPACITY;
+    const isTooMany = group && isSmallGroup(group.groupCategory) && size > SMALL_GROUP_CAPACITY;
     void (isTooMany ? this.dialogs.alert(AlertType.groupCapacity) : this.overlay.dismiss(people));
   }
 }

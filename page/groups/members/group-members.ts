@@ -1,12 +1,12 @@
 import { inject, Injectable } from '@angular/core';
 import { UserState } from '@core/state/user-state';
+import { getParticipantsChunksList } from '@core/utils/lists';
 import { firstValueFrom } from 'rxjs';
 import { AccountDialogs } from '@account/dialogs/account-dialogs.service';
 import { AlertType } from '@account/dialogs/alert-type';
 import { ChatService } from '@account/directory/chat.service';
 import type { Conversation } from '@core/conversations/conversation';
 import { canLeaveGroup } from '@core/records';
-import { AppUtils } from '@core/utils';
 import { Toasts } from '@ui/overlays';
 import { GroupRequests } from '../group-requests';
 
@@ -32,7 +32,7 @@ export class GroupMembers {
   /** A few at a time, going on after a refusal. Answers how many came in. */
   async add(groupId: string, linkIds: readonly string[]): Promise<number> {
     let count = 0;
-    for (const members of AppUtils.getParticipantsChunksList(linkIds)) {
+    for (const members of getParticipantsChunksList(linkIds)) {
       const request = this.chatService.addGroupMemberV2({ members }, groupId);
       count += (await this.requests.attempt(request, 'Could not add member to the group!'))?.added?.length ?? 0;
     }

@@ -1,11 +1,11 @@
 import { DestroyRef, effect, inject, Injectable, Injector, untracked } from '@angular/core';
+import { constructConversationFromUser } from '@core/conversations/conversation-records';
 import { UserState } from '@core/state/user-state';
 import { merge, Subject } from 'rxjs';
 import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import type { User } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
-import { ConversationUtils } from '@core/utils';
 import { Menus } from '@ui/overlays';
 import type { PersonPress } from '../people/people-list';
 import { GroupMembers } from './group-members';
@@ -60,7 +60,7 @@ export class MemberMenu {
 
   private sendMessage(group: Conversation, person: User): void {
     this.leavingForChat$.next();
-    const conversation = this.conversations.getOrBegin(ConversationUtils.constructConversationFromUser(person));
+    const conversation = this.conversations.getOrBegin(constructConversationFromUser(person));
     this.dataShareService.sendMessageRequested$.next({ conversation, currentConversationId: group.id });
   }
 }

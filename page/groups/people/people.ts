@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
 import type { User } from '@core/records';
 import { UserState } from '@core/state/user-state';
-import { AppUtils } from '@core/utils';
+import { removeControlCharactersRegex } from '@core/utils/text-patterns';
 
 /** Lists of people, one record for each person, by name. In a `computed` they follow the group and the users. */
 @Injectable({ providedIn: 'root' })
@@ -31,7 +31,7 @@ export function sortedByName(people: readonly User[]): User[] {
   return people
     .map((person) => ({
       person,
-      key: (person.fullName ?? '').replace(AppUtils.removeControlCharactersRegex, '').trim().toLowerCase(),
+      key: (person.fullName ?? '').replace(removeControlCharactersRegex, '').trim().toLowerCase(),
     }))
     .sort((a, b) => Number(a.key > b.key) - Number(a.key < b.key))
     .map(({ person }) => person);

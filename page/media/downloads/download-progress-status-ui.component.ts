@@ -1,7 +1,7 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input } from '@angular/core';
 import { contentOf, type RelayJson } from '@core/records';
 import { UserState } from '@core/state/user-state';
-import { AppUtils } from '@core/utils';
+import { getDeviceId } from '@core/device/stored-keys';
 import { Icon } from '@ui/icon';
 import { IconButton } from '@ui/icon-button';
 import { Tooltip } from '@ui/tooltip';
@@ -58,7 +58,7 @@ export class DownloadProgressStatusUiComponent {
   protected readonly canDownload = computed(() => {
     const [message, state] = [this.message(), this.state()];
     const { uploadFrom } = contentOf(message);
-    const isFromHere = !!uploadFrom && uploadFrom === AppUtils.getDeviceId() && message.from === this.users.getCurrentUserId();
+    const isFromHere = !!uploadFrom && uploadFrom === getDeviceId() && message.from === this.users.getCurrentUserId();
     return !isFromHere && !isUnderWay(state) && state?.status !== 'complete';
   });
 }

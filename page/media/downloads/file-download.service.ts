@@ -4,11 +4,12 @@ import { AlertType } from '@account/dialogs/alert-type';
 import type { AttachmentSecret } from '@core/files/attachment-cipher';
 import { addressOf, AttachmentTransfer, fileKeyOf } from '@core/files/attachment-transfer';
 import { readFileAsync } from '@core/files/data-url';
+import { appendThumbPrefix } from '@core/files/media-rules';
 import { LoggerService } from '@core/logging/logger.service';
 import { extensionOf } from '@core/messages/file-icons';
 import { type DownloadState, MediaType, refusalText, type RelayJson, type ShellMessages } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
-import { AppUtils } from '@core/utils';
+import { makeFilenameCompatible } from '@core/utils/text-patterns';
 import { DbOperationService } from '@db/db-operation.service';
 import { Toasts } from '@ui/overlays';
 import { Subject } from 'rxjs';
@@ -137,7 +138,7 @@ export class FileDownloadService {
     if (['heic', 'heif'].includes(extensionOf(fileName))) return undefined;
     const stored = await this.db.messageTable.getById(downloadId);
     if (!stored?.isContentExists || fileKeyOf(stored) !== fileKeyOf(payload)) return undefined;
-    const copy = await this.db.mediaTable.getAttachmentAsBlob(AppUtils.appendThumbPrefix(downloadId, MediaType.content));
+    const copy = await this.db.mediaTable.getAttachmentAsBlob(appendThumbPrefix(downloadId, MediaType.content));
     return copy && this.shellBridge.isInShell && copy.size > MAX_HANDED_OVER_BYTES ? undefined : copy;
   }
 
@@ -151,7 +152,7 @@ export class FileDownloadService {
     run.stop.signal.throwIfAborted();
     run.isWithShell = true;
     const { attachmentKey = '', attachmentIV = '' } = secret;
-    const properties = { filename: AppUtils.makeFilenameCompatible(fileName), downloadId, srcPreview: false };
+    const properties = { filename: makeFilenameCompatible(fileName), downloadId, srcPreview: false };
     this.shellBridge.bridge.send('download', { url, attachmentKey, attachmentIV, properties });
   }
 
@@ -173,7 +174,7 @@ export class FileDownloadService {
   private saveInBrowser({ downloadId, fileName }: DownloadState, file: Blob): void {
     const link = this.document.createElement('a');
     link.href = URL.createObjectURL(new Blob([file], { type: 'application/octet-stream' }));
-    link.download = AppUtils.makeFilenameCompatible(fileName);
+    link.download = makeFilenameCompatible(fileName);
     link.click();
     setTimeout(() => URL.revokeObjectURL(link.href), BROWSER_SAVE_MS);
     this.onComplete(downloadId, link.download);

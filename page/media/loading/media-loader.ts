@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { addressOf, fileKeyOf } from '@core/files/attachment-transfer';
+import { appendThumbPrefix, shouldDownloadQuoteThumb } from '@core/files/media-rules';
 import { LoggerService } from '@core/logging/logger.service';
 import { coerceToString } from '@core/messages/content-json';
 import {
@@ -10,7 +11,6 @@ import {
   quoteOf,
   type RelayJson,
 } from '@core/records';
-import { AppUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
 import { ContentPrefetch } from '@relay/incoming/content-prefetch';
 import { MediaFetchQueueService } from './media-fetch-queue.service';
@@ -48,7 +48,7 @@ export class MediaLoader {
     return this.shared(reply, kind, async () => {
       const sourceId = coerceToString(quoteOf(reply).sourceMessageId);
       const stored = (await this.read(reply.messageId, kind)) ?? (await this.read(sourceId, MediaType.thumb));
-      if (stored || !AppUtils.shouldDownloadQuoteThumb(reply)) return stored;
+      if (stored || !shouldDownloadQuoteThumb(reply)) return stored;
       const picture = await this.lanes.run(() => this.processor.downloadAndDecryptThumb(reply, kind));
       if (await this.isCurrent(reply, kind)) await this.db.mediaTable.save(reply, picture, kind);
       return picture;
@@ -126,7 +126,7 @@ export class MediaLoader {
 
   /** A store that can't be read counts as empty; its table logs why. */
   private async read(messageId: string, kind: MediaType): Promise<Blob | null> {
-    const id = AppUtils.appendThumbPrefix(messageId, kind);
+    const id = appendThumbPrefix(messageId, kind);
     const blob = await this.lanes.run(() => this.db.mediaTable.getAttachmentAsBlob(id), { lane: 'db' }).catch(() => null);
     return blob ?? null;
   }

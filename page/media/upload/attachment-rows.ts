@@ -1,10 +1,10 @@
 import { inject, Injectable } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
+import { appendThumbPrefix } from '@core/files/media-rules';
 import { canPostInGroup, isUploadUnfinished, MediaType, MessageStatus, quoteOf, QuoteType, type RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
-import { AppUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
 import { MessageDeletionService } from '@relay/incoming/message-deletion.service';
 import { OutgoingMessages } from '@relay/outgoing/outgoing-messages';
@@ -79,7 +79,7 @@ export class AttachmentRows {
   }
 
   async read({ messageId }: RelayJson, kind: MediaType): Promise<Blob | null> {
-    const id = AppUtils.appendThumbPrefix(messageId, kind);
+    const id = appendThumbPrefix(messageId, kind);
     return (await this.db.mediaTable.getAttachmentAsBlob(id).catch(() => null)) ?? null;
   }
 
@@ -87,7 +87,7 @@ export class AttachmentRows {
   private async keep(message: RelayJson, kind: MediaType, file: Blob | null): Promise<boolean> {
     const { mediaTable } = this.db;
     if (file && (await mediaTable.save(message, file, kind).catch(() => null))) return true;
-    await mediaTable.deleteAttachment(AppUtils.appendThumbPrefix(message.messageId, kind)).catch(() => undefined);
+    await mediaTable.deleteAttachment(appendThumbPrefix(message.messageId, kind)).catch(() => undefined);
     return false;
   }
 }

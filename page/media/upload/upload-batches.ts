@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
 import { DataShareService } from '@core/state/data-share.service';
-import { AppUtils } from '@core/utils';
+import { getUnpreparedFiles, setUnpreparedFiles } from '@core/device/stored-keys';
 import { type DraftOptions, OutgoingMessages } from '@relay/outgoing/outgoing-messages';
 import type { Addressee } from '@relay/outgoing/publication-rules';
 import { FileUploadService } from './file-upload.service';
@@ -34,7 +34,7 @@ export class UploadBatches {
 
   /** Names the files that the last run was still preparing when it ended. */
   reportInterrupted(): void {
-    const names = AppUtils.getUnpreparedFiles();
+    const names = getUnpreparedFiles();
     if (!names || this.waiting.size > 0) return;
     this.noteWaiting();
     this.uploads.presentFailureAlert(names);
@@ -79,6 +79,6 @@ export class UploadBatches {
   }
 
   private noteWaiting(): void {
-    AppUtils.setUnpreparedFiles([...this.waiting].map(({ file }) => file.name).join(', '));
+    setUnpreparedFiles([...this.waiting].map(({ file }) => file.name).join(', '));
   }
 }

@@ -16,10 +16,11 @@ import { AccountDialogs } from '@account/dialogs/account-dialogs.service';
 import { AlertType } from '@account/dialogs/alert-type';
 import { environment } from '@core/environment';
 import { fileKeyOf } from '@core/files/attachment-transfer';
+import { getUpdatedHeightAndWidth } from '@core/files/media-rules';
 import { KeyDispatcher, KeyRank } from '@core/keyboard';
 import { contentOf, isTombstone, type RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
-import { AppUtils } from '@core/utils';
+import { extractYoutubeVideoId } from '@core/utils/youtube';
 import { DbOperationService } from '@db/db-operation.service';
 import { OverlayHandle, Overlays } from '@ui/overlays';
 import { IconButton } from '@ui/icon-button';
@@ -63,14 +64,14 @@ export class ImageModalComponent {
     () => !!this.shown().msg && !!this.threadPanel() && !environment.featureFlags.hidePreviewSidebar,
   );
   protected readonly threadSidebarVisible = linkedSignal({ source: this.offersThread, computation: () => false });
-  protected readonly videoId = computed(() => AppUtils.extractYoutubeVideoId(this.shown().youtubeUrl));
+  protected readonly videoId = computed(() => extractYoutubeVideoId(this.shown().youtubeUrl));
   protected readonly isMediaPanePinged = signal(false);
   /** The file has arrived whole, but is of a kind that can't be shown here. */
   protected readonly isUnreadable = linkedSignal({ source: this.shown, computation: () => false });
   /** A small GIF is no smaller here than in its bubble. */
   protected readonly leastGifSize = computed(() => {
     const { height, width } = contentOf(this.shown().msg ?? {});
-    return AppUtils.getUpdatedHeightAndWidth(Number(height) || undefined, Number(width) || undefined);
+    return getUpdatedHeightAndWidth(Number(height) || undefined, Number(width) || undefined);
   });
 
   constructor() {

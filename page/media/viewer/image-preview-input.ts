@@ -1,6 +1,6 @@
 import { coerceToString, normalizeContentType } from '@core/messages/content-json';
 import { contentOf, MessageContentType as Type, type RelayJson } from '@core/records';
-import { AppUtils } from '@core/utils';
+import { isYoutubeVideoUrl } from '@core/utils/youtube';
 
 /** What the viewer shows: a message's file, a video link, or a file that has not been sent yet. Without a flag, a still picture. */
 export interface ImagePreviewInput {
@@ -19,7 +19,7 @@ export function previewInputOf(msg: RelayJson): ImagePreviewInput | null {
   const content = contentOf(msg);
   const fileName = coerceToString(content.name) || coerceToString(content.title);
   if (type === Type.webLink) {
-    const youtubeUrl = [content.url, content.onlyUrl, content.baseUrl].map(coerceToString).find(AppUtils.isYoutubeVideoUrl);
+    const youtubeUrl = [content.url, content.onlyUrl, content.baseUrl].map(coerceToString).find(isYoutubeVideoUrl);
     return youtubeUrl ? { msg, youtubeUrl, fileName: fileName || 'YouTube' } : null;
   }
   if (type !== Type.image && type !== Type.camera && type !== Type.giphy && type !== Type.video) return null;

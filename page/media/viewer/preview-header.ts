@@ -3,7 +3,8 @@ import { ConversationListModel } from '@core/conversations/conversation-list.mod
 import { coerceToString } from '@core/messages/content-json';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { UserState } from '@core/state/user-state';
-import { AppUtils } from '@core/utils';
+import { getClockTime, getWeekDateFromEpochTime } from '@core/utils/dates';
+import { isValidUrl } from '@core/utils/text-patterns';
 import { Avatar } from '@ui/avatar';
 import { IconButton } from '@ui/icon-button';
 import { Icon } from '@ui/icon';
@@ -88,13 +89,13 @@ export class PreviewHeader {
       name,
       photo: sender?.photo,
       fullName: conversation?.type === 'group' ? `${shownName} @ ${conversation.fullName}` : shownName,
-      time: `${AppUtils.getWeekDateFromEpochTime(msg.createAt)} at ${AppUtils.getClockTime(msg.createAt)}`,
+      time: `${getWeekDateFromEpochTime(msg.createAt)} at ${getClockTime(msg.createAt)}`,
     };
   });
 
   protected openYoutubeExternally(link: string): void {
     const address = webAddressOf(link.trim());
-    if (address && AppUtils.isValidUrl(address)) this.shellBridge.openInBrowser(address);
+    if (address && isValidUrl(address)) this.shellBridge.openInBrowser(address);
   }
 
   protected openSettings(at: Element): void {

@@ -1,8 +1,9 @@
 import { DestroyRef, inject, Injectable, signal } from '@angular/core';
 import { fileKeyOf } from '@core/files/attachment-transfer';
+import { appendThumbPrefix } from '@core/files/media-rules';
 import { LoggerService } from '@core/logging/logger.service';
 import { MediaType, type RelayJson } from '@core/records';
-import { AppUtils } from '@core/utils';
+import { isYoutubeVideoUrl } from '@core/utils/youtube';
 import { Subject } from 'rxjs';
 import { MediaLoader } from '../loading/media-loader';
 import { MediaThumbCacheService } from '../loading/media-thumb-cache.service';
@@ -35,7 +36,7 @@ export class PreviewMedia {
     this.objectUrl = file ? URL.createObjectURL(file) : '';
     this.imageSrc.set(previewSrc ?? this.objectUrl);
     this.isLoading.set(false);
-    if (this.imageSrc() || AppUtils.isYoutubeVideoUrl(youtubeUrl)) return;
+    if (this.imageSrc() || isYoutubeVideoUrl(youtubeUrl)) return;
     this.loggerService.error('ImageModalComponent: failed to load fullscreen media', msg?.messageId);
     this.failed$.next();
   }
@@ -50,7 +51,7 @@ export class PreviewMedia {
 
   /** The key names the file and the message's version, so that an edit never shows the former picture. */
   private async contentOf(message: RelayJson): Promise<Blob | null> {
-    const id = AppUtils.appendThumbPrefix(message.messageId, MediaType.content);
+    const id = appendThumbPrefix(message.messageId, MediaType.content);
     const key = this.cache.buildKey('image-modal', id, fileKeyOf(message), message.modifyAt);
     const file = await this.cache.getOrSet(key, () => this.loader.content(message)).catch(() => null);
     if (!file) this.cache.evict(key);

@@ -4,7 +4,8 @@ import { coerceToString, firstText } from '@core/messages/content-json';
 import { contentOf, isUploadUnfinished, type RelayJson } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { ScreenPreferences } from '@core/preferences';
-import { AppUtils } from '@core/utils';
+import { isValidUrl } from '@core/utils/text-patterns';
+import { isYoutubeVideoUrl } from '@core/utils/youtube';
 import { Icon } from '@ui/icon';
 import { IconButton } from '@ui/icon-button';
 import { Overlays } from '@ui/overlays';
@@ -138,7 +139,7 @@ export class WebLinkPreviewComponent {
   protected readonly isUploading = computed(() => isUploadUnfinished(this.message()));
   protected readonly thumbLoadFailed = linkedSignal({ source: this.files, computation: () => false });
   protected readonly address = computed(() => resolvePreviewUrl(this.message()));
-  protected readonly isYoutubeLink = computed(() => AppUtils.isYoutubeVideoUrl(this.address()));
+  protected readonly isYoutubeLink = computed(() => isYoutubeVideoUrl(this.address()));
   protected readonly details = computed(() => {
     const { name, description, baseUrl, onlyUrl } = contentOf(this.message());
     return {
@@ -168,5 +169,5 @@ export function resolvePreviewUrl(message: RelayJson): string | null {
   const given = firstText(url, onlyUrl, baseUrl);
   const address = given.startsWith('//') ? `https:${given}` : given;
   const isShown = coerceToString(message.msg).split(/\s+/).includes(given);
-  return /^https?:\/\//i.test(address) && (AppUtils.isValidUrl(address) || isShown) ? address : null;
+  return /^https?:\/\//i.test(address) && (isValidUrl(address) || isShown) ? address : null;
 }

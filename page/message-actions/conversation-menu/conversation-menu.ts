@@ -1,5 +1,10 @@
 import { inject, Injectable } from '@angular/core';
 import {
+  getCurrentActiveConversationId,
+  setCurrentActiveConversationId,
+  setCurrentActiveThreadId,
+} from '@core/device/stored-keys';
+import {
   eyeOffOutline,
   eyeOutline,
   mailOpenOutline,
@@ -16,7 +21,6 @@ import type { Conversation } from '@core/conversations/conversation';
 import { LoggerService } from '@core/logging/logger.service';
 import type { ConversationRecord, Preferences } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
-import { AppUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
 import { MessageInfoService } from '@relay/receipts/message-info.service';
 import { type Anchor, type MenuItem, Menus, Toasts } from '@ui/overlays';
@@ -93,9 +97,9 @@ export class ConversationMenu {
 
   private leave(conversationId: string): void {
     this.columns.remove(conversationId);
-    if (AppUtils.getCurrentActiveConversationId() !== conversationId) return;
-    AppUtils.setCurrentActiveConversationId('');
-    AppUtils.setCurrentActiveThreadId('');
+    if (getCurrentActiveConversationId() !== conversationId) return;
+    setCurrentActiveConversationId('');
+    setCurrentActiveThreadId('');
   }
 
   private preferenceChanges(conversation: Conversation): Observable<unknown> {

@@ -1,6 +1,6 @@
 import { shouldDisableContextMenu, shouldDisableContextMenuEmoji, shouldDisableReply } from '@chat-thread/core';
 import { MessageContentType as Type, PlatformName, QuoteType, type RelayJson } from '@core/records';
-import { AppUtils } from '@core/utils';
+import { setPlatformName } from '@core/device/stored-keys';
 import { testMessage } from '@db/testing/rows';
 import { buildContextMenuForMessage, type MenuFacts, type MenuServices } from './menu-rules';
 
@@ -30,7 +30,7 @@ const forwardedLink = {
 const picture = { contentType: Type.image, msg: '', contentUrls: ['https://storage.example/1'] };
 const WHOLE_BAR = 'react reply more';
 
-beforeEach(() => AppUtils.setPlatformName(PlatformName.linux));
+beforeEach(() => setPlatformName(PlatformName.linux));
 
 test.each<[string, Partial<RelayJson>, Partial<MenuFacts>, menu: string, bar: string]>([
   ['an own text', {}, own, 'Copy, Forward, Edit, Delete', WHOLE_BAR],

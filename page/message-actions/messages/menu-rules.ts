@@ -15,7 +15,7 @@ import {
   type RelayJson,
 } from '@core/records';
 import type { MentionNames } from '@core/messages/mention-names';
-import { AppUtils } from '@core/utils';
+import { isMacPlatform, isWindowsPlatform } from '@core/device/platform';
 import type { MessageDeletion } from './message-deletion';
 import type { MessageOpeners } from './message-openers';
 
@@ -142,8 +142,8 @@ function copy(text: string): Promise<void> {
 }
 
 function showInFolderLabel(): string {
-  if (AppUtils.isMacPlatform()) return 'Show in Finder';
-  return AppUtils.isWindowsPlatform() ? 'Show in File Explorer' : 'Show in Folder';
+  if (isMacPlatform()) return 'Show in Finder';
+  return isWindowsPlatform() ? 'Show in File Explorer' : 'Show in Folder';
 }
 
 /** Whether there is something to save. */

@@ -6,13 +6,13 @@ import { ThreadNavigation } from '@chat-thread/navigation';
 import { MediaHydration } from '@chat-thread/render';
 import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
+import { constructConversationFromUser } from '@core/conversations/conversation-records';
 import { normalizeContentType } from '@core/messages/content-json';
 import { MessageContentType, type RelayJson } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { DataShareService } from '@core/state/data-share.service';
 import { Drafts } from '@core/state/drafts';
 import { UserState } from '@core/state/user-state';
-import { ConversationUtils } from '@core/utils';
 import { FileDownloadService, MediaViewer, resolvePreviewUrl } from '@media';
 import { type Anchor, Menus, Overlays } from '@ui/overlays';
 import { chatbubbleOutline, personOutline } from 'ionicons/icons';
@@ -107,6 +107,6 @@ export class MessageOpeners {
 
   private async conversationWith(userId: string): Promise<Conversation | null> {
     const person = await this.userService.getUserDetails(await this.userService.getLinkIdFromUserId(userId));
-    return person && this.conversations.getOrBegin(ConversationUtils.constructConversationFromUser(person));
+    return person && this.conversations.getOrBegin(constructConversationFromUser(person));
   }
 }

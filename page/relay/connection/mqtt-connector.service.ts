@@ -17,7 +17,7 @@ import {
 } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
-import { AppUtils } from '@core/utils';
+import { getMobileAppVersion } from '@core/device/stored-keys';
 import { Observable, Subject } from 'rxjs';
 import { RelayCredentials } from '../directory';
 import { InboxJournal } from '../encryption/inbox-journal';
@@ -140,7 +140,7 @@ export class MqttConnectorService {
 
   /** To the account's other desktops, which refuse a payload that names no version of the phone. */
   publishToRelayDownstream(messageType: RelayMessageType, messageId: string, payloads: unknown): void {
-    const mobileAppVersion = AppUtils.getMobileAppVersion() ?? undefined;
+    const mobileAppVersion = getMobileAppVersion() ?? undefined;
     const payload: RelayPayload = {
       messageType,
       queryType: QueryType.empty,

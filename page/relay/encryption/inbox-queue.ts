@@ -2,7 +2,7 @@ import { DestroyRef, inject, Injectable } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
 import { type EncryptedInboxEnvelope, isJson, parseMqttTopic, tryParse } from '@core/records';
 import { UserState } from '@core/state/user-state';
-import { AppUtils } from '@core/utils';
+import { getUnprocessedMessages, setUndecryptedMessages, setUnprocessedMessages } from '@core/device/stored-keys';
 import { DbOperationService } from '@db/db-operation.service';
 import { isRefusal, ProtocolError } from '../signal';
 import { InboxJournal, type JournalEntry } from './inbox-journal';
@@ -125,7 +125,7 @@ export class InboxQueue {
     this.mustRereadJournal = false;
     this.pausedSenders.clear();
     this.unreadableCount += this.journal.removeUnreadable();
-    AppUtils.setUndecryptedMessages(this.unreadableCount);
+    setUndecryptedMessages(this.unreadableCount);
   }
 
   private async takeInNext(handler: PayloadHandler): Promise<void> {
@@ -212,7 +212,7 @@ export class InboxQueue {
   private reportFailure(topic: string, payload: Payload, error: unknown): void {
     this.logger.error(`InboxQueue: ${idOf(payload['messageId'] ?? payload['id'])} on ${topic} could not be taken in`, error);
     const isMessage = topic.endsWith('inbox');
-    if (isMessage) AppUtils.setUnprocessedMessages(AppUtils.getUnprocessedMessages() + 1);
+    if (isMessage) setUnprocessedMessages(getUnprocessedMessages() + 1);
   }
 
   private pause(): void {

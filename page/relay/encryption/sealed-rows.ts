@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
-import { AppUtils } from '@core/utils';
+import { getParticipantsChunksList } from '@core/utils/lists';
 import { DbOperationService } from '@db/db-operation.service';
 import { RowSealer } from './row-sealer';
 
@@ -76,7 +76,7 @@ export class SealedRows {
   private async load(): Promise<void> {
     const { values } = this;
     this.unreadableIds = [];
-    for (const rows of AppUtils.getParticipantsChunksList(await this.table.getAllSignalData(), ROWS_AT_ONCE)) {
+    for (const rows of getParticipantsChunksList(await this.table.getAllSignalData(), ROWS_AT_ONCE)) {
       const opened = await Promise.allSettled(rows.map(({ id, value }) => this.sealer.open(id, value)));
       opened.forEach((result, index) => {
         if (result.status === 'fulfilled') values.set(rows[index].id, result.value);

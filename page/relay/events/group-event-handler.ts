@@ -1,6 +1,8 @@
 import { inject, Injectable } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
+import { constructConversationPayload } from '@core/conversations/conversation-records';
+import { isAddedToANewGroupEvent, isGroupCreatedEvent, isGroupMemberRemovedEvent } from '@core/conversations/group-events';
 import {
   EventActionType,
   type EventData,
@@ -12,7 +14,6 @@ import {
 } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
-import { ConversationUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { Directory, GroupMemberDirectory } from '../directory';
@@ -46,14 +47,14 @@ export class GroupEventHandler {
   /** Rejects when the group can't be fetched; what the event itself told stays applied. */
   async handle(event: EventPayload, groupId: string): Promise<void> {
     const { data } = event;
-    const isCreated = ConversationUtils.isGroupCreatedEvent(event);
-    const hasNewMembers = isCreated || ConversationUtils.isAddedToANewGroupEvent(event);
+    const isCreated = isGroupCreatedEvent(event);
+    const hasNewMembers = isCreated || isAddedToANewGroupEvent(event);
     const namesMe = !!data.target_user_id_list?.includes(this.ownLinkId);
     const isMyEntry = isCreated || (hasNewMembers && namesMe);
 
     const listed = this.conversations.getConversationById(groupId);
     if (listed) applyEvent(listed, event);
-    if (ConversationUtils.isGroupMemberRemovedEvent(event) && namesMe) {
+    if (isGroupMemberRemovedEvent(event) && namesMe) {
       this.mqttConnectorService.unSubscribeGroupTopicsOnGroupLeave(groupId);
       this.dataShareService.leftConversationIds$.next(groupId);
     }
@@ -74,7 +75,7 @@ export class GroupEventHandler {
 
   private async saveAndAnnounce(group: Conversation): Promise<void> {
     await this.conversationRows.save(group);
-    this.dataShareService.groupDetailsPayload$.next(ConversationUtils.constructConversationPayload(group.mapToDbInterface()));
+    this.dataShareService.groupDetailsPayload$.next(constructConversationPayload(group.mapToDbInterface()));
     this.dataShareService.convoChange.next(group.id);
   }
 
@@ -114,7 +115,7 @@ export class GroupEventHandler {
 
 function applyEvent(group: Conversation, event: EventPayload): void {
   const { action_type: action, target_user_id: target, target_role: role, target_user_id_list, group_member_info } = event.data;
-  if (ConversationUtils.isGroupMemberRemovedEvent(event)) {
+  if (isGroupMemberRemovedEvent(event)) {
     for (const linkId of target_user_id_list ?? []) {
       group.removeGroupMembers(linkId);
       if (action === EventActionType.memberBanned) group.addMemberToBannedList(linkId);

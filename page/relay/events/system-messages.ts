@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
+import { constructSystemMessagePayload } from '@core/messages/message-facts';
 import type { EventPayload } from '@core/records';
-import { ConversationUtils } from '@core/utils';
 import { InboxProcessor } from '../incoming/inbox-processor';
 
 /** Writes the line that tells of an event into its conversation, after all messages that are there. */
@@ -10,7 +10,7 @@ export class SystemMessages {
 
   /** The line takes the event's id, so an event that comes twice gives one line. False the second time. */
   write(event: EventPayload, text: string, conversationId: string, groupId = ''): Promise<boolean> {
-    const line = ConversationUtils.constructSystemMessagePayload(conversationId, event.id || crypto.randomUUID(), text, groupId);
+    const line = constructSystemMessagePayload(conversationId, event.id || crypto.randomUUID(), text, groupId);
     return this.inbox.addLine(line);
   }
 }

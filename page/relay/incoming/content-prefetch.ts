@@ -3,9 +3,9 @@ import { decryptAttachment } from '@core/files/attachment-cipher';
 import { addressOf, AttachmentTransfer } from '@core/files/attachment-transfer';
 import { contactInfoParser } from '@core/files/contact-card';
 import { convertHeicToJpeg, isHeic } from '@core/files/heic';
+import { shouldContentPresentBeforeRenderingUi, shouldSaveContentInMediaDb } from '@core/files/media-rules';
 import { LoggerService } from '@core/logging/logger.service';
 import { type LocalMessageFields, MediaType, MessageContentType, type RelayJson } from '@core/records';
-import { AppUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
 
 const SIDE_BY_SIDE = 3;
@@ -74,7 +74,7 @@ export class ContentPrefetch {
     if (!(await this.isCurrent(message))) return undefined;
     await this.db.mediaTable.save(message, content, MediaType.content);
     // The error mark of a picture or a film may be its thumbnail's.
-    if (!AppUtils.shouldContentPresentBeforeRenderingUi(message.contentType)) return { isContentExists: true };
+    if (!shouldContentPresentBeforeRenderingUi(message.contentType)) return { isContentExists: true };
     const shown = { isContentExists: true, errorOccured: false };
     if (message.contentType !== MessageContentType.contact) return shown;
     const { name, phone } = contactInfoParser(new TextDecoder().decode(bytes));
@@ -89,5 +89,5 @@ export class ContentPrefetch {
 }
 
 function lacksContent({ contentType, contentUrls, isContentExists }: RelayJson): boolean {
-  return !isContentExists && AppUtils.shouldSaveContentInMediaDb(contentType, contentUrls);
+  return !isContentExists && shouldSaveContentInMediaDb(contentType, contentUrls);
 }

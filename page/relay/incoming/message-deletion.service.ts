@@ -1,8 +1,8 @@
 import { inject, Injectable } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
+import { appendThumbPrefix } from '@core/files/media-rules';
 import { type ConversationLastMessage, MediaType, MessageContentType, quoteOf, type RelayJson } from '@core/records';
-import { AppUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
 import type { HistoryBound } from '@db/worker/deletion-operations';
 import { Subject } from 'rxjs';
@@ -72,7 +72,7 @@ export class MessageDeletionService {
 
   /** The message's content, thumbnail and quote thumbnail. The table logs a failure. */
   async deleteMedias(messageId: string): Promise<void> {
-    const ids = Object.values(MediaType).map((kind) => AppUtils.appendThumbPrefix(messageId, kind));
+    const ids = Object.values(MediaType).map((kind) => appendThumbPrefix(messageId, kind));
     await Promise.allSettled(ids.map((id) => this.db.mediaTable.deleteAttachment(id)));
   }
 

@@ -1,3 +1,5 @@
+import { copyMsgExtraKeys, isContentUrlChanged, resetWeblinkExtraKeys } from '@core/messages/message-facts';
+import { shouldExistThumbInMediaDb, shouldSaveContentInMediaDb } from '@core/files/media-rules';
 import {
   generateMessageOrderId,
   generateMessageSortingId,
@@ -7,7 +9,6 @@ import {
   QuoteType,
   type RelayJson,
 } from '@core/records';
-import { AppUtils, ConversationUtils } from '@core/utils';
 
 /** The row for a received record. It keeps its place, and what this device knows of files that did not change. A new one has none yet. */
 export function storedFormOf(record: RelayJson, stored: RelayJson | null | undefined): RelayJson {
@@ -37,7 +38,6 @@ export function updateMessageAfterSyncFromMobile(record: RelayJson, stored?: Rel
 }
 
 function withFileState(row: RelayJson, stored: RelayJson | null | undefined): RelayJson {
-  const { isContentUrlChanged, copyMsgExtraKeys, resetWeblinkExtraKeys } = ConversationUtils;
   if (stored && !isContentUrlChanged(stored.contentUrls, row.contentUrls)) {
     const kept = copyMsgExtraKeys(row, stored);
     const hasNewPicture = row.contentType === MessageContentType.webLink && isContentUrlChanged(stored.thumbUrls, row.thumbUrls);
@@ -45,8 +45,8 @@ function withFileState(row: RelayJson, stored: RelayJson | null | undefined): Re
   }
   return {
     ...row,
-    ...(AppUtils.shouldSaveContentInMediaDb(row.contentType, row.contentUrls) && { isContentExists: false }),
-    ...(AppUtils.shouldExistThumbInMediaDb(row.contentType) && { isThumbExists: false }),
+    ...(shouldSaveContentInMediaDb(row.contentType, row.contentUrls) && { isContentExists: false }),
+    ...(shouldExistThumbInMediaDb(row.contentType) && { isThumbExists: false }),
   };
 }
 

@@ -1,6 +1,6 @@
+import { getCallType } from '@core/messages/message-facts';
 import { messageKindOf, messageNameOf } from '@core/messages/message-kinds';
 import { contentOf, MessageContentType, quoteOf, type RelayJson } from '@core/records';
-import { ConversationUtils } from '@core/utils';
 
 export interface Names {
   sender: string;
@@ -13,7 +13,7 @@ export type PlainText = (text: string) => string;
 
 export function notificationTitle(message: RelayJson, names: Names): string {
   if (message.contentType !== MessageContentType.call) return message.groupId ? names.group : names.sender;
-  const call = `${ConversationUtils.getCallType(contentOf(message))} call from ${names.sender}`;
+  const call = `${getCallType(contentOf(message))} call from ${names.sender}`;
   return message.groupId ? `${call} in ${names.group}` : call;
 }
 

@@ -10,7 +10,9 @@ import { DataShareService } from '@core/state/data-share.service';
 import { ThreadViews } from '@core/state/thread-views';
 import { UserState } from '@core/state/user-state';
 import { WindowState } from '@core/state/window-state';
-import { AppUtils, NotificationUtils } from '@core/utils';
+import { isNotificationPermissionGranted } from '@core/device/notification-permission';
+import { isMacPlatform } from '@core/device/platform';
+import { getAppName } from '@core/device/stored-keys';
 import { DbOperationService } from '@db/db-operation.service';
 import { mergeAll, mergeMap, Subject, Subscription } from 'rxjs';
 import { Directory } from '../directory';
@@ -102,7 +104,7 @@ export class NotificationService {
   }
 
   private async showNotificationV1(message: RelayJson): Promise<void> {
-    if (!NotificationUtils.isNotificationPermissionGranted()) {
+    if (!isNotificationPermissionGranted()) {
       this.loggerService.info('NotificationService: notification-permission', await Notification.requestPermission());
     }
     const sender = await this.directory.getUserDetails(message.fromLinkId ?? message.from);
@@ -123,8 +125,8 @@ export class NotificationService {
 
   /** macOS draws the program's icon itself, and keeps notifications in a list of its own. */
   private show(title: string, body: string, conversationId: string, message: RelayJson | null): Notification {
-    const isMac = AppUtils.isMacPlatform();
-    const logo = AppUtils.getAppName() === 'velmora-agent' ? 'assets/appIcon_agent.png' : 'assets/appIcon.png';
+    const isMac = isMacPlatform();
+    const logo = getAppName() === 'velmora-agent' ? 'assets/appIcon_agent.png' : 'assets/appIcon.png';
     const options = isMac ? { body } : { body, image: logo, icon: logo };
     const notification = new Notification(title, options);
     notification.onclick = () => {

@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import { appendThumbPrefix, shouldExistThumbInMediaDb } from '@core/files/media-rules';
 import { LoggerService } from '@core/logging/logger.service';
 import { MentionNames } from '@core/messages/mention-names';
 import {
@@ -16,7 +17,6 @@ import {
   withNoteChange,
 } from '@core/records';
 import { UserState } from '@core/state/user-state';
-import { AppUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
 import { MessageOrderingControlService } from '../connection/message-ordering-control.service';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
@@ -249,11 +249,9 @@ export class OutgoingMessages {
 
   /** Gives the reply its own copy of the quoted thumbnail, and the fields by which others fetch it. Goes without on failure. */
   private async copyQuoteThumbnail(quoted: RelayJson, replyId: string): Promise<Partial<RelayJson>> {
-    if (!AppUtils.shouldExistThumbInMediaDb(quoted.contentType)) return {};
+    if (!shouldExistThumbInMediaDb(quoted.contentType)) return {};
     try {
-      const thumbnail = await this.db.mediaTable.getAttachmentAsBlob(
-        AppUtils.appendThumbPrefix(quoted.messageId, MediaType.thumb),
-      );
+      const thumbnail = await this.db.mediaTable.getAttachmentAsBlob(appendThumbPrefix(quoted.messageId, MediaType.thumb));
       if (!thumbnail) return {};
       await this.db.mediaTable.save({ messageId: replyId }, thumbnail, MediaType.quoteThumb);
       const { attachmentAlgorithm, attachmentKey, attachmentIV, thumbUrls } = quoted;
@@ -266,8 +264,6 @@ export class OutgoingMessages {
 
   /** The table logs what it cannot delete, and the message is gone all the same. */
   private async deleteMedia(messageId: string, kinds: MediaType[]): Promise<void> {
-    await Promise.allSettled(
-      kinds.map((kind) => this.db.mediaTable.deleteAttachment(AppUtils.appendThumbPrefix(messageId, kind))),
-    );
+    await Promise.allSettled(kinds.map((kind) => this.db.mediaTable.deleteAttachment(appendThumbPrefix(messageId, kind))));
   }
 }

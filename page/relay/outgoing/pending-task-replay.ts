@@ -1,10 +1,10 @@
 import { DestroyRef, inject, Injectable } from '@angular/core';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
+import { isGroupMember } from '@core/conversations/conversation-records';
 import { LoggerService } from '@core/logging/logger.service';
 import { type PendingPublication, type PendingReceipt, type PendingTask, PendingTaskQuery, type RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
-import { ConversationUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
 import { filter, merge, type Subscription } from 'rxjs';
 import { ConnectionState } from '../connection/connection-state';
@@ -127,14 +127,14 @@ export class PendingTaskReplay {
     const isOwnBusiness = deleteChat && this.users.getLinkedUserIds(ownLinkId).includes(threadInfo.id);
     if (!groupId || isOwnBusiness) return 'send';
     const group = this.conversations.getConversationById(groupId);
-    if (ConversationUtils.isGroupMember(group, ownLinkId)) return 'send';
+    if (isGroupMember(group, ownLinkId)) return 'send';
     return group?.members.length || this.conversations.isGroupFetchingCompleted() ? 'drop' : 'wait';
   }
 
   private repeatReceipts(tasks: PendingReceipt[]): void {
     const isAllowed = ({ payload: { groupId, from, msgOriginator } }: PendingReceipt) =>
       groupId
-        ? ConversationUtils.isGroupMember(this.conversations.getConversationById(groupId), from)
+        ? isGroupMember(this.conversations.getConversationById(groupId), from)
         : !this.users.getUserFromState(msgOriginator)?.blocked;
     this.pendingTasks.release(tasks.filter((task) => !isAllowed(task)));
     void this.pendingTasks.sendReceipts(tasks.filter(isAllowed));

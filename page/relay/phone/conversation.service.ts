@@ -1,6 +1,8 @@
 import { inject, Injectable } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
+import { constructConversationFromUser, constructConvoJsonFromGroupDetail } from '@core/conversations/conversation-records';
+import { getConversationStoreCompleted, setConversationStoreCompleted } from '@core/device/stored-keys';
 import { LoggerService } from '@core/logging/logger.service';
 import {
   type ConversationRecord,
@@ -11,7 +13,7 @@ import {
   type RelayPayload,
 } from '@core/records';
 import { UserState } from '@core/state/user-state';
-import { AppUtils, ConversationUtils } from '@core/utils';
+import { getParticipantsChunksList } from '@core/utils/lists';
 import { DbOperationService } from '@db/db-operation.service';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { PingPongService } from '../connection/ping-pong.service';
@@ -38,7 +40,7 @@ export class ConversationService {
 
   /** Asks unless the list is known or was asked for. With `again`, a query that got no usable answer is repeated. */
   publishConversationQueryToRelay(again = false): void {
-    if (AppUtils.getConversationStoreCompleted() || this.conversationResponseReceived) return;
+    if (getConversationStoreCompleted() || this.conversationResponseReceived) return;
     if (this.conversationQueryMessageId && !again) return;
     const id = (this.conversationQueryMessageId ??= crypto.randomUUID());
     this.mqttConnectorService.publishToRelayUpstream({
@@ -62,8 +64,8 @@ export class ConversationService {
       ? (answer.payloads as PhoneConversation[]).filter((entry) => isId(entry?.id))
       : [];
     this.loggerService.info('ConversationService: payload-has-arrived-for-conversations', entries.length);
-    for (const chunk of AppUtils.getParticipantsChunksList(entries)) await Promise.all(chunk.map((entry) => this.merge(entry)));
-    AppUtils.setConversationStoreCompleted(true);
+    for (const chunk of getParticipantsChunksList(entries)) await Promise.all(chunk.map((entry) => this.merge(entry)));
+    setConversationStoreCompleted(true);
     this.conversationQueryMessageId = null;
   }
 
@@ -86,7 +88,7 @@ export class ConversationService {
     try {
       if (isGroup) return this.listGroup(await this.fetchGroup(id));
       const user = await this.directory.getUserDetails(id);
-      return user ? this.conversations.addOrUpdate(ConversationUtils.constructConversationFromUser(user)) : undefined;
+      return user ? this.conversations.addOrUpdate(constructConversationFromUser(user)) : undefined;
     } catch (error) {
       this.loggerService.error('ConversationService: could not fetch conversation', id, error);
       return undefined;
@@ -102,7 +104,7 @@ export class ConversationService {
   /** Adds the fetched group to the list, or updates the listed one. */
   listGroup(group: ConversationRecord): Conversation {
     const isListed = this.conversations.isExistById(group.id);
-    return this.conversations.addOrUpdate(isListed ? group : ConversationUtils.constructConvoJsonFromGroupDetail(group));
+    return this.conversations.addOrUpdate(isListed ? group : constructConvoJsonFromGroupDetail(group));
   }
 
   destroy(): void {

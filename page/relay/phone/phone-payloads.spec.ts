@@ -1,6 +1,6 @@
 import { MessageContentType, QueryType, QuoteType, RelayMessageType as Type } from '@core/records';
 import { UserState } from '@core/state/user-state';
-import { AppUtils } from '@core/utils';
+import { getConversationStoreCompleted } from '@core/device/stored-keys';
 import { PayloadProcessorService } from '../incoming/payload-processor.service';
 import { updateMessageAfterSyncFromMobile } from '../incoming/stored-form';
 import { eventually, TestDesktop } from '../incoming/testing/test-desktop';
@@ -36,7 +36,7 @@ describe("the phone's list of conversations", () => {
     for (const wrong of [{ messageId: 'other' }, { senderId: 'ana-laptop' }, { mobileAppVersion: undefined }]) {
       await desk.fromPhone({ ...answer, ...wrong });
     }
-    expect([desk.conversation('ben'), AppUtils.getConversationStoreCompleted()]).toEqual([undefined, false]);
+    expect([desk.conversation('ben'), getConversationStoreCompleted()]).toEqual([undefined, false]);
 
     await desk.fromPhone(answer);
     await eventually(async () => expect(await desk.db.conversationTable.getById('ben')).toMatchObject({ pinned: true }));

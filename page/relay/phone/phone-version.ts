@@ -1,7 +1,7 @@
 import { inject, Injectable, signal } from '@angular/core';
 import { isPhoneVersionCompatible, type QueryType, type RelayPayload, type UpdateDescriptor } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
-import { getMobileAppVersion, setMobileAppPlatform, setMobileAppVersion } from '@core/utils/stored-keys';
+import { getMobileAppVersion, setMobileAppPlatform, setMobileAppVersion } from '@core/device/stored-keys';
 import { Subject } from 'rxjs';
 
 /** Whether the phone's app is new enough for this program. */

@@ -18,7 +18,7 @@ import {
 } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
-import { AppUtils } from '@core/utils';
+import { getParticipantsChunksList } from '@core/utils/lists';
 import { DbOperationService } from '@db/db-operation.service';
 import { firstValueFrom, Subject, Subscription } from 'rxjs';
 import { CentrifugalService } from '../connection/centrifugal.service';
@@ -329,7 +329,7 @@ export class MessageInfoService {
   /** The counts fall at once. The receipts follow in chunks, so that thousands of them leave the window usable. */
   private async readAll(places: MessagePlace[]): Promise<void> {
     this.unread.remove(places.map(({ messageId }) => messageId));
-    for (const chunk of AppUtils.getParticipantsChunksList(places, READ_CHUNK)) {
+    for (const chunk of getParticipantsChunksList(places, READ_CHUNK)) {
       await Promise.all(
         chunk.map(async ({ messageId }) => {
           const message = await this.db.messageTable.getById(messageId);

@@ -1,7 +1,7 @@
 import { ChangeDetectionStrategy, Component, DestroyRef, inject, signal, viewChild } from '@angular/core';
 import { ActivatedRoute, Router, RouterLink } from '@angular/router';
 import { LoggerService } from '@core/logging/logger.service';
-import { AppUtils } from '@core/utils';
+import { getDeviceId } from '@core/device/stored-keys';
 import { Icon } from '@ui/icon';
 import { callOutline, chatbubbleOutline } from 'ionicons/icons';
 import { AuthService } from '../../auth/auth.service';
@@ -71,7 +71,7 @@ export class OtpPage {
     if (this.isVerifying()) return;
     this.isVerifying.set(true);
     try {
-      await this.auth.verifySms({ otp, user_device_id: AppUtils.getDeviceId() ?? '' });
+      await this.auth.verifySms({ otp, user_device_id: getDeviceId() ?? '' });
     } catch (error) {
       this.logger.error('OtpPage: error during otp verification', error);
       this.isVerifying.set(false);

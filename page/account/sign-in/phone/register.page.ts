@@ -2,7 +2,8 @@ import { HttpErrorResponse } from '@angular/common/http';
 import { ChangeDetectionStrategy, Component, inject, signal, viewChild } from '@angular/core';
 import { Router } from '@angular/router';
 import { LoggerService } from '@core/logging/logger.service';
-import { AppUtils } from '@core/utils';
+import { getDeviceType } from '@core/device/platform';
+import { getDeviceId, getDeviceName } from '@core/device/stored-keys';
 import { Overlays } from '@ui/overlays';
 import { AuthService } from '../../auth/auth.service';
 import { statusOf } from '../../auth/backend-api';
@@ -56,9 +57,9 @@ export class RegisterPage {
       await this.sessionWipe.finished;
       await this.auth.loginSms({
         phone,
-        user_device_id: AppUtils.getDeviceId() ?? '',
-        device_name: AppUtils.getDeviceName(),
-        device_type: AppUtils.getDeviceType(),
+        user_device_id: getDeviceId() ?? '',
+        device_name: getDeviceName(),
+        device_type: getDeviceType(),
       });
     } catch (error) {
       this.logger.error('RegisterPage: error during login', error);

@@ -1,5 +1,5 @@
 import { afterRenderEffect, ChangeDetectionStrategy, Component, computed, ElementRef, inject } from '@angular/core';
-import { AppUtils } from '@core/utils';
+import { isPhoneNumber, maskPhone } from '@core/utils/text-patterns';
 import { Icon } from '@ui/icon';
 import { isFocusLost } from '@ui/lost-focus';
 import { Overlays } from '@ui/overlays';
@@ -100,8 +100,8 @@ export class ComposerNotices {
   protected readonly contact = computed(() => {
     const phone = this.state.contactPhoneNo();
     if (!phone) return 'this contact';
-    const whole = AppUtils.isPhoneNumber(phone) ? phone.replace(/^\+?/, '+') : phone;
-    return this.state.hasInContact() ? whole : AppUtils.maskPhone(whole);
+    const whole = isPhoneNumber(phone) ? phone.replace(/^\+?/, '+') : phone;
+    return this.state.hasInContact() ? whole : maskPhone(whole);
   });
 
   constructor() {

@@ -3,7 +3,7 @@ import { ConversationListModel } from '@core/conversations/conversation-list.mod
 import { MessageContentType, MessageLayout, QuoteType, type RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
-import { AppUtils } from '@core/utils';
+import { setBrowserWindow } from '@core/device/stored-keys';
 import { DbOperationService } from '@db/db-operation.service';
 import { toStoredMessage } from '@db/worker/message-places';
 import { testMessage } from '@db/testing/rows';
@@ -29,7 +29,7 @@ async function columnOver(count: number) {
   const [paging, queue] = [TestBed.inject(MessagePaging), TestBed.inject(ChangeQueue)];
   const { messageTable } = TestBed.inject(DbOperationService);
   TestBed.inject(UserState).setCurrentUserLinkId('me');
-  AppUtils.setBrowserWindow('focus');
+  setBrowserWindow('focus');
   await messageTable.bulkPut(range(1, count).map((number) => toStoredMessage(testMessage(number))));
 
   const show = (id: string) => {
@@ -175,7 +175,7 @@ describe('the window of a column', () => {
   ] as const)('%s', async (_, focus, last) => {
     const { state, open, save, shown } = await columnOver(0);
     await open();
-    AppUtils.setBrowserWindow(focus);
+    setBrowserWindow(focus);
     await Promise.all(range(1, 200).map((number) => save(number)));
     expect(shown()).toEqual(range(shown()[0], last));
     expect(shown().length).toBeLessThanOrEqual(75);

@@ -1,5 +1,5 @@
 import { ChangeDetectionStrategy, Component, computed, effect, inject, input, untracked } from '@angular/core';
-import { AppUtils } from '@core/utils';
+import { getWeekDateFromEpochTime } from '@core/utils/dates';
 import { type MessageRow, ReadReceipts } from '../../core';
 import { MessageBubble } from '../../render';
 import { RailHover } from './rail-hover';
@@ -38,7 +38,7 @@ export class RailPreview {
   readonly row = input.required<MessageRow>();
 
   protected readonly hover = inject(RailHover);
-  protected readonly day = computed(() => AppUtils.getWeekDateFromEpochTime(this.row()().createAt));
+  protected readonly day = computed(() => getWeekDateFromEpochTime(this.row()().createAt));
 
   constructor() {
     const receipts = inject(ReadReceipts);

@@ -1,10 +1,10 @@
 import { AsyncPipe } from '@angular/common';
 import { ChangeDetectionStrategy, Component, computed, effect, ElementRef, inject, input, output } from '@angular/core';
+import { shouldExistThumbInMediaDb } from '@core/files/media-rules';
 import { coerceToString } from '@core/messages/content-json';
 import { MentionNames } from '@core/messages/mention-names';
 import type { RelayJson } from '@core/records';
 import { UserState } from '@core/state/user-state';
-import { AppUtils } from '@core/utils';
 import { AttachmentThumbPipe, hasThumbnail, QuoteThumbPipe, sameFiles } from '@media';
 import { Avatar } from '@ui/avatar';
 import { Icon } from '@ui/icon';
@@ -74,7 +74,7 @@ export class HeroSummary {
   protected readonly icons = { play, expand: chevronDownOutline };
   protected readonly files = sameFiles(this.root);
   protected readonly hasThumbnail = computed(
-    () => AppUtils.shouldExistThumbInMediaDb(this.root().contentType) && hasThumbnail(this.root()),
+    () => shouldExistThumbInMediaDb(this.root().contentType) && hasThumbnail(this.root()),
   );
   protected readonly sender = computed(() => this.users.getUserFromState(this.root().fromLinkId || this.root().from));
   protected readonly senderName = computed(() => this.sender()?.fullName || coerceToString(this.root().senderName) || 'Someone');

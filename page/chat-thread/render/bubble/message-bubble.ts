@@ -1,9 +1,9 @@
 import { ChangeDetectionStrategy, ChangeDetectorRef, Component, computed, inject, input, signal, viewChild } from '@angular/core';
+import { isGroupMember } from '@core/conversations/conversation-records';
 import { coerceToString } from '@core/messages/content-json';
 import { MessageText } from '@core/messages/message-text';
 import type { RelayJson } from '@core/records';
 import { UserState } from '@core/state/user-state';
-import { ConversationUtils } from '@core/utils';
 import { NoteDetailsPreviewComponent, NoteKind } from '@notes';
 import { Avatar } from '@ui/avatar';
 import { Icon } from '@ui/icon';
@@ -110,7 +110,7 @@ export class MessageBubble {
     return {
       name: name || (isGroup ? 'Unknown Contact' : (conversation.fullName ?? '')),
       photo: user?.photo || (isPeer ? conversation.avatar : null),
-      isMember: ConversationUtils.isGroupMember(conversation, senderId),
+      isMember: isGroupMember(conversation, senderId),
     };
   }
 

@@ -11,12 +11,12 @@ import {
   untracked,
 } from '@angular/core';
 import { UserService } from '@account/directory/user.service';
+import { shouldDownloadQuoteThumb, shouldExistThumbInMediaDb } from '@core/files/media-rules';
 import { coerceToString, normalizeContentType } from '@core/messages/content-json';
 import { MentionNames } from '@core/messages/mention-names';
 import { messageIconOf, messageNameOf } from '@core/messages/message-kinds';
 import { contentOf, MessageContentType, quoteOf, type RelayJson } from '@core/records';
 import { UserState } from '@core/state/user-state';
-import { AppUtils } from '@core/utils';
 import { DbOperationService } from '@db/db-operation.service';
 import { QuoteThumbPipe, sameFiles } from '@media';
 import { Icon } from '@ui/icon';
@@ -113,10 +113,8 @@ export class RepliedComponent {
 
   protected readonly warning = warning;
   protected readonly files = linkedSignal(sameFiles(this.message));
-  protected readonly canDownload = computed(() => AppUtils.shouldDownloadQuoteThumb(this.files()));
-  protected readonly hasPicture = computed(() =>
-    AppUtils.shouldExistThumbInMediaDb(this.sourceType() ?? MessageContentType.text),
-  );
+  protected readonly canDownload = computed(() => shouldDownloadQuoteThumb(this.files()));
+  protected readonly hasPicture = computed(() => shouldExistThumbInMediaDb(this.sourceType() ?? MessageContentType.text));
   protected readonly icon = computed(() => messageIconOf(this.source()));
 
   protected readonly fullName = computed(() => {

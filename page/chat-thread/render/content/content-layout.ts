@@ -1,7 +1,7 @@
 /** Which block a message's content gets, and how much room. All of it is known before a single byte has arrived. */
+import { getUpdatedHeightAndWidth } from '@core/files/media-rules';
 import { type BubbleForm, messageKindOf } from '@core/messages/message-kinds';
 import { contentOf, MessageContentType as Type, quoteOf, QuoteType, type RelayJson } from '@core/records';
-import { AppUtils } from '@core/utils';
 
 const BUBBLE_WIDTHS: Partial<Record<BubbleForm, number>> = { audio: 300, file: 320, contact: 280, link: 346 };
 /** What shows of the bubble on both sides of a picture. */
@@ -28,7 +28,7 @@ export function bubbleWidthOf(message: RelayJson): number | null {
 export function pictureBoxOf(message: RelayJson): { width: number; height: number } {
   const quote = quoteOf(message);
   if (quote.quoteType === QuoteType.replied || quote.sourceMessageId) return { width: QUOTED_SIDE, height: QUOTED_SIDE };
-  const { width, height } = fittedSizeOf(message) ?? AppUtils.getUpdatedHeightAndWidth();
+  const { width, height } = fittedSizeOf(message) ?? getUpdatedHeightAndWidth();
   const needsRoom = message.contentType === Type.video || !!message.msg;
   const minWidth = needsRoom ? MIN_USEFUL_WIDTH : message.contentType === Type.image ? MIN_IMAGE_WIDTH : 0;
   return { width: Math.round(Math.max(width, minWidth)), height: Math.round(height) };
@@ -39,5 +39,5 @@ export function fittedSizeOf(message: RelayJson): { width: number; height: numbe
   const content = contentOf(message);
   const [height, width] = [Number(content.height), Number(content.width)];
   const isSize = [height, width].every((side) => Number.isFinite(side) && side > 0);
-  return isSize ? AppUtils.getUpdatedHeightAndWidth(height, width) : null;
+  return isSize ? getUpdatedHeightAndWidth(height, width) : null;
 }

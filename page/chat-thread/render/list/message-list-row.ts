@@ -9,7 +9,7 @@ import {
   ViewEncapsulation,
 } from '@angular/core';
 import { Today } from '@core/state/today';
-import { AppUtils } from '@core/utils';
+import { getWeekDateFromEpochTime } from '@core/utils/dates';
 import {
   ChatThreadState,
   ColumnScroll,
@@ -62,7 +62,7 @@ export class MessageListRow {
   protected readonly day = computed(() => {
     this.today.date();
     const message = this.row()();
-    return this.window.shapeOf(message).isShowDateSection ? AppUtils.getWeekDateFromEpochTime(message.createAt) : '';
+    return this.window.shapeOf(message).isShowDateSection ? getWeekDateFromEpochTime(message.createAt) : '';
   });
   protected readonly isHighlighted = computed(() => this.highlights.highlighted()?.messageId === this.messageId());
   protected readonly marked = computed(() => {

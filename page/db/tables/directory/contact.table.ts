@@ -1,5 +1,5 @@
 import type { ContactRecord } from '@core/records';
-import { AppUtils } from '@core/utils';
+import { setContactStoreCompleted } from '@core/device/stored-keys';
 import { TableName } from '../../stores';
 import { WorkerTable } from '../worker-table';
 
@@ -42,6 +42,6 @@ export class ContactTable extends WorkerTable<TableName.contactDB> {
   /** The phone is then asked for the contacts again. */
   override async clear(): Promise<void> {
     await super.clear();
-    AppUtils.setContactStoreCompleted(false);
+    setContactStoreCompleted(false);
   }
 }

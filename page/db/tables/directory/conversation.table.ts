@@ -1,6 +1,6 @@
+import { setConversationStoreCompleted } from '@core/device/stored-keys';
 import { type Observable, Subject } from 'rxjs';
 import { type ConversationRow, generateConversationSortingId } from '@core/records';
-import { AppUtils } from '@core/utils';
 import { type RowFields, TableName } from '../../stores';
 import { WorkerTable } from '../worker-table';
 
@@ -55,6 +55,6 @@ export class ConversationTable extends WorkerTable<TableName.conversationDB> {
   /** The phone is then asked for the conversations again. */
   override async clear(): Promise<void> {
     await super.clear();
-    AppUtils.setConversationStoreCompleted(false);
+    setConversationStoreCompleted(false);
   }
 }

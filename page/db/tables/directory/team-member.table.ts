@@ -1,5 +1,5 @@
 import type { TeamMemberRecord } from '@core/records';
-import { AppUtils } from '@core/utils';
+import { setTeamStoreCompleted } from '@core/device/stored-keys';
 import { type RowFields, TableName } from '../../stores';
 import { WorkerTable } from '../worker-table';
 
@@ -35,6 +35,6 @@ export class TeamMemberTable extends WorkerTable<TableName.teamMemberDB> {
 
   override async clear(): Promise<void> {
     await super.clear();
-    AppUtils.setTeamStoreCompleted(false);
+    setTeamStoreCompleted(false);
   }
 }

@@ -1,6 +1,7 @@
 import { readFileAsync } from '@core/files/data-url';
+import { appendThumbPrefix } from '@core/files/media-rules';
 import { type MediaRecord, MediaType } from '@core/records';
-import { AppUtils } from '@core/utils';
+import { setLastMediaDeleteTime } from '@core/device/stored-keys';
 import { DataNotFoundError, InvalidBlobError } from '../../db-errors';
 import { type KeyRange, TableName } from '../../stores';
 import { WorkerTable } from '../worker-table';
@@ -9,7 +10,7 @@ import { WorkerTable } from '../worker-table';
 const CONTENT_LIFETIME_MS = 7 * 24 * 60 * 60 * 1000;
 
 /**
- * The bytes of contents and thumbnails, under the ids of `AppUtils.appendThumbPrefix`. Reads by id pass a failure on, so
+ * The bytes of contents and thumbnails, under the ids of `appendThumbPrefix`. Reads by id pass a failure on, so
  * that a missing row can be told from a broken store. Object URLs are the caller's to release.
  */
 export class MediaTable extends WorkerTable<TableName.mediaDB> {
@@ -26,8 +27,8 @@ export class MediaTable extends WorkerTable<TableName.mediaDB> {
       return undefined;
     }
     const createAt = Date.now();
-    const id = AppUtils.appendThumbPrefix(messageId, type);
-    const sortingId = AppUtils.appendThumbPrefix(String(createAt), type);
+    const id = appendThumbPrefix(messageId, type);
+    const sortingId = appendThumbPrefix(String(createAt), type);
     return this.putRow(
       { id, messageId, sortingId, type, createAt, attachment },
       'MediaTable::Webworker Error occur while saving media into db',
@@ -90,7 +91,7 @@ export class MediaTable extends WorkerTable<TableName.mediaDB> {
       'MediaTableService: error during getting old media files',
       undefined,
     );
-    if (count !== undefined) AppUtils.setLastMediaDeleteTime(now);
+    if (count !== undefined) setLastMediaDeleteTime(now);
     return count;
   }
 
@@ -100,7 +101,7 @@ export class MediaTable extends WorkerTable<TableName.mediaDB> {
 }
 
 function contentsBefore(time: number): KeyRange {
-  return { lowerBound: 'C', upperBound: AppUtils.appendThumbPrefix(String(time), MediaType.content) };
+  return { lowerBound: 'C', upperBound: appendThumbPrefix(String(time), MediaType.content) };
 }
 
 function blobOf({ attachment }: MediaRecord): Blob {

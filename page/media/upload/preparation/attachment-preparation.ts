@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { generateImageThumb, getCompressedImage, isHeicFile, type ScaledPicture } from '@core/files/pictures';
 import { LoggerService } from '@core/logging/logger.service';
 import { type MessageContent, MessageContentType as Type } from '@core/records';
-import { AppUtils } from '@core/utils';
+import { getDeviceId } from '@core/device/stored-keys';
 import { previewOf } from './chosen-files';
 import { generateVideoThumb, getAudioOrVideoDuration } from './media-utils';
 import { ShellMedia } from './shell-media';
@@ -43,7 +43,7 @@ export class AttachmentPreparation {
     const { width, height } = thumb ?? USUAL_SIZE;
     const content: MessageContent = {
       ...{ type: type ?? file.type, name: file.name, size: size ?? file.size, duration: await durationOf(file) },
-      ...{ width, height, aspectRatio: width / height, uploadAsyncStatus: 1, uploadFrom: AppUtils.getDeviceId() ?? '' },
+      ...{ width, height, aspectRatio: width / height, uploadAsyncStatus: 1, uploadFrom: getDeviceId() ?? '' },
       ...(contentType === Type.giphy && { mediaId: file.name.split('.')[0] }),
     };
     const isDocument = contentType === Type.file && !file.type.startsWith('video/');

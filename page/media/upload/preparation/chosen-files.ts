@@ -5,7 +5,7 @@ import { dataURLtoBlob } from '@core/files/data-url';
 import { generateImageThumb } from '@core/files/pictures';
 import { extensionOf } from '@core/messages/file-icons';
 import { MessageContentType as Type } from '@core/records';
-import { AppUtils } from '@core/utils';
+import { isMacPlatform } from '@core/device/platform';
 import { generateVideoThumb } from './media-utils';
 
 const HEIC_EXTENSIONS = ['heif', 'heifs', 'heic', 'heics', 'hevc'];
@@ -19,7 +19,7 @@ let lastPreview: Promise<unknown> = Promise.resolve();
 export function kindOfFile({ type, name }: File): Type {
   const extension = extensionOf(name);
   if (!type && HEIC_EXTENSIONS.includes(extension)) return Type.image;
-  if (type === 'video/quicktime' || extension === 'mov') return AppUtils.isMacPlatform() ? Type.video : Type.file;
+  if (type === 'video/quicktime' || extension === 'mov') return isMacPlatform() ? Type.video : Type.file;
   return getFileContentType(type);
 }
 

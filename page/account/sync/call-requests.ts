@@ -1,5 +1,5 @@
 /** The requests that the shell hands to the calls program and to the metaverse program. */
-import { environment } from '../environment';
+import { environment } from '@core/environment';
 
 export interface CallLaunchParameters {
   /** 1 video, 0 audio. */

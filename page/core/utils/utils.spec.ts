@@ -1,7 +1,21 @@
 import { environment } from '../environment';
 import { contactInfoParser } from '../files/contact-card';
-import { mentionedIds, MessageContentType as Type, type RelayJson, toRelayJson } from '../records';
-import { AppUtils } from '.';
+import { getFileContentType, isMedia, isMediaInDb } from '../files/file-kinds';
+import { getUpdatedHeightAndWidth } from '../files/media-rules';
+import { getMimeTypeForProvidedFile } from '../files/mime-types';
+import {
+  generateMessageOrderId,
+  generateMessageSortingId,
+  mentionedIds,
+  MessageContentType as Type,
+  type RelayJson,
+  toRelayJson,
+} from '../records';
+import { getDurationFromSeconds } from './dates';
+import { binarySearchInDataList, SortOrder } from './lists';
+import { isLastLoginOld, setLastAppCloseTime, setLastOfflineTime } from '../device/stored-keys';
+import { isValidUrl, makeFilenameCompatible, removeControlCharactersRegex } from './text-patterns';
+import { extractYoutubeVideoId } from './youtube';
 
 afterEach(() => localStorage.clear());
 
@@ -11,10 +25,8 @@ it.each([
   [{ conversationRefId: 'c', threadId: '' }, 'c'],
   [{ conversationRefId: '' }, 'null'],
 ])('sorts the message %j under %s', (place, base) => {
-  const orderId = AppUtils.generateMessageOrderId(7, 42);
-  expect(AppUtils.generateMessageSortingId({ messageId: 'm', orderId, ...place })).toBe(
-    `${base}_0000000000000007_0000000000000042`,
-  );
+  const orderId = generateMessageOrderId(7, 42);
+  expect(generateMessageSortingId({ messageId: 'm', orderId, ...place })).toBe(`${base}_0000000000000007_0000000000000042`);
 });
 
 it.each([
@@ -25,7 +37,7 @@ it.each([
   [240, 180, 240, 180],
   [50, 100, 100, 200],
 ])('shows a picture of %i by %i as %i by %i', (height, width, shownHeight, shownWidth) => {
-  expect(AppUtils.getUpdatedHeightAndWidth(height, width)).toEqual({ height: shownHeight, width: shownWidth });
+  expect(getUpdatedHeightAndWidth(height, width)).toEqual({ height: shownHeight, width: shownWidth });
 });
 
 it.each([
@@ -38,7 +50,7 @@ it.each([
   ['http://172.31.0.1/', false],
   ['http://example.com:8', false],
   ['javascript://example.com/%0aalert(1)', false],
-])('takes %s for an address: %s', (text, isValid) => expect(AppUtils.isValidUrl(text)).toBe(isValid));
+])('takes %s for an address: %s', (text, isValid) => expect(isValidUrl(text)).toBe(isValid));
 
 it.each([
   ['youtube.com/watch?v=abcdefghijk&t=1', 'abcdefghijk'],
@@ -47,20 +59,20 @@ it.each([
   ['https://youtube.com/watch?v=abcdefghijkl', null],
   ['https://example.com/watch?v=abcdefghijk', null],
   ['abcdefghijk', null],
-])('finds the video of %s', (text, id) => expect(AppUtils.extractYoutubeVideoId(text)).toBe(id));
+])('finds the video of %s', (text, id) => expect(extractYoutubeVideoId(text)).toBe(id));
 
 it('makes sense of file names, durations and names to sort', () => {
-  const types = ['a.tar.pdf', 'A.PDF', 'zip', 'constructor'].map(AppUtils.getMimeTypeForProvidedFile);
+  const types = ['a.tar.pdf', 'A.PDF', 'zip', 'constructor'].map(getMimeTypeForProvidedFile);
   expect(types).toEqual(['application/pdf', undefined, 'application/x-zip-compressed', undefined]);
-  expect(AppUtils.makeFilenameCompatible('../a:b?\u0007😀.txt')).toBe('.._a_b__😀.txt');
-  expect(AppUtils.makeFilenameCompatible('a.')).toMatch(/^a\.\d{13}$/);
-  expect([59, 3600, 90_000, NaN].map(AppUtils.getDurationFromSeconds)).toEqual(['00:59', '01:00:00', '01:00:00', '']);
-  expect('\u202eZoë😀\u200b'.replace(AppUtils.removeControlCharactersRegex, '')).toBe('Zoë');
+  expect(makeFilenameCompatible('../a:b?\u0007😀.txt')).toBe('.._a_b__😀.txt');
+  expect(makeFilenameCompatible('a.')).toMatch(/^a\.\d{13}$/);
+  expect([59, 3600, 90_000, NaN].map(getDurationFromSeconds)).toEqual(['00:59', '01:00:00', '01:00:00', '']);
+  expect('\u202eZoë😀\u200b'.replace(removeControlCharactersRegex, '')).toBe('Zoë');
 });
 
 // Searched from every start to the end, each of these would take minutes.
 it.each<[string, () => unknown, unknown]>([
-  ['an address', () => AppUtils.isValidUrl(`//${'a@b.cd/'.repeat(140_000)} `), false],
+  ['an address', () => isValidUrl(`//${'a@b.cd/'.repeat(140_000)} `), false],
   ['mentions', () => mentionedIds(`${'@['.repeat(500_000)} @[ben]`), ['ben']],
   [
     'a card',
@@ -76,13 +88,13 @@ it.each([
   ['application/pdf', Type.file, false],
   ['', Type.file, false],
 ])('sends a file of type "%s" as %s; kept in the media store: %s', (mimeType, type, isKept) => {
-  expect(AppUtils.getFileContentType(mimeType)).toBe(type);
-  expect([AppUtils.isMedia(type), AppUtils.isMediaInDb(type)]).toEqual([true, isKept]);
+  expect(getFileContentType(mimeType)).toBe(type);
+  expect([isMedia(type), isMediaInDb(type)]).toEqual([true, isKept]);
 });
 
 it('expects a picture of every link but that to a call room', () => {
   const links = [{ url: 'https://example.com/room/1' }, JSON.stringify({ url: `${environment.videoAppBaseUrl}/room/1?code=2` })];
-  expect(links.map((link) => AppUtils.isMediaInDb(Type.webLink, link))).toEqual([true, false]);
+  expect(links.map((link) => isMediaInDb(Type.webLink, link))).toEqual([true, false]);
 });
 
 it('strips a stored row down to the message', () => {
@@ -93,18 +105,18 @@ it('strips a stored row down to the message', () => {
 
 it('finds each item of a sorted list by halving, and nothing between them', () => {
   const list = [1, 3, 5, 7].map((sequenceId) => ({ sequenceId }));
-  const places = (order: AppUtils.SortOrder) =>
-    [0, 1, 3, 4, 7, 8].map((value) => AppUtils.binarySearchInDataList(list, value, order, 'sequenceId'));
-  expect(places(AppUtils.SortOrder.ascending)).toEqual([-1, 0, 1, -1, 3, -1]);
+  const places = (order: SortOrder) =>
+    [0, 1, 3, 4, 7, 8].map((value) => binarySearchInDataList(list, value, order, 'sequenceId'));
+  expect(places(SortOrder.ascending)).toEqual([-1, 0, 1, -1, 3, -1]);
   list.reverse();
-  expect(places(AppUtils.SortOrder.descending)).toEqual([-1, 3, 2, -1, 0, -1]);
+  expect(places(SortOrder.descending)).toEqual([-1, 3, 2, -1, 0, -1]);
 });
 
 it('counts a device as unused from the earlier of its last close and its loss of the relay', () => {
-  expect(AppUtils.isLastLoginOld()).toBe(false);
-  AppUtils.setLastAppCloseTime(Date.now());
-  AppUtils.setLastOfflineTime(Date.now() - 27 * 86_400_000);
-  expect(AppUtils.isLastLoginOld()).toBe(true);
-  AppUtils.setLastOfflineTime(null);
-  expect(AppUtils.isLastLoginOld()).toBe(false);
+  expect(isLastLoginOld()).toBe(false);
+  setLastAppCloseTime(Date.now());
+  setLastOfflineTime(Date.now() - 27 * 86_400_000);
+  expect(isLastLoginOld()).toBe(true);
+  setLastOfflineTime(null);
+  expect(isLastLoginOld()).toBe(false);
 });
