@@ -7,7 +7,8 @@ import { isRunning, readJson, waitFor, withLock } from './files.mjs';
 
 /** How long Electron, or a program that restarts itself, may take to show its window. */
 const WINDOW_TIME_MS = 20_000;
-const FETCH_TIME_MS = 120_000;
+/** More than the program takes to quit. */
+const QUIT_TIME_MS = 2000;
 
 /** The note that the shell keeps in its data folder, if its process is still there. */
 export function runningProgram(dataFolder) {
@@ -61,8 +62,9 @@ function findElectron() {
     return binary && existsSync(binary) ? binary : undefined;
   };
   if (installed()) return installed();
-  console.log('Fetching Electron...');
-  spawnSync(process.execPath, [`${folder}/install.js`], { stdio: 'ignore', timeout: FETCH_TIME_MS });
+  console.log('Fetching Electron, more than 100 MB...');
+  // It gives up by itself when nothing arrives. A slow line is no reason to: the data folder keeps to what it starts with.
+  spawnSync(process.execPath, [`${folder}/install.js`], { stdio: 'ignore' });
   if (!installed()) console.log('Electron cannot be had here.');
   return installed();
 }
@@ -91,7 +93,9 @@ class Run {
     ending.addEventListener('abort', this.#end);
   }
 
-  #end = () => {
+  #end = async () => {
+    // Windows has no signals, and a kill would cut off all work. But the program has had the Ctrl+C too.
+    if (process.platform === 'win32') await waitFor(() => !isRunning(this.#pid), QUIT_TIME_MS);
     if (isRunning(this.#pid)) process.kill(this.#pid);
   };
 
