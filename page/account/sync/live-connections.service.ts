@@ -4,6 +4,7 @@ import { CentrifugalService } from '@relay/connection/centrifugal.service';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { PayloadProcessorService } from '@relay/incoming/payload-processor.service';
 import { NotificationService } from '@relay/notifications/notification.service';
+import { AiHandOff } from '@relay/outgoing/ai-hand-off';
 import { PendingTaskReplay } from '@relay/outgoing/pending-task-replay';
 import { ConversationService } from '@relay/phone/conversation.service';
 import { MessageInfoService } from '@relay/receipts/message-info.service';
@@ -23,6 +24,7 @@ export class LiveConnections {
   private readonly pendingTaskReplay = inject(PendingTaskReplay);
   private readonly messageInfo = inject(MessageInfoService);
   private readonly messageThreads = inject(MessageThreadService);
+  private readonly aiHandOff = inject(AiHandOff);
   private readonly notifications = inject(NotificationService);
   private readonly conversationService = inject(ConversationService);
   private readonly contactService = inject(ContactService);
@@ -40,6 +42,7 @@ export class LiveConnections {
     this.isRunning = true;
     this.messageInfo.subcriptions();
     this.messageThreads.init();
+    this.aiHandOff.init();
     this.pendingTaskReplay.init();
     this.payloadProcessor.init();
     this.memberSync.init();
@@ -52,7 +55,14 @@ export class LiveConnections {
     this.phoneQueries.stop();
     const services = [
       ...[this.mqttConnector, this.centrifugal, this.payloadProcessor, this.pendingTaskReplay, this.messageInfo],
-      ...[this.messageThreads, this.notifications, this.conversationService, this.contactService, this.memberSync],
+      ...[
+        this.messageThreads,
+        this.aiHandOff,
+        this.notifications,
+        this.conversationService,
+        this.contactService,
+        this.memberSync,
+      ],
     ];
     for (const service of services) service.destroy();
   }

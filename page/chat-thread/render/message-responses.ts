@@ -2,7 +2,7 @@ import { inject, Injectable, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { LoggerService } from '@core/logging/logger.service';
 import type { RelayJson } from '@core/records';
-import { MessageReactionService, type ReactionSummary } from '@relay/threads/message-reaction.service';
+import { MessageReactionService, type ReactionSummary } from '@relay/reactions/message-reaction.service';
 import { MessageThreadService } from '@relay/threads/message-thread.service';
 import { merge } from 'rxjs';
 import { MessageWindow } from '../core';

@@ -2,7 +2,7 @@ import { ChangeDetectionStrategy, Component, computed, ElementRef, inject, input
 import { toSignal } from '@angular/core/rxjs-interop';
 import type { RelayJson } from '@core/records';
 import { UserState } from '@core/state/user-state';
-import { MessageReactionService } from '@relay/threads/message-reaction.service';
+import { MessageReactionService } from '@relay/reactions/message-reaction.service';
 import { OverlayHandle } from '@ui/overlays';
 import { IconButton } from '@ui/icon-button';
 import { closeOutline } from 'ionicons/icons';

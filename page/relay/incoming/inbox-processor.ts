@@ -11,7 +11,7 @@ import { ConversationService } from '../phone/conversation.service';
 import { MessageInfoService } from '../receipts/message-info.service';
 import { ReceiptIntake } from '../receipts/receipt-intake';
 import { placeOf } from '../receipts/receipt-rules';
-import { MessageReactionService } from '../threads/message-reaction.service';
+import { MessageReactionService } from '../reactions/message-reaction.service';
 import { MessageThreadService } from '../threads/message-thread.service';
 import type { Admitted } from './admission';
 import { ContentPrefetch } from './content-prefetch';

@@ -9,7 +9,7 @@ import { Subject } from 'rxjs';
 import { PendingTasks } from '../outgoing/pending-tasks';
 import { ConversationRows } from '../phone/conversation-rows';
 import { MessageInfoService } from '../receipts/message-info.service';
-import { MessageReactionService } from '../threads/message-reaction.service';
+import { MessageReactionService } from '../reactions/message-reaction.service';
 import { MessageThreadService } from '../threads/message-thread.service';
 
 /** Removes messages from this device, and with them every trace in counts, threads, notifications, previews and what waits to leave. */

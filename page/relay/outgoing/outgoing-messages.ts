@@ -23,7 +23,7 @@ import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { MessageDeletionService } from '../incoming/message-deletion.service';
 import { KeyedQueue } from '../keyed-queue';
 import { MessageInfoService } from '../receipts/message-info.service';
-import { MessageReactionService } from '../threads/message-reaction.service';
+import { MessageReactionService } from '../reactions/message-reaction.service';
 import { MessageThreadService } from '../threads/message-thread.service';
 import { MessageService } from './message.service';
 import { editRecord, newTextRecord, noteEditRecord, type Origin, originOf, quoteFor, tombstoneRecord } from './outgoing-records';

@@ -16,11 +16,10 @@ import {
 } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
-import { Subject, Subscription } from 'rxjs';
+import { Subject, type Subscription } from 'rxjs';
 import { PreferenceDirectory } from '../directory';
 import { KeyedQueue } from '../keyed-queue';
 import { ConversationRows } from '../phone/conversation-rows';
-import { AiHandOff } from './ai-hand-off';
 import { AttachmentIndex } from './attachment-index';
 import { NoteIndex } from './note-index';
 import {
@@ -46,7 +45,6 @@ export class MessageThreadService {
   private readonly preferences = inject(PreferenceDirectory);
   private readonly conversationRows = inject(ConversationRows);
   private readonly noteIndex = inject(NoteIndex);
-  private readonly aiHandOff = inject(AiHandOff);
   private readonly loggerService = inject(LoggerService);
 
   /** Ids of roots whose replies may have changed. */
@@ -58,18 +56,15 @@ export class MessageThreadService {
   /** By root id: each change reads the row that the one before it wrote. */
   private readonly queue = new KeyedQueue();
   private readonly preview: Preview = (message, isName) => this.getThreadName(message, isName);
-  private subscriptions = new Subscription();
+  private following?: Subscription;
 
   init(): void {
-    this.subscriptions.unsubscribe();
-    this.subscriptions = this.db.messageTable.onMessageDbChanges().subscribe((message) => this.follow(message));
-    this.subscriptions.add(
-      this.db.messageTable.onMessageTextChanges().subscribe((message) => this.aiHandOff.sendToAiService(message)),
-    );
+    this.following?.unsubscribe();
+    this.following = this.db.messageTable.onMessageDbChanges().subscribe((message) => this.follow(message));
   }
 
   destroy(): void {
-    this.subscriptions.unsubscribe();
+    this.following?.unsubscribe();
     this.threadsByMessageId.clear();
     this.attachments.clear();
   }

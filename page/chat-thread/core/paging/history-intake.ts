@@ -9,7 +9,7 @@ import { updateMessageAfterSyncFromMobile } from '@relay/incoming/stored-form';
 import { ConversationService } from '@relay/phone/conversation.service';
 import type { HistoryAnswer } from '@relay/phone/phone-payloads';
 import { MessageInfoService } from '@relay/receipts/message-info.service';
-import { MessageReactionService } from '@relay/threads/message-reaction.service';
+import { MessageReactionService } from '@relay/reactions/message-reaction.service';
 import { MessageThreadService } from '@relay/threads/message-thread.service';
 import { NoteIndex } from '@relay/threads/note-index';
 import { Subject } from 'rxjs';

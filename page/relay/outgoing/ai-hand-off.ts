@@ -5,6 +5,8 @@ import { environment } from '@core/environment';
 import { MentionNames } from '@core/messages/mention-names';
 import { MessageContentType, type RelayJson } from '@core/records';
 import { UserState } from '@core/state/user-state';
+import { DbOperationService } from '@db/db-operation.service';
+import type { Subscription } from 'rxjs';
 
 /** Hands message texts to the AI service, one record for each receiver. Silent unless the environment switches it on. */
 @Injectable({ providedIn: 'root' })
@@ -13,8 +15,20 @@ export class AiHandOff {
   private readonly conversations = inject(ConversationListModel);
   private readonly users = inject(UserState);
   private readonly mentionNames = inject(MentionNames);
+  private readonly messageTable = inject(DbOperationService).messageTable;
 
-  sendToAiService(message: RelayJson): void {
+  private listening?: Subscription;
+
+  init(): void {
+    this.destroy();
+    this.listening = this.messageTable.onMessageTextChanges().subscribe((message) => this.sendToAiService(message));
+  }
+
+  destroy(): void {
+    this.listening?.unsubscribe();
+  }
+
+  private sendToAiService(message: RelayJson): void {
     if (!environment.aiFeature || message.contentType === MessageContentType.reaction) return;
     const record = {
       message_id: message.messageId,
