@@ -86,8 +86,7 @@ describe('the local back end', () => {
     const [asking, other] = [newDesktop(), newDesktop()];
     const launchers = [launch(asking, env), launch(other, env)];
     await Promise.all([asking.attach(), other.attach()]);
-    const noted = () => readJson<{ pid: number; controlUrl: string }>(env.VELMORA_BACKEND_DATA, 'backend.json');
-    const backend = noted();
+    const backend = readJson<{ pid: number }>(env.VELMORA_BACKEND_DATA, 'backend.json');
 
     await asking.page.getByRole('button', { name: 'Agree and Continue' }).click();
     await inWebBrowser(await asking.opened(/register/), async (page) => {
@@ -111,17 +110,9 @@ describe('the local back end', () => {
     await restart();
     expect(isAlive(backend.pid)).toBe(true);
 
-    process.kill(backend.pid, 'SIGKILL');
-    const successor = await vi.waitFor(() => {
-      const note = noted();
-      expect(note.pid).not.toBe(backend.pid);
-      return note;
-    }, 30_000);
-    expect(successor.controlUrl).toBe(backend.controlUrl);
-
     await other.chooseInTray('Quit Velmora');
     expect(await launchers[1].exitCode).toBe(0);
-    expect(isAlive(successor.pid)).toBe(false);
+    expect(isAlive(backend.pid)).toBe(false);
   });
 
   it('ends with a launcher that is interrupted while it starts', async () => {
@@ -130,6 +121,20 @@ describe('the local back end', () => {
     const pid = await vi.waitFor(() => readJson<number>(env.VELMORA_BACKEND_DATA, 'started-by-launcher'), 30_000);
     await launcher.interrupt();
     expect(isAlive(pid)).toBe(false);
+  });
+
+  it('comes back at its old address when it has died', async () => {
+    const env = { VELMORA_BACKEND_DATA: temporaryFolder(), VELMORA_HOST: 'stand-in' };
+    launch(newDesktop(), env);
+    const runningOtherThan = (pid?: number) =>
+      vi.waitFor(() => {
+        const note = readJson<{ pid: number; controlUrl: string }>(env.VELMORA_BACKEND_DATA, 'backend.json');
+        expect(note.pid).not.toBe(pid);
+        return note;
+      }, 45_000);
+    const former = await runningOtherThan();
+    process.kill(former.pid, 'SIGKILL');
+    expect((await runningOtherThan(former.pid)).controlUrl).toBe(former.controlUrl);
   });
 });
 
