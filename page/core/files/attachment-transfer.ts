@@ -10,7 +10,11 @@ export interface TransferOptions {
   signal?: AbortSignal;
   /** Bytes; `total` is missing when the storage doesn't tell it. */
   onProgress?: (progress: { loaded: number; total?: number }) => void;
+  /** Asked when the storage tells the size, and again whenever bytes have come. True ends the download. */
+  isTooLarge?: (bytes: number) => boolean;
 }
+
+export class FileTooLarge extends Error {}
 
 const EXPIRED = 403;
 
@@ -32,13 +36,14 @@ export class AttachmentTransfer {
   private readonly injector = inject(Injector);
 
   /** An address that has expired is renewed once. Rejects on every other failure. */
-  async fetchEncrypted(message: RelayJson, kind: MediaType, { signal, onProgress }: TransferOptions = {}): Promise<ArrayBuffer> {
+  async fetchEncrypted(message: RelayJson, kind: MediaType, options: TransferOptions = {}): Promise<ArrayBuffer> {
+    const { signal } = options;
     // A refusal without the cross-origin header looks like no answer at all.
     let response = await request(addressOf(message, kind), signal).catch(() => null);
     signal?.throwIfAborted();
     if (!response || response.status === EXPIRED) response = await request(await this.renewAddress(message, kind), signal);
     if (!response.ok) throw new Error(`Storage answered ${response.status}`);
-    return (onProgress ? withProgress(response, onProgress) : response).arrayBuffer();
+    return bodyOf(response, options);
   }
 
   async renewAddress(message: RelayJson, kind: MediaType): Promise<string> {
@@ -54,17 +59,24 @@ async function request(address: string, signal?: AbortSignal): Promise<Response>
   return fetch(address, { credentials: 'omit', cache: 'no-store', signal });
 }
 
-function withProgress(response: Response, report: NonNullable<TransferOptions['onProgress']>): Response {
-  const total = Number(response.headers.get('content-length')) || undefined;
+/** Counts the bytes as they come, since a storage may tell a false size, or none. */
+async function bodyOf({ headers, body }: Response, { onProgress, isTooLarge }: TransferOptions): Promise<ArrayBuffer> {
+  const total = Number(headers.get('content-length')) || undefined;
+  const chunks: Uint8Array<ArrayBuffer>[] = [];
+  const reader = body?.getReader();
   let loaded = 0;
-  const counter = new TransformStream<Uint8Array, Uint8Array>({
-    transform(chunk, output) {
-      loaded += chunk.length;
-      report({ loaded, total });
-      output.enqueue(chunk);
-    },
-  });
-  return new Response(response.body?.pipeThrough(counter));
+  try {
+    for (;;) {
+      if (isTooLarge?.(Math.max(loaded, total ?? 0))) throw new FileTooLarge('The file is larger than it may be');
+      const part = await reader?.read();
+      if (!part?.value) return await new Blob(chunks).arrayBuffer();
+      chunks.push(part.value);
+      loaded += part.value.length;
+      onProgress?.({ loaded, total });
+    }
+  } finally {
+    reader?.cancel().catch(() => undefined);
+  }
 }
 
 function remoteFileIdOf({ contentRemoteFileIds, thumbRemoteFileIds }: RelayJson, kind: MediaType): string | undefined {

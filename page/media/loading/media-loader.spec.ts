@@ -2,13 +2,14 @@ import { TestBed } from '@angular/core/testing';
 import { MessageContentType as Type, type RelayJson } from '@core/records';
 import { DbOperationService } from '@db/db-operation.service';
 import { provideTestDatabase } from '@db/testing/test-database';
+import { ContentPrefetch } from '@relay/incoming/content-prefetch';
 import { fileMessage, type StorageAnswer, TestStorage } from '../testing/test-storage';
 import { MediaLoader } from './media-loader';
 
 afterEach(() => vi.unstubAllGlobals());
 
-async function setUp(given: RelayJson, answers: StorageAnswer[] = []) {
-  const storage = new TestStorage(answers);
+async function setUp(given: RelayJson, answers: StorageAnswer[] = [], file?: Uint8Array<ArrayBuffer>) {
+  const storage = new TestStorage(answers, file);
   TestBed.configureTestingModule({ providers: [provideTestDatabase(), storage.provider] });
   const db = TestBed.inject(DbOperationService);
   const message = await db.messageTable.save(given);
@@ -66,4 +67,26 @@ test('a content that has left the store is fetched again, once', async () => {
   expect(await loader.content(failed)).not.toBeNull();
   expect(await stored()).toMatchObject({ isContentExists: true, errorOccured: false });
   expect(storage.asked).toEqual(['content', 'content', 'new-content']);
+});
+
+test.each(['huge', 'endless'] as const)(
+  'a peer cannot make the program fetch a file that is %s, but the user can',
+  async (size) => {
+    const sound = await setUp(fileMessage(Type.voice), [size]);
+    expect(await sound.loader.content(sound.message)).toBeNull();
+    expect(await sound.stored()).toMatchObject({ errorOccured: true });
+    TestBed.resetTestingModule();
+
+    const film = await setUp(fileMessage(Type.video), [size, 'huge']);
+    expect(await TestBed.inject(ContentPrefetch).storeContentInMediaDb(film.message)).toBe(false);
+    expect((await film.stored()).errorOccured).toBeFalsy();
+    expect(await film.loader.content(film.message)).not.toBeNull();
+  },
+);
+
+test('a small file that would unfold into a huge picture is not drawn', async () => {
+  const header = new Uint8Array(new Uint32Array([0x474e5089, 0x0a1a0a0d, 0x0d000000, 0x52444849, 0x204e0000, 0x204e0000]).buffer);
+  const { message, stored, loader } = await setUp(fileMessage(Type.image), [], header);
+  expect([await loader.thumbnail(message), await loader.content(message)]).toEqual([null, null]);
+  expect(await stored()).toMatchObject({ errorOccured: true });
 });

@@ -68,11 +68,10 @@ export class MediaLoader {
 
   /** A film takes long and was asked for by hand: it neither waits for thumbnails nor holds them up. */
   private async fetchContent(message: RelayJson): Promise<boolean> {
-    const store = () => this.prefetch.storeContentInMediaDb(message);
-    if (message.contentType === Type.video) return store();
+    if (message.contentType === Type.video) return this.prefetch.storeContentInMediaDb(message, true);
     const key = this.keyOf(message, MediaType.content);
     try {
-      return await this.cache.getOrSet(key, () => this.lanes.run(store));
+      return await this.cache.getOrSet(key, () => this.lanes.run(() => this.prefetch.storeContentInMediaDb(message)));
     } catch {
       return false;
     } finally {

@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { decryptAttachment } from '@core/files/attachment-cipher';
 import { AttachmentTransfer } from '@core/files/attachment-transfer';
+import { checkPictureSize, MOST_PIXELS } from '@core/files/picture-size';
 import { LoggerService } from '@core/logging/logger.service';
 import { coerceToString } from '@core/messages/content-json';
 import { contentOf, MediaType, type RelayJson } from '@core/records';
@@ -11,6 +12,7 @@ const MAX_THUMB_SIDE = 1024;
 const JPEG_QUALITY = 0.85;
 /** A thumbnail that hangs must not keep its place in the lane for ever. */
 const THUMB_TIMEOUT_MS = 60_000;
+const MOST_THUMB_BYTES = 8 * 1024 * 1024;
 
 /** Turns the encrypted files of a message into plain media. Every failure rejects. */
 @Injectable({ providedIn: 'root' })
@@ -19,8 +21,12 @@ export class MediaProcessorService {
   private readonly loggerService = inject(LoggerService);
 
   async downloadAndDecryptThumb(message: RelayJson, kind: MediaType.thumb | MediaType.quoteThumb): Promise<Blob> {
-    const encrypted = await this.transfer.fetchEncrypted(message, kind, { signal: AbortSignal.timeout(THUMB_TIMEOUT_MS) });
+    const encrypted = await this.transfer.fetchEncrypted(message, kind, {
+      signal: AbortSignal.timeout(THUMB_TIMEOUT_MS),
+      isTooLarge: (bytes) => bytes > MOST_THUMB_BYTES,
+    });
     const picture = await this.decryptMedia(message, encrypted);
+    checkPictureSize(await picture.arrayBuffer(), MOST_PIXELS.thumb);
     return kind === MediaType.thumb ? this.ensureImageConstraints(picture, message) : picture;
   }
 

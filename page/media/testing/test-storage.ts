@@ -4,8 +4,8 @@ import { MessageContentType, type RelayJson } from '@core/records';
 import { testMessage } from '@db/testing/rows';
 import { vi } from 'vitest';
 
-/** How the storage answers one request; a number is a status. */
-export type StorageAnswer = 'file' | 'changed-byte' | 'no-answer' | number | Promise<'file'>;
+/** How the storage answers one request; a number is a status. "huge" claims a size of 1 GB, "endless" claims none. */
+export type StorageAnswer = 'file' | 'changed-byte' | 'no-answer' | 'huge' | 'endless' | number | Promise<'file'>;
 
 const [KEY, IV] = [new Uint8Array(32).fill(7), new Uint8Array(12).fill(9)];
 const base64Of = (bytes: Uint8Array) => btoa(String.fromCharCode(...bytes));
@@ -20,7 +20,10 @@ export class TestStorage {
   };
 
   /** The answers are used up in order; after them it gives the file. */
-  constructor(private readonly answers: StorageAnswer[] = []) {
+  constructor(
+    private readonly answers: StorageAnswer[] = [],
+    private readonly file = new Uint8Array(100),
+  ) {
     vi.stubGlobal('fetch', (address: string) => this.answer(address));
   }
 
@@ -30,9 +33,10 @@ export class TestStorage {
     if (answer === 'no-answer') throw new TypeError('Failed to fetch');
     if (typeof answer === 'number') return new Response(null, { status: answer });
     const key = await crypto.subtle.importKey('raw', KEY, 'AES-GCM', false, ['encrypt']);
-    const body = new Uint8Array(await crypto.subtle.encrypt({ name: 'AES-GCM', iv: IV }, key, new Uint8Array(100)));
+    const body = new Uint8Array(await crypto.subtle.encrypt({ name: 'AES-GCM', iv: IV }, key, this.file));
     if (answer === 'changed-byte') body[0] ^= 1;
-    return new Response(body);
+    if (answer === 'endless') return new Response(new ReadableStream({ pull: (output) => output.enqueue(new Uint8Array(1e6)) }));
+    return new Response(body, { headers: answer === 'huge' ? { 'content-length': '1000000000' } : {} });
   }
 }
 

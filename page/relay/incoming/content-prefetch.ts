@@ -1,10 +1,12 @@
 import { inject, Injectable } from '@angular/core';
 import { decryptAttachment } from '@core/files/attachment-cipher';
-import { addressOf, AttachmentTransfer } from '@core/files/attachment-transfer';
+import { addressOf, AttachmentTransfer, FileTooLarge } from '@core/files/attachment-transfer';
 import { contactInfoParser } from '@core/files/contact-card';
 import { convertHeicToJpeg, isHeic } from '@core/files/heic';
 import { shouldContentPresentBeforeRenderingUi, shouldSaveContentInMediaDb } from '@core/files/media-rules';
+import { checkPictureSize, MOST_PIXELS } from '@core/files/picture-size';
 import { LoggerService } from '@core/logging/logger.service';
+import { messageKindOf } from '@core/messages/message-kinds';
 import { type LocalMessageFields, MediaType, MessageContentType, type RelayJson } from '@core/records';
 import { DbOperationService } from '@db/db-operation.service';
 
@@ -12,6 +14,14 @@ const SIDE_BY_SIDE = 3;
 const JPEG_QUALITY = 0.5;
 /** A download that hangs must not keep its place for ever. */
 const TIMEOUT_MS = 10 * 60_000;
+/** Whoever sends a file decides its size, and the file is held in memory whole. */
+const MOST_UNASKED_BYTES = 64 * 1024 * 1024;
+
+interface Fetching {
+  /** Somebody wants to see it now, whatever its size. */
+  isAskedFor: boolean;
+  isStored: Promise<boolean>;
+}
 
 /** Fetches the pictures, sounds, films and contact cards of stored messages in the background, a few at a time. */
 @Injectable({ providedIn: 'root' })
@@ -22,7 +32,7 @@ export class ContentPrefetch {
 
   private readonly waitingIds = new Set<string>();
   /** By message id and address. */
-  private readonly underWay = new Map<string, Promise<boolean>>();
+  private readonly underWay = new Map<string, Fetching>();
   private running = 0;
 
   request(message: RelayJson): void {
@@ -33,13 +43,20 @@ export class ContentPrefetch {
 
   /**
    * Downloads, decrypts and stores the content, and notes the outcome on the message's row. Whoever asks meanwhile shares
-   * the download. Answers whether the content is stored; never rejects.
+   * the download. Answers whether the content is stored; never rejects. What nobody asked for is given up when it is large.
    */
-  storeContentInMediaDb(message: RelayJson): Promise<boolean> {
+  storeContentInMediaDb(message: RelayJson, isAskedFor = false): Promise<boolean> {
     const key = `${message.messageId} ${addressOf(message, MediaType.content)}`;
-    const storing = this.underWay.get(key) ?? this.store(message).finally(() => this.underWay.delete(key));
-    this.underWay.set(key, storing);
-    return storing;
+    const fetching = this.underWay.get(key) ?? this.begin(key, message);
+    fetching.isAskedFor ||= isAskedFor;
+    return fetching.isStored;
+  }
+
+  private begin(key: string, message: RelayJson): Fetching {
+    const fetching: Fetching = { isAskedFor: false, isStored: Promise.resolve(false) };
+    this.underWay.set(key, fetching);
+    fetching.isStored = this.store(message, fetching).finally(() => this.underWay.delete(key));
+    return fetching;
   }
 
   private async workOff(): Promise<void> {
@@ -52,24 +69,32 @@ export class ContentPrefetch {
     this.running--;
   }
 
-  private async store(message: RelayJson): Promise<boolean> {
+  private async store(message: RelayJson, fetching: Fetching): Promise<boolean> {
     const { messageId } = message;
-    const outcome = await this.fetchContent(message).catch(async (error: unknown): Promise<LocalMessageFields | undefined> => {
-      this.loggerService.error(
-        'PayloadProcessorService: error occurred while downloading or decrypting content media',
-        messageId,
-        error,
-      );
-      return (await this.isCurrent(message)) ? { errorOccured: true, isContentExists: false } : undefined;
-    });
+    const outcome = await this.fetchContent(message, fetching).catch(
+      async (error: unknown): Promise<LocalMessageFields | undefined> => {
+        this.loggerService.error(
+          'PayloadProcessorService: error occurred while downloading or decrypting content media',
+          messageId,
+          error,
+        );
+        // A film has its thumbnail to show, and can still be played.
+        if (error instanceof FileTooLarge && message.contentType === MessageContentType.video) return undefined;
+        return (await this.isCurrent(message)) ? { errorOccured: true, isContentExists: false } : undefined;
+      },
+    );
     // The table logs a failed write.
     if (outcome) await this.db.messageTable.updateFieldsInMessageDB({ messageId, ...outcome }).catch(() => undefined);
     return !!outcome?.isContentExists;
   }
 
-  private async fetchContent(message: RelayJson): Promise<LocalMessageFields | undefined> {
-    const encrypted = await this.transfer.fetchEncrypted(message, MediaType.content, { signal: AbortSignal.timeout(TIMEOUT_MS) });
+  private async fetchContent(message: RelayJson, fetching: Fetching): Promise<LocalMessageFields | undefined> {
+    const encrypted = await this.transfer.fetchEncrypted(message, MediaType.content, {
+      signal: AbortSignal.timeout(TIMEOUT_MS),
+      isTooLarge: (bytes) => !fetching.isAskedFor && bytes > MOST_UNASKED_BYTES,
+    });
     const bytes = await decryptAttachment(new Uint8Array(encrypted), message);
+    if (isPicture(message)) checkPictureSize(bytes, MOST_PIXELS.content);
     const content = isHeic(bytes) ? await convertHeicToJpeg(bytes, JPEG_QUALITY) : new Blob([bytes]);
     if (!(await this.isCurrent(message))) return undefined;
     await this.db.mediaTable.save(message, content, MediaType.content);
@@ -86,6 +111,10 @@ export class ContentPrefetch {
     const stored = await this.db.messageTable.getById(message.messageId);
     return !!stored && addressOf(stored, MediaType.content) === addressOf(message, MediaType.content);
   }
+}
+
+function isPicture(message: RelayJson): boolean {
+  return messageKindOf(message).bubble === 'picture' && message.contentType !== MessageContentType.video;
 }
 
 function lacksContent({ contentType, contentUrls, isContentExists }: RelayJson): boolean {
