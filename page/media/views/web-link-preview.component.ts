@@ -142,10 +142,12 @@ export class WebLinkPreviewComponent {
   protected readonly isYoutubeLink = computed(() => isYoutubeVideoUrl(this.address()));
   protected readonly details = computed(() => {
     const { name, description, baseUrl, onlyUrl } = contentOf(this.message());
+    const address = this.address();
     return {
       title: coerceToString(name),
       description: coerceToString(description),
-      site: coerceToString(baseUrl),
+      // Where the card leads, whatever its sender calls it.
+      site: address ? new URL(address).hostname : coerceToString(baseUrl),
       hasOnlyUrl: !!onlyUrl,
     };
   });

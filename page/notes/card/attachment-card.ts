@@ -43,7 +43,7 @@ const THUMB_RETRY_DELAYS_MS = [600, 1400, 2600, 4200];
     <ng-template #tip>
       <b class="title">
         @if (isText()) {
-          <app-avatar size="xs" [name]="title()" [picture]="sender()?.photo || attachment().senderAvatar" />
+          <app-avatar size="xs" [name]="title()" [picture]="sender()?.photo" />
         }
         <span class="lines">{{ title() }}</span>
       </b>

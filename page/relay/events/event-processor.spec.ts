@@ -1,5 +1,7 @@
-import { EventActionType as Action, type ConversationRecord, EventType, MessagePayloadType } from '@core/records';
+import { EventActionType as Action, type ConversationRecord, EventType, MessagePayloadType, type User } from '@core/records';
 import { TeamState } from '@core/state/team-state';
+import { UserState } from '@core/state/user-state';
+import { Directory } from '../directory';
 import { eventually, TestDesktop } from '../incoming/testing/test-desktop';
 import { type EventNotice, NotificationSources } from '../notifications/notification-sources';
 
@@ -104,6 +106,18 @@ describe('other events', () => {
       [],
       0,
     ]);
+  });
+
+  it('follow a person who is renamed again and again, without holding up what comes next', async () => {
+    let answer!: (user: User | null) => void;
+    const lookUp = vi.spyOn(desk.get(Directory), 'getUserById').mockReturnValue(new Promise((resolve) => (answer = resolve)));
+    for (let count = 0; count < 50; count++) await desk.event(EventType.userUpdate, { user_id: 'ben' });
+    expect(lookUp).toHaveBeenCalledOnce();
+    lookUp.mockResolvedValue({ ...desk.get(UserState).getUserFromState('ben')!, photo: 'latest.jpg' });
+    await desk.receive(desk.message());
+    answer(null);
+    await eventually(() => expect(desk.conversation('ben')!.avatar).toBe('latest.jpg'));
+    expect(lookUp).toHaveBeenCalledTimes(2);
   });
 
   it('block and unblock a person', async () => {

@@ -16,6 +16,7 @@ import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { ContactDirectory, Directory, PreferenceDirectory } from '../directory';
+import { KeyedQueue } from '../keyed-queue';
 import { ConversationRows } from '../phone/conversation-rows';
 import { ConversationService } from '../phone/conversation.service';
 import { MessageInfoService } from '../receipts/message-info.service';
@@ -37,20 +38,16 @@ export class UserEventHandler {
   private readonly preferences = inject(PreferenceDirectory);
   private readonly systemMessages = inject(SystemMessages);
 
-  /** Also how a new device becomes a recipient: its record is fetched with the keys to start a session. */
+  private readonly renewals = new KeyedQueue();
+
+  /** Whoever changes his name a hundred times holds nobody up: the new record is fetched beside what else arrives. */
   async processUserUpdate({ user_id: userId, action_type: action }: EventData): Promise<void> {
     if (!userId) return;
     if (action === EventActionType.userDelete) {
       await this.db.userTable.deleteById(userId);
       this.dataShareService.userDeleted$.next({ isUserDeleted: true, userId });
     } else if (!action) {
-      const user = await this.directory.getUserById(userId, true);
-      if (!user) return;
-      // The record under the link id is the one that carries the address book's name.
-      const name = (this.users.getUserFromState(user.linkId) ?? user).fullName ?? undefined;
-      const conversation = this.conversations.getConversationById(user.linkId);
-      if (conversation)
-        await this.save(conversation.initOrUpdate({ id: user.linkId, name, fullName: name, avatar: user.photo ?? '' }));
+      void this.renewals.refresh(userId, () => this.renew(userId));
     }
   }
 
@@ -88,6 +85,16 @@ export class UserEventHandler {
     const name = this.users.getUserFromState(id)?.fullName;
     if (conversation && name && conversation.name !== name)
       await this.save(conversation.initOrUpdate({ id, name, fullName: name }));
+  }
+
+  /** Also how a new device becomes a recipient: its record is fetched with the keys to start a session. */
+  private async renew(userId: string): Promise<void> {
+    const user = await this.directory.getUserById(userId, true);
+    const conversation = user && this.conversations.getConversationById(user.linkId);
+    if (!conversation) return;
+    // The record under the link id is the one that carries the address book's name.
+    const name = (this.users.getUserFromState(user.linkId) ?? user).fullName ?? undefined;
+    await this.save(conversation.initOrUpdate({ id: user.linkId, name, fullName: name, avatar: user.photo ?? '' }));
   }
 
   private async updatePerson(linkId: string, changesFor: (user: User) => Partial<User>): Promise<void> {

@@ -20,6 +20,7 @@ import { ConversationRows } from '../phone/conversation-rows';
 import { ConversationService } from '../phone/conversation.service';
 import { ReceiptStore } from '../receipts/receipt-store';
 import { RecentDeletions } from './recent-deletions';
+import { withPossibleTimes } from './rules/arrival';
 import { changeKindOf, mayApply, mayDelete, type Standing, standingIn } from './rules/change-rights';
 import { readRecord } from './rules/record-shape';
 
@@ -143,7 +144,7 @@ export class Admission {
     const belongsHere = standing.isMember || (standing.isOwnAccount && changeKindOf(record) === 'chatDeletion');
     if (!belongsHere || !mayApply(record, stored, standing)) await this.checkAfresh(record, stored);
     if (changeKindOf(record) === 'message' && this.wasDeleted(record, stored)) throw new Refusal('was deleted');
-    return { record, stored };
+    return { record: withPossibleTimes(record, stored), stored };
   }
 
   /** A reply is stored under its root's id and a reaction under its message's: neither may reach into another conversation. */

@@ -13,17 +13,13 @@ export class ConversationRows {
   private readonly loggerService = inject(LoggerService);
 
   private readonly queue = new KeyedQueue();
-  private readonly waiting = new Map<string, Promise<void>>();
 
   /** Resolves once the conversation's present state is stored; a failure is logged. */
   save({ id }: Conversation): Promise<void> {
-    const write = this.waiting.get(id) ?? this.queue.run(id, () => this.write(id));
-    this.waiting.set(id, write);
-    return write;
+    return this.queue.refresh(id, () => this.write(id));
   }
 
   private async write(id: string): Promise<void> {
-    this.waiting.delete(id);
     // One that has left the list meanwhile must not return with the next start.
     const conversation = this.conversations.getConversationById(id);
     if (!conversation) return;

@@ -166,7 +166,7 @@ export class MessageThreadService {
   }
 
   getThreadAvatar(root: RelayJson): string {
-    return (root.from ? root.senderAvatar : root.threadAvatar) ?? '';
+    return (root.from ? this.users.getUserFromState(root.fromLinkId)?.photo : root.threadAvatar) ?? '';
   }
 
   /** The store looks them up by the beginning of a key, and a peer chooses the ids of its messages. */

@@ -52,7 +52,6 @@ export function constructThreadFromMessage(
     hasReplies: reply.contentType !== MessageContentType.reaction,
     ...(root && {
       conversationRefId: root.conversationRefId,
-      avatar: root.senderAvatar,
       name: preview(root, true),
       threadInfo: root,
     }),
@@ -60,7 +59,7 @@ export function constructThreadFromMessage(
 }
 
 export function constructThreadFromRootMessage(root: RelayJson, ownerId: string, preview: Preview): ThreadRecord {
-  return { ...newRow(root.messageId, root, ownerId), avatar: root.senderAvatar, name: preview(root, true), threadInfo: root };
+  return { ...newRow(root.messageId, root, ownerId), name: preview(root, true), threadInfo: root };
 }
 
 /**

@@ -36,7 +36,7 @@ describe('a message as it is read', () => {
     ['see www.a.test/x_y_z.', '<div>see <a href="https://www.a.test/x_y_z">www.a.test/x_y_z</a>.</div>'],
     [
       '[a](a.test) https://hotel:8080',
-      '<div><a href="https://a.test">a</a> <a href="https://hotel:8080">https://hotel:8080</a></div>',
+      '<div><a href="https://a.test" title="https://a.test">a</a> <a href="https://hotel:8080">https://hotel:8080</a></div>',
     ],
     ['`get https://a.test?b&c`', '<div><code>get <a href="https://a.test?b&amp;c">https://a.test?b&amp;c</a></code></div>'],
     ['ben@a.test', '<div>ben@a.test</div>'],
@@ -74,7 +74,7 @@ describe('a message as it is read', () => {
     expect([...element.querySelectorAll('.vm-text__line *')].map((link) => [link.nodeName, ...link.getAttributeNames()])).toEqual(
       [
         ['A', 'class', 'href', 'target'],
-        ['A', 'class', 'href', 'target'],
+        ['A', 'class', 'href', 'title', 'target'],
       ],
     );
   });

@@ -74,10 +74,12 @@ class MessageWriter extends HtmlWriter {
   }
 }
 
-/** The label alone when the target is not on the web. */
+/** The label alone when the target is not on the web. A label that isn't the address itself has the address as its tip. */
 function webLink(target: string, label: string): string {
   const address = webAddressOf(target);
-  return address ? `<a class="web-link" href="${escapeHtml(address)}" target="_blank">${label}</a>` : label;
+  if (!address) return label;
+  const tip = label === escapeHtml(target) ? '' : ` title="${escapeHtml(address)}"`;
+  return `<a class="web-link" href="${escapeHtml(address)}"${tip} target="_blank">${label}</a>`;
 }
 
 function phoneNumber(label: string): string {

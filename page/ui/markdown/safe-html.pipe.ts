@@ -5,7 +5,7 @@ import DOMPurify, { type Config } from 'dompurify';
 const ALLOWED: Config = {
   ALLOWED_TAGS:
     'p div span br b strong i em u s del code pre blockquote ul ol li h1 h2 h3 h4 h5 h6 table thead tbody tr th td a'.split(' '),
-  ALLOWED_ATTR: ['class', 'data-mention', 'data-mentioneduserid', 'href', 'target', 'start'],
+  ALLOWED_ATTR: ['class', 'data-mention', 'data-mentioneduserid', 'href', 'title', 'target', 'start'],
   ADD_URI_SAFE_ATTR: ['data-mention', 'data-mentioneduserid', 'target', 'start'],
   ALLOWED_URI_REGEXP: /^(?:https?|mailto|tel):/i,
   ALLOW_DATA_ATTR: false,

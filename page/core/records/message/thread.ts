@@ -8,7 +8,6 @@ export interface ThreadRecord {
   name?: string;
   threadTitle?: string;
   threadAvatar?: string;
-  avatar?: string;
   lastMessage?: string;
   lastMessageId?: string;
   lastMessageObj?: RelayJson;

@@ -3,6 +3,19 @@ import type { RelayJson } from '@core/records';
 /** What a record is to the message stored under its id. */
 export type Arrival = 'new' | 'change' | 'repeat' | 'stale';
 
+const DAY_MS = 24 * 60 * 60_000;
+
+/**
+ * A message "from next year" would stay the newest until then. From a day ahead on, its time is that of its arrival; its
+ * changes keep their distance to it.
+ */
+export function withPossibleTimes(record: RelayJson, stored: RelayJson | null, now = Date.now()): RelayJson {
+  const { createAt, modifyAt } = record;
+  if (Math.max(createAt, modifyAt) <= now + DAY_MS) return record;
+  const since = createAt > now + DAY_MS ? (stored?.createAt ?? now) : createAt;
+  return { ...record, createAt: since, modifyAt: Math.min(since + modifyAt - createAt, now) };
+}
+
 type Version = Pick<RelayJson, 'modifyAt'> & { sequenceId?: number };
 
 /** Nothing counts as a change that the messages store would refuse, or the screen would show what is not stored. */

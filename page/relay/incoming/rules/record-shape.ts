@@ -1,4 +1,14 @@
-import { contentOf, isJson, type MessageQuote, quoteOf, type RelayJson, tryParse, withoutLocalFields } from '@core/records';
+import { environment } from '@core/environment';
+import {
+  contentOf,
+  isJson,
+  type MessageContent,
+  type MessageQuote,
+  quoteOf,
+  type RelayJson,
+  tryParse,
+  withoutLocalFields,
+} from '@core/records';
 
 /** Characters of JSON text. Files travel beside their message, so no honest record comes near it. */
 export const MAX_RECORD_LENGTH = 1_000_000;
@@ -66,6 +76,9 @@ export function readRecord(input: unknown): RelayJson | undefined {
   if (!fits(contentOf(record), CONTENT_FIELDS) || !fits(quote, QUOTE_FIELDS)) return undefined;
   delete quote.sourceThumbURL;
   delete record.messageStatus;
+  // The directory has the sender's picture. Of an unknown thread there is only this one, which must not lie at a stranger's.
+  delete record.senderAvatar;
+  if (!isStoredHere(record.threadAvatar)) delete record.threadAvatar;
   // Anybody can drive an honest sender's count up to the limit, so a message beyond it only loses its place.
   if (!isOrderNumber(record.sequenceId)) delete (record as Partial<RelayJson>).sequenceId;
   if (!ORDER_ID.test(record.orderId ?? '')) delete record.orderId;
@@ -77,9 +90,20 @@ export function readRecord(input: unknown): RelayJson | undefined {
     from: record.from ?? '',
     msg: record.msg ?? '',
     modifyAt: record.modifyAt ?? record.createAt,
-    contentJson: record.contentJson ? contentOf(record) : '',
+    contentJson: record.contentJson ? withPlainName(contentOf(record)) : '',
     quoteJson: record.quoteJson ? quote : '',
   };
+}
+
+/** Whoever keeps a picture learns when, and from where, somebody looks at it. */
+function isStoredHere(address: string | undefined): boolean {
+  return !!address && URL.canParse(address) && environment.otherOrigins.includes(new URL(address).origin);
+}
+
+/** Signs that turn the direction of writing could make "gpj.exe" read as "exe.jpg". */
+function withPlainName(content: MessageContent): MessageContent {
+  const name = content.name?.replace(/[\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, '');
+  return name === content.name ? content : { ...content, name };
 }
 
 function fits(record: object, checks: (readonly [string, Check])[]): boolean {

@@ -1,5 +1,6 @@
 import { MessageContentType, MessageLayout, type MessageQuote, QuoteType, type RelayJson } from '@core/records';
-import { arrivalOf } from './arrival';
+import { environment } from '@core/environment';
+import { arrivalOf, withPossibleTimes } from './arrival';
 import { mayApply, type Standing } from './change-rights';
 import { MAX_RECORD_LENGTH, readRecord } from './record-shape';
 
@@ -44,6 +45,8 @@ describe('readRecord', () => {
       sortingId: 'ana_1',
       outgoing: true,
       messageStatus: 3,
+      senderAvatar: 'https://tracker.test/a.png',
+      threadAvatar: 'https://tracker.test/b.png',
     };
     const quoteJson = JSON.stringify({ quoteType: 'Replied', sourceThumbURL: 'https://tracker.test' });
     expect(readRecord(JSON.stringify({ ...text, ...forged, quoteJson }))).toEqual({
@@ -51,6 +54,13 @@ describe('readRecord', () => {
       contentJson: '',
       quoteJson: { quoteType: 'Replied' },
     });
+  });
+
+  it('keeps the picture of an unknown thread when it lies in the own storage, and the true end of a file name', () => {
+    environment.otherOrigins.push('https://files.test');
+    const threadAvatar = 'https://files.test/ben.jpg';
+    const record = readRecord({ ...text, threadAvatar, contentJson: { name: 'photo\u202egpj.exe' } });
+    expect(record).toMatchObject({ threadAvatar, contentJson: { name: 'photogpj.exe' } });
   });
 
   it('completes what a sender may leave out, and takes kinds that it does not know', () => {
@@ -116,4 +126,18 @@ describe('arrivalOf', () => {
     [{ modifyAt: 999, sequenceId: 6 }, 'stale'],
     [{ modifyAt: -1, sequenceId: 7 }, 'change'],
   ])('%o over the stored message is a %s', (record, expected) => expect(arrivalOf(record, text)).toBe(expected));
+});
+
+test('a message from the future gets the time of its arrival, and its changes keep their distance', () => {
+  const [now, ahead] = [5000, 253_370_764_800_000];
+  const times = (createAt: number, modifyAt: number, stored: RelayJson | null, at = now) => {
+    const record = withPossibleTimes({ ...text, createAt, modifyAt }, stored, at);
+    return [record.createAt, record.modifyAt];
+  };
+  const stored = { ...text, createAt: now, modifyAt: now };
+  expect(times(4000, 4500, null)).toEqual([4000, 4500]);
+  expect(times(ahead, ahead, null)).toEqual([now, now]);
+  expect(times(ahead, ahead, stored, 9000), 'the same once more').toEqual([now, now]);
+  expect(times(ahead, ahead + 1000, stored, 9000), 'an edit').toEqual([now, 6000]);
+  expect(times(4000, ahead, stored, 9000), 'an edit alone').toEqual([4000, 9000]);
 });
