@@ -1,4 +1,4 @@
-/** Installers for the system on which this runs; README says what they need. */
+/** Installers for the system on which this runs; README says what they need. Run by itself, it looks whether that is there. */
 import { existsSync, readFileSync } from 'node:fs';
 
 const EDITIONS = {
