@@ -7,7 +7,7 @@ import { DbPlatform } from './channel/db-platform';
 import { DbWorkers } from './channel/db-workers';
 import { DataMigrations } from './migrations/data-migrations';
 import { OldDatabases } from './migrations/old-databases';
-import { DATABASE_NAME } from './stores';
+import { DATABASE_NAME, type HistoryBound } from './stores';
 import { DownloadTable } from './tables/device/download.table';
 import { PendingTaskTable } from './tables/device/pending-task.table';
 import { SignalStoreTable } from './tables/device/signal-store.table';
@@ -24,7 +24,6 @@ import { MessageTable } from './tables/messages/message.table';
 import { ReactionTable } from './tables/messages/reaction.table';
 import { SearchIndexTable } from './tables/messages/search-index.table';
 import { ThreadTable } from './tables/messages/thread.table';
-import type { HistoryBound } from './worker/deletion-operations';
 
 /** The one entry to the local database. Creating it costs nothing: each table starts its worker at its first use. */
 @Injectable({ providedIn: 'root' })
@@ -51,7 +50,7 @@ export class DbOperationService {
   readonly searchIndexTable = new SearchIndexTable();
   readonly conversationLabelTable = new ConversationLabelsTable();
 
-  private readonly migrations = new DataMigrations(this.versionTable, this.threadTable);
+  private readonly migrations = new DataMigrations(this.versionTable, this.threadTable, this.messageTable);
 
   /** Every write that failed, whether or not its caller does something about it. */
   readonly writeFailed$ = this.workers.writeFailed$.asObservable();

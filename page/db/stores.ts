@@ -78,3 +78,14 @@ export function messageRange(key: string): KeyRange {
 export function threadRange(conversationId: string): KeyRange {
   return { lowerBound: conversationId, upperBound: `${conversationId}-null` };
 }
+
+/** How far a chat is deleted: what was created up to a time, and what stands up to a message's place. */
+export interface HistoryBound {
+  createAt: number;
+  orderId?: string;
+}
+
+/** Order ids compare across a conversation and its threads; sorting ids don't. */
+export function isWithin(bound: HistoryBound | undefined, { createAt, orderId = '' }: RelayJson): boolean {
+  return !bound || createAt <= bound.createAt || (!!bound.orderId && orderId <= bound.orderId);
+}

@@ -27,7 +27,7 @@ export class StoredConversations {
     for (const { id } of conversations) {
       try {
         const newest = await this.db.messageTable.getPaginatedMessages(id, null, HYDRATION_LIMIT);
-        const last = newest.findLast((message) => !isThreadReply(message));
+        const last = newest.findLast((message) => !isThreadReply(message) && !message.hasGapAfter);
         if (last && this.conversations.isExistById(id))
           await this.conversationService.constructLastMessageForConversation(last, id);
       } catch (error) {

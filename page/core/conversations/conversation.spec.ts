@@ -21,7 +21,8 @@ const message = (messageId: string, minute: number, more: ConversationLastMessag
   const time = NOON + minute * 60_000;
   return { messageId, createAt: time, modifyAt: time, contentType: Kind.text, msg: messageId, from: 'ben', ...more };
 };
-const chat = (id: string, minute = 0) => list.addOrUpdate({ id, type: 'oneToOne', lastMessageObj: message('first', minute) });
+const chat = (id: string, minute = 0) =>
+  list.addOrUpdate({ id, type: 'oneToOne', lastMessageObj: message('first', minute, { sequenceId: 7 }) });
 
 beforeEach(() => {
   TestBed.configureTestingModule({ providers: [{ provide: ShellBridge, useValue: { bridge: { send } } }] });
@@ -43,7 +44,9 @@ afterEach(() => {
 
 it.each<[string, ConversationLastMessage, string]>([
   ['a newer message', message('second', 1), 'second'],
-  ['an older message', message('earlier', -1), 'first'],
+  ['an older message', message('earlier', -1, { sequenceId: 6 }), 'first'],
+  ['an answer, though its clock is behind', message('answer', -1, { sequenceId: 8 }), 'answer'],
+  ["a newcomer's word, though counted less far", message('welcome', 1, { sequenceId: 1 }), 'welcome'],
   ['an edit', message('first', 0, { msg: 'edited', modifyAt: NOON + 1 }), 'edited'],
   ['a stale copy', message('first', 0, { msg: 'stale', modifyAt: NOON - 1 }), 'first'],
   ['a deletion', message('first', 0, { msg: '', headerText: 'Gone', quoteJson: '{"quoteType":"Deleted"}' }), 'Gone'],

@@ -90,6 +90,34 @@ describe('data migrations', () => {
     expect(await stored()).toEqual(expected);
   });
 
+  it('lift what sank into the old history to 9, mark what hides a gap, and ask the phone once more', async () => {
+    start(9);
+    const day = 86_400_000;
+    const old = { isSynced: true };
+    const rows = [
+      testMessage(10, { ...old, createAt: day }),
+      testMessage(11, { createAt: 2 * day, isEdited: true }),
+      testMessage(50, { createAt: 5 * day }),
+      testMessage(51, { createAt: 5 * day + 20_000 }),
+      testMessage(52, { createAt: 5 * day + 10_000 }),
+      testMessage(3, { createAt: 6 * day, msg: 'From a newcomer' }),
+    ];
+    await db.messageTable.bulkPut(rows.map((record) => toStoredMessage(record)));
+    const asked = { olderMessageNotFound: true, oldestMsgSyncCompleted: true };
+    for (const id of ['chat', 'other']) await db.conversationTable.save({ id, ...asked });
+    await db.versionTable.updateDBVersion(8);
+    await db.performDbMigration();
+
+    const messages = await db.messageTable.getMessagesByConvRefId('chat');
+    expect(messages.map(({ sequenceId }) => sequenceId)).toEqual([10, 11, 50, 51, 52, 3]);
+    expect(messages.filter(({ hasGapAfter }) => hasGapAfter)).toMatchObject([{ sequenceId: 11 }]);
+    const conversations = await db.conversationTable.getAllConversation();
+    expect(conversations.map((row) => [row.olderMessageNotFound, row.oldestMsgSyncCompleted])).toEqual([
+      [undefined, undefined],
+      [undefined, true],
+    ]);
+  });
+
   it.each([
     ['a step is missing', 3, 8],
     ['the descriptor names no version', 7, undefined],

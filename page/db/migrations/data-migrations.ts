@@ -7,6 +7,7 @@ import { LoggerService } from '@core/logging/logger.service';
 import type { UpdateDescriptor } from '@core/records';
 import { TableName } from '../stores';
 import type { VersionTable } from '../tables/device/version.table';
+import type { MessageTable } from '../tables/messages/message.table';
 import type { ThreadTable } from '../tables/messages/thread.table';
 import { OldDatabases } from './old-databases';
 
@@ -31,11 +32,13 @@ export class DataMigrations {
     5: () => this.migrateTo_v5(),
     7: () => this.migrateTo_v7(),
     8: () => this.migrateTo_v8(),
+    9: () => this.migrateTo_v9(),
   };
 
   constructor(
     private readonly versionTable: VersionTable,
     private readonly threadTable: ThreadTable,
+    private readonly messageTable: MessageTable,
   ) {}
 
   async getLatestDbVersion(): Promise<number> {
@@ -103,5 +106,9 @@ export class DataMigrations {
     this.loggerService.performance(
       `DbMigrationService:- v8 stale thread cleanup: scanned ${scanned}, deleted ${deleted}. took ${took} ms`,
     );
+  }
+  private async migrateTo_v9(): Promise<void> {
+    const { moved, gaps } = await this.messageTable.repairOrder();
+    this.loggerService.log(`DbMigrationService:- v9 order of messages: moved ${moved}, found ${gaps} gaps`);
   }
 }

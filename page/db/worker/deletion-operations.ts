@@ -1,11 +1,8 @@
 import type { RelayJson, ThreadRecord } from '@core/records';
-import { messageRange, threadRange } from '../stores';
+import { type HistoryBound, isWithin, messageRange, threadRange } from '../stores';
 import type { AppDatabase } from './app-database';
 import { bySortingId, statusesOfConversation, statusesOfMessage } from './queries';
 import { firstReply } from './thread-operations';
-
-/** How far a chat is deleted: up to and with the message of a sorting id, or what was created up to a time. */
-export type HistoryBound = string | { createAt: number };
 
 export interface Deletion {
   /** With those of the reactions, which are messages too. */
@@ -36,7 +33,7 @@ export function deletionOperations(db: AppDatabase) {
       atomically(async () => {
         const threads = await bySortingId(db.threads, threadRange(convId)).toArray();
         const history = await readHistory(db, convId, threads);
-        const messageIds = history.filter(isWithin(upTo)).map(({ messageId }) => messageId);
+        const messageIds = history.filter((message) => isWithin(upTo, message)).map(({ messageId }) => messageId);
 
         const deleted = new Set(messageIds);
         const statuses = await statusesOfConversation(db.msgStatus, convId).toArray();
@@ -59,19 +56,6 @@ async function readHistory(db: AppDatabase, convId: string, threads: ThreadRecor
   return messages.concat(replies.flat());
 }
 
-function isWithin(bound: HistoryBound | undefined): (message: RelayJson) => boolean {
-  if (!bound) return () => true;
-  if (typeof bound !== 'string') return ({ createAt }) => createAt <= bound.createAt;
-  const lastOrderId = orderIdIn(bound);
-  return ({ sortingId = '' }) => orderIdIn(sortingId) <= lastOrderId;
-}
-
-/** Order ids compare across a conversation and its threads; sorting ids don't. */
-function orderIdIn(sortingId: string): string {
-  return sortingId.split('_').slice(-2).join('_');
-}
-
-/** Gives the ids of all that went, the reactions included. */
 async function deleteMessages(db: AppDatabase, messageIds: string[]): Promise<string[]> {
   const reactions = await db.reactions.where('sourceMsgId').anyOf(messageIds).toArray();
   const deletedIds = [...messageIds, ...reactions.map(({ messageId }) => messageId).filter(Boolean)];

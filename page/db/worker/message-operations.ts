@@ -9,6 +9,7 @@ import {
 import { type KeyRange, messageRange, PAGE_SIZE, TableName } from '../stores';
 import type { AppDatabase } from './app-database';
 import { type LastMessage, markGapBefore, type StoredPlace, withPlace } from './message-places';
+import { repairOrder } from './order-repair';
 import { byPrefixes, bySortingId, statusesOfConversation, statusesOfMessage } from './queries';
 
 export interface MessageSave {
@@ -23,6 +24,7 @@ export function messageOperations(db: AppDatabase) {
     /** Gives a new message its place: see `withPlace`. */
     saveMessage: async (save: MessageSave) => (await saveMessages(db, [save]))[0],
 
+    repairOrder: () => repairOrder(db),
     markGapBefore: ({ payload }: { payload: RelayJson }) => markGapBefore(db, payload),
 
     /** Writes nothing when the fields are as stored. */

@@ -1,10 +1,13 @@
 import { inject, Injectable } from '@angular/core';
 import { ChatThreadInfoList } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { isTombstone, MessageContentType, MessageStatus, quoteOf, QuoteType, type RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
+import { constructConversationFromUser } from '@core/conversations/conversation-records';
 import { DbOperationService } from '@db/db-operation.service';
+import { isWithin } from '@db/stores';
 import { MessageOrderingControlService } from '../connection/message-ordering-control.service';
 import { NotificationSources } from '../notifications/notification-sources';
 import { ConversationService } from '../phone/conversation.service';
@@ -31,6 +34,7 @@ export class InboxProcessor {
   private readonly users = inject(UserState);
   private readonly dataShareService = inject(DataShareService);
   private readonly columns = inject(ChatThreadInfoList);
+  private readonly conversations = inject(ConversationListModel);
   private readonly ordering = inject(MessageOrderingControlService);
   private readonly conversationService = inject(ConversationService);
   private readonly messageInfoService = inject(MessageInfoService);
@@ -57,8 +61,7 @@ export class InboxProcessor {
     }
 
     if (stored) await this.prepareChange(message, stored);
-    const conversation = await this.conversationService.getConversation(message.conversationRefId, !!message.groupId);
-    const row = await this.finish(message, this.store(message, conversation));
+    const row = await this.finish(message, this.store(message, await this.conversationOf(message)));
     if (notify && isWorthTelling(row, stored)) this.notificationPayload$.next(row);
   }
 
@@ -86,6 +89,15 @@ export class InboxProcessor {
     await this.messageInfoService.resetMsgStatusForEditedAndDeletedMsg(message);
     if (isTombstone(message) || message.contentUrls?.[0] !== stored.contentUrls?.[0])
       await this.deletion.deleteMedias(stored.messageId);
+  }
+
+  /** Of a stranger whose account is gone by now, nothing is known but what the message says. */
+  private async conversationOf(message: RelayJson): Promise<Conversation | undefined> {
+    const { conversationRefId: id, groupId, senderName = '' } = message;
+    const known = await this.conversationService.getConversation(id, !!groupId);
+    if (known || groupId) return known;
+    const fullName = this.users.isMe(message) ? '' : senderName;
+    return this.conversations.addOrUpdate(constructConversationFromUser({ linkId: id, fullName, phone: '', photo: '' }));
   }
 
   private async store(message: RelayJson, conversation: Conversation | undefined): Promise<RelayJson> {
@@ -133,13 +145,12 @@ export class InboxProcessor {
     this.messageInfoService.publishMessageDeliveredStatus(record);
   }
 
-  /** What was written after the deletion stays: the marker stands for the last message, or else for its own time. */
+  /** Reaches all that stood there when it was made: up to the last message, under whose id it comes, and up to its own time. */
   private async deleteChat(marker: RelayJson, stored: RelayJson | null): Promise<void> {
     const { conversationRefId } = marker;
-    await this.messageInfoService.markAsReadWhere(conversationRefId, ({ orderId = '', createAt }) =>
-      stored?.sortingId ? orderId <= stored.orderId! : createAt <= marker.modifyAt,
-    );
-    await this.deletion.deleteChatHistory(conversationRefId, stored?.sortingId ?? { createAt: marker.modifyAt });
+    const bound = { createAt: marker.modifyAt, orderId: stored?.orderId };
+    await this.messageInfoService.markAsReadWhere(conversationRefId, (message) => isWithin(bound, message));
+    await this.deletion.deleteChatHistory(conversationRefId, bound);
     this.columns.remove(conversationRefId);
   }
 }
@@ -149,6 +160,7 @@ export class InboxProcessor {
  * it is as new as any other, unless it is from before all that is held here.
  */
 function isWorthTelling(message: RelayJson, stored: RelayJson | null): boolean {
-  if (!stored) return !isTombstone(message) && !message.hasGapAfter;
-  return quoteOf(message).quoteType === QuoteType.edited && message.contentType === MessageContentType.note;
+  const isEdited = quoteOf(message).quoteType === QuoteType.edited;
+  if (!stored && !(isEdited && message.hasGapAfter)) return !isTombstone(message);
+  return isEdited && message.contentType === MessageContentType.note;
 }

@@ -4,7 +4,7 @@ import { ConversationListModel } from '@core/conversations/conversation-list.mod
 import { appendThumbPrefix } from '@core/files/media-rules';
 import { type ConversationLastMessage, MediaType, MessageContentType, quoteOf, type RelayJson } from '@core/records';
 import { DbOperationService } from '@db/db-operation.service';
-import type { HistoryBound } from '@db/worker/deletion-operations';
+import type { HistoryBound } from '@db/stores';
 import { Subject } from 'rxjs';
 import { PendingTasks } from '../outgoing/pending-tasks';
 import { ConversationRows } from '../phone/conversation-rows';
@@ -41,7 +41,7 @@ export class MessageDeletionService {
     if (conversation) conversation.phoneLastMessageObj = undefined;
     const last = conversation?.lastMessageObj;
     // The phone's list of conversations brings last messages that were never stored here.
-    const isLastWithin = typeof upTo !== 'object' || (last?.createAt ?? 0) <= upTo.createAt;
+    const isLastWithin = !upTo || (last?.createAt ?? 0) <= upTo.createAt;
     const isLastGone = last?.messageId && isLastWithin && !(await this.db.messageTable.getById(last.messageId));
     if (!upTo) await this.messageInfoService.clearUnreadCount(conversationId);
     await this.forget(conversationId, isLastGone ? [...messageIds, last.messageId!] : messageIds);
@@ -92,7 +92,7 @@ export class MessageDeletionService {
       const { lastMsgUpdateTime: createAt } = conversation;
       const blank = { messageId: '', contentType: MessageContentType.text, msg: '', createAt };
       if (shows(conversation.lastMessageObj, deleted)) {
-        conversation.updateLastMessageObj(newest ?? blank, true);
+        conversation.updateLastMessageObj(newest && !newest.hasGapAfter ? newest : blank, true);
         conversation.updateLastMessageObj(conversation.phoneLastMessageObj);
       }
     }

@@ -1,3 +1,4 @@
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import {
   type ConversationRecord,
   EventType,
@@ -9,12 +10,12 @@ import {
 import { DataShareService } from '@core/state/data-share.service';
 import { TestDatabase } from '@db/testing/test-database';
 import { RetryLater } from '../encryption/retry-later';
+import { NotificationSources } from '../notifications/notification-sources';
 import { OutgoingMessages } from '../outgoing/outgoing-messages';
 import { PendingTaskReplay } from '../outgoing/pending-task-replay';
 import { ConversationRows } from '../phone/conversation-rows';
 import { ConversationService } from '../phone/conversation.service';
 import { PayloadProcessorService } from './payload-processor.service';
-import { NotificationSources } from '../notifications/notification-sources';
 import { eventually, TestDesktop } from './testing/test-desktop';
 
 const EDIT = { quoteType: QuoteType.edited };
@@ -57,6 +58,20 @@ describe('a message that arrives', () => {
     expect([desk.info.getUnreadCount('ben'), desk.published]).toEqual([0, []]);
   });
 
+  it('without its neighbours, as an old one that is edited, is no news, and the last message stays', async () => {
+    const [old, last, late] = [desk.message(), desk.message({ msg: 'Last' }), desk.message({ createAt: 1 })];
+    const heard: string[] = [];
+    desk.get(NotificationSources).notificationPayload$.subscribe(({ messageId }) => heard.push(messageId));
+    desk.get(ConversationListModel).addOrUpdate({ id: 'ben', type: 'oneToOne', lastMessageObj: { ...last, createAt: 100_000 } });
+    await desk.receive(desk.change(old, EDIT), { ...late, sequenceId: 1 });
+
+    expect(await desk.db.messageTable.getMessagesByConvRefId('ben')).toMatchObject([
+      { hasGapAfter: true },
+      { hasGapAfter: true },
+    ]);
+    expect([heard, desk.conversation('ben')?.lastMessage]).toEqual([[late.messageId], 'Last']);
+  });
+
   it('becomes unread at its second pass when the first was cut off after storing it', async () => {
     const cutOff = desk.message();
     await desk.db.messageTable.save({ ...cutOff, conversationRefId: 'ben' });
@@ -69,8 +84,9 @@ describe('a message that arrives', () => {
     await expect(desk.receive(desk.message({ from: 'eve-desk' }))).rejects.toBeInstanceOf(RetryLater);
     await expect(desk.receive(desk.message({ from: 'dov', groupId: 'design' }))).rejects.toBeInstanceOf(RetryLater);
     desk.isBackEndDown = false;
-    await desk.receive(desk.message({ from: 'gone-desk', fromLinkId: 'gone', msg: 'Farewell' }));
+    await desk.receive(desk.message({ from: 'gone-desk', fromLinkId: 'gone', senderName: 'Fay', msg: 'Farewell' }));
     expect(await desk.texts('gone')).toEqual(['Farewell']);
+    expect(desk.conversation('gone')).toMatchObject({ name: 'Fay', lastMessage: 'Farewell', unreadCount: 1 });
   });
 
   it('is kept when its sender has run out of sequence ids', async () => {
@@ -226,6 +242,13 @@ describe('a change', () => {
     expect(await desk.texts('ben')).toEqual(['Newer']);
     await desk.receive(desk.change(newer, WIPE));
     expect(desk.conversation('ben')).toMatchObject({ lastMessage: '', unreadCount: 0 });
+  });
+
+  it('that wipes the chat reaches what was written before it, whatever it was counted as', async () => {
+    const [last, counted] = [desk.message(), desk.message({ sequenceId: 900, createAt: 1001, modifyAt: 1001 })];
+    const newcomer = desk.message({ groupId: 'design', sequenceId: 1 });
+    await desk.receive(last, counted, newcomer, desk.change(last, WIPE, { modifyAt: 1002 }));
+    expect([await desk.texts('ben'), await desk.texts('design')]).toEqual([[], [newcomer.msg]]);
   });
 
   it('that wipes the chat reports as read only what goes', async () => {

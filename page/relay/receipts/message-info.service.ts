@@ -11,6 +11,7 @@ import {
   MessageStatus,
   type MessageStatusRecord,
   PendingTaskQuery,
+  placedSequenceId,
   quoteOf,
   QuoteType,
   type RelayJson,
@@ -356,8 +357,9 @@ export class MessageInfoService {
     }
   }
 
-  private followOrder({ messageId, sequenceId }: RelayJson): void {
-    const place = this.unread.messages.placeOf(messageId);
+  private followOrder(message: RelayJson): void {
+    const place = this.unread.messages.placeOf(message.messageId);
+    const sequenceId = placedSequenceId(message);
     if (place && place.sequenceId !== sequenceId) this.unread.add({ ...place, sequenceId });
   }
 }

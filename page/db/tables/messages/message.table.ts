@@ -1,7 +1,7 @@
 import { type Observable, Subject } from 'rxjs';
 import { MessageContentType, type RelayJson } from '@core/records';
-import { messageRange, TableName } from '../../stores';
-import type { Deletion, HistoryBound } from '../../worker/deletion-operations';
+import { type HistoryBound, messageRange, TableName } from '../../stores';
+import type { Deletion } from '../../worker/deletion-operations';
 import type { LastMessage } from '../../worker/message-places';
 import { WorkerTable } from '../worker-table';
 
@@ -73,6 +73,11 @@ export class MessageTable extends WorkerTable<TableName.messageDB> {
     else if (before)
       this.loggerService.log('MessageTable::updateFieldsInMessageDB skipping no-op update for messageId', fields.messageId);
     return after ?? before ?? null;
+  }
+
+  /** For the migration of older rows. */
+  repairOrder(): Promise<{ moved: number; gaps: number }> {
+    return this.write('repairOrder', {}, 'MessageTable:- error in repairOrder');
   }
 
   /** For a message that is on the phone: unless it is held here too, the older ones have lost their neighbours. */

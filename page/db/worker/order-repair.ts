@@ -1,0 +1,85 @@
+import { generateMessageOrderId, isThreadReply, placedSequenceId, type RelayJson, sortingBase } from '@core/records';
+import type { AppDatabase } from './app-database';
+
+interface Seen {
+  id: string;
+  conversationId: string;
+  /** The messages beside which it is shown have the same one. */
+  key: string;
+  sequenceId: number;
+  createAt: number;
+  /** An own message or an arrival, not from a page of the phone's history. */
+  isLive: boolean;
+  isEdited: boolean;
+  isReply: boolean;
+}
+
+/** Clocks may differ by less. */
+const CLEARLY_MS = 60_000;
+
+/**
+ * For rows of the time when each sender's own count gave a message its place. Those that sank below clearly older ones are
+ * lifted. Where an old message was stored for its edit alone, the gap behind it is marked. And the phone is asked once more for
+ * whatever it was said to lack.
+ */
+export function repairOrder(db: AppDatabase): Promise<{ moved: number; gaps: number }> {
+  return db.transaction('rw', db.messages, db.conversations, async () => {
+    const messages: Seen[] = [];
+    await db.messages
+      .where('sortingId')
+      .above('')
+      .each((row) => void messages.push(seen(row)));
+    const [sunk, alone] = [sunkMessages(messages), storedForTheirEdit(messages)];
+
+    for (const { id, key, sequenceId, createAt } of sunk) {
+      const orderId = generateMessageOrderId(sequenceId, createAt);
+      await db.messages.update(id, { orderId, sortingId: `${key}_${orderId}` });
+    }
+    for (const { id } of alone) await db.messages.update(id, { hasGapAfter: true });
+    const broken = new Set(alone.map(({ conversationId }) => conversationId));
+    await db.conversations.toCollection().modify((conversation) => {
+      delete conversation.olderMessageNotFound;
+      if (broken.has(conversation.id)) delete conversation.oldestMsgSyncCompleted;
+    });
+    return { moved: sunk.length, gaps: alone.length };
+  });
+}
+
+/** With the sequence id under which each belongs: that of the highest among those clearly written before it. */
+function sunkMessages(messages: Seen[]): Seen[] {
+  const byKey = new Map<string, Seen[]>(messages.map(({ key }) => [key, []]));
+  for (const message of messages) byKey.get(message.key)!.push(message);
+
+  const sunk: Seen[] = [];
+  for (const neighbours of byKey.values()) {
+    neighbours.sort((a, b) => a.createAt - b.createAt);
+    let [earlier, highest] = [0, 0];
+    for (const message of neighbours) {
+      while (neighbours[earlier].createAt < message.createAt - CLEARLY_MS)
+        highest = Math.max(highest, neighbours[earlier++].sequenceId);
+      if (message.sequenceId < highest) sunk.push({ ...message, sequenceId: highest });
+    }
+  }
+  return sunk;
+}
+
+/** Whatever came by itself was written after this device had signed in; only an edit brings a message from before. */
+function storedForTheirEdit(messages: Seen[]): Seen[] {
+  const live = messages.filter(({ isLive }) => isLive);
+  const signedInAt = live.reduce((first, { isEdited, createAt }) => (isEdited ? first : Math.min(first, createAt)), Infinity);
+  if (signedInAt === Infinity) return [];
+  return live.filter(({ isEdited, isReply, createAt }) => isEdited && !isReply && createAt < signedInAt - CLEARLY_MS);
+}
+
+function seen(row: RelayJson): Seen {
+  return {
+    id: row.messageId,
+    conversationId: row.conversationRefId,
+    key: sortingBase(row),
+    sequenceId: placedSequenceId(row),
+    createAt: row.createAt,
+    isLive: !row.isSynced,
+    isEdited: !!row.isEdited,
+    isReply: isThreadReply(row),
+  };
+}
