@@ -17,15 +17,11 @@ async function press(keys: string): Promise<void> {
   }
 }
 
-async function paste(column: Column, type: string, data: string): Promise<void> {
-  await editorOf(column.root).evaluate(
-    (editor, [format, content]) => {
-      const clipboardData = new DataTransfer();
-      clipboardData.setData(format, content);
-      editor.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
-    },
-    [type, data],
-  );
+/** By way of the clipboard, whose contents are given by their type. */
+async function paste(column: Column, contents: Record<string, string>): Promise<void> {
+  await editorOf(column.root).focus();
+  await shared.page.evaluate((texts) => navigator.clipboard.write([new ClipboardItem(texts)]), contents);
+  await shared.page.keyboard.press('Control+v');
 }
 
 async function lastReceivedBy(person: string) {
@@ -72,9 +68,9 @@ test('keys, buttons and pastes make the Markdown that the peer gets', async () =
   await expectSent('@b');
 
   await press('x ');
-  await paste(column, 'text/plain', '**a** | b\n\n<i>c</i>');
+  await paste(column, { 'text/plain': '**a** | b\n\n<i>c</i>' });
   await expectSent('x **a** | b\n\n<i>c</i>');
-  await paste(column, 'text/html', '<p>a<img src=x><script>c</script></p><p><a href="https://a.test">b</a></p>');
+  await paste(column, { 'text/html': '<p>a<img src=x><script>c</script></p><p><a href="https://a.test">b</a></p>' });
   await expectSent('a\n\nb');
 
   const quoteButton = column.root.getByRole('button', { name: 'Quote' });
@@ -188,6 +184,24 @@ test('formatted and hostile text looks the same on both sides', async () => {
   for (const { root } of [ours, theirs]) {
     const shown = await root.locator('.vm-bubble .vm-text', { hasText: 'Bold' }).innerHTML();
     expect(shown.replace(/ (class|target)="[^"]*"/g, '')).toBe(html);
+  }
+
+  const linesIn = (element: Element) =>
+    [...element.querySelectorAll('.vm-editor > p, .vm-text__line')].map((line) => line.textContent);
+  const lastLines = (column: Column) => column.rows.last().locator('.vm-text').first().evaluate(linesIn);
+  const cells = '<table><tr><td>Rent</td><td>120</td></tr><tr><td>Power</td><td>45</td></tr></table>';
+  for (const begin of [
+    () => press('5*5=25, 6*6=36 ~5~ a**b**c ¯\\_(ツ)_/¯ g(y) C:/'),
+    () => press('copy it to D:/'),
+    () => paste(ours, { 'text/html': cells, 'text/plain': 'Rent\t120\nPower\t45' }),
+    () => paste(ours, { 'text/plain': 'def f(*a):\n    return 2**a_b_c' }),
+    () => paste(ours, { 'text/html': '<p class=MsoNormal>a</p>\n<p class=MsoNormal>b</p>' }),
+  ]) {
+    await begin();
+    const written = await ours.root.locator('.vm-composer').evaluate(linesIn);
+    expect(written.join('')).not.toBe('');
+    await shared.page.keyboard.press('Enter');
+    for (const column of [ours, theirs]) await expect.poll(() => lastLines(column)).toEqual(written);
   }
 
   const text = theirs.root.locator('.vm-text', { hasText: 'Bold' });

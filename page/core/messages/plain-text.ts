@@ -1,5 +1,5 @@
 /** Message text for places that show no markup: previews, titles, notifications. */
-import { lexMessage, type MessageToken } from '@ui/markdown/message-syntax';
+import { lexMessage, type MessageToken, WORD_JOINER } from '@ui/markdown/message-syntax';
 import type { Token } from 'marked';
 
 export { escapeHtml as convertHTML } from '@ui/markdown/html-writer';
@@ -12,7 +12,8 @@ export const LONGEST_PREVIEW = 2000;
 /** The text without its Markdown, on one line, not escaped. Mentions stay as they are written. */
 export function getCleanUpMarkdownText(text: string | null | undefined): string {
   const start = (text ?? '').slice(0, LONGEST_PREVIEW);
-  return (MARKUP.test(start) ? textOf(lexMessage(start, { tables: false }), ' ') : start).replace(/\s+/g, ' ').trim();
+  const plain = MARKUP.test(start) ? textOf(lexMessage(start, { tables: false }), ' ') : start;
+  return plain.replaceAll(WORD_JOINER, '').replace(/\s+/g, ' ').trim();
 }
 
 export function stripHtmlTags(html: string): string {

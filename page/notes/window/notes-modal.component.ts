@@ -22,6 +22,7 @@ import { FileTile, MediaViewer } from '@media';
 import { MessageForwardService } from '@message-actions/forwarding';
 import { Avatar } from '@ui/avatar';
 import { IconButton } from '@ui/icon-button';
+import { pastedFiles } from '@ui/editor/pasted-files';
 import { Icon } from '@ui/icon';
 import { OverlayHandle, Overlays } from '@ui/overlays';
 import { Wallpaper } from '@ui/tone-overlay/wallpaper';
@@ -40,7 +41,7 @@ import { SourceMessage } from './source-message';
   host: {
     class: 'vm-dialog',
     'data-file-drop-zone': 'true',
-    '(drop)': 'onFiles($event, $event.dataTransfer)',
+    '(drop)': 'onFiles($event, $event.dataTransfer!.files)',
   },
   templateUrl: './notes-modal.component.html',
   styleUrl: './notes-modal.component.css',
@@ -74,7 +75,7 @@ export class NotesModalComponent {
       .subscribe((messageId) => this.shownSource.update((source) => (source?.messageId === messageId ? undefined : source)));
     // Before the editor, which would paste the files' names.
     const { nativeElement } = inject<ElementRef<HTMLElement>>(ElementRef);
-    nativeElement.addEventListener('paste', (event) => this.onFiles(event, event.clipboardData), { capture: true });
+    nativeElement.addEventListener('paste', (event) => this.onFiles(event, pastedFiles(event.clipboardData)), { capture: true });
   }
 
   protected saveNote(): void {
@@ -99,14 +100,14 @@ export class NotesModalComponent {
     this.change({ followers: [this.ownLinkId], assignedTo: undefined });
   }
 
-  protected onFiles(event: Event, data: DataTransfer | null): void {
-    if (!data?.files.length) return;
+  protected onFiles(event: Event, files: ArrayLike<File>): void {
+    if (files.length === 0) return;
     event.preventDefault();
     event.stopPropagation();
-    this.attachFiles(data.files);
+    this.attachFiles(files);
   }
 
-  protected attachFiles(files: FileList | null): void {
+  protected attachFiles(files: ArrayLike<File> | null): void {
     const added = Array.from(files ?? []);
     this.attachmentFiles.update((held) => [...held, ...added]);
   }

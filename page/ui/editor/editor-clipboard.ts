@@ -3,6 +3,9 @@ import type { EditorView } from '@tiptap/pm/view';
 import { toEditorHtml } from '../markdown/editor-html';
 import type { NameOf } from '../markdown/message-syntax';
 
+/** The editor knows no cells, so the clipboard's plain text says it better: a line for each row, and a tab between cells. */
+const HAS_TABLE = /<table[\s>]/i;
+
 /** Reads pasted plain text as Markdown. False leaves the paste to the editor: HTML, and all that goes into code. */
 export function pastePlainText(view: EditorView, { clipboardData }: ClipboardEvent, nameOf: NameOf): boolean {
   const text = clipboardData?.getData('text/plain');
@@ -12,7 +15,8 @@ export function pastePlainText(view: EditorView, { clipboardData }: ClipboardEve
     view.dispatch(tr.insertText(text.replace(/\r?\n/g, ' ')).scrollIntoView());
     return true;
   }
-  if (clipboardData?.getData('text/html')) return false;
+  const html = clipboardData?.getData('text/html');
+  if (html && !HAS_TABLE.test(html)) return false;
 
   const { body } = new DOMParser().parseFromString(toEditorHtml(text, nameOf), 'text/html');
   const { content } = EditorParser.fromSchema(schema).parse(body, { preserveWhitespace: true });
@@ -24,9 +28,12 @@ export function pastePlainText(view: EditorView, { clipboardData }: ClipboardEve
   return true;
 }
 
-/** Elsewhere paragraphs stand apart; here that takes an empty line. What was copied from an editor has its own. */
+/** Copied from an editor or a word processor, where a paragraph is a line, and empty lines are paragraphs of their own. */
+const HAS_OWN_EMPTY_LINES = /data-pm-slice|class="?Mso|<p [^>]*margin-bottom: ?0/i;
+
+/** Elsewhere paragraphs stand apart; here that takes an empty line. */
 export function spaceParagraphs(html: string): string {
-  return html.includes('data-pm-slice') ? html : html.replace(/<\/p>\s*<p(?=[\s>])/g, '</p><p></p><p');
+  return HAS_OWN_EMPTY_LINES.test(html) ? html : html.replace(/<\/p>\s*<p(?=[\s>])/g, '</p><p></p><p');
 }
 
 /** The selection as plain text: a line for each paragraph, and "- " before those that are list items. */

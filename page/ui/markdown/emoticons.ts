@@ -19,12 +19,10 @@ export function getEmoji(text: string): string | undefined {
   return emoMap.get(text);
 }
 
+/** Also the end of "D:/", "g(y)", "x<3" and "example.org/a:d", so after a word these are none. */
+const AMBIGUOUS = /[\p{L}\p{N}/)\]](?::[/a-z]|\(y\)|<3)$/iu;
+
 /** The emoticon in which the text ends, if any. */
 export function emoticonAtEnd(text: string): string | undefined {
-  return [text.slice(-3), text.slice(-2)].find((end) => emoMap.has(end));
-}
-
-/** Replaces the emoticons that stand between two blanks. */
-export function replaceSpacedEmoticons(text: string): string {
-  return text.replace(/(?<= )\S{2,3}(?= )/g, (word) => getEmoji(word) ?? word);
+  return AMBIGUOUS.test(text) ? undefined : [text.slice(-3), text.slice(-2)].find((end) => emoMap.has(end));
 }

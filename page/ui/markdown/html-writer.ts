@@ -1,5 +1,5 @@
 import type { Token, Tokens } from 'marked';
-import type { MessageToken, NameOf } from './message-syntax';
+import { type MessageToken, type NameOf, WORD_JOINER } from './message-syntax';
 
 const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' };
 const INLINE_TAGS = { strong: 'strong', em: 'em', del: 's' };
@@ -115,7 +115,7 @@ export abstract class HtmlWriter {
         return name ? this.mention(escapeHtml(token.id), escapeHtml(name)) : escapeHtml(token.raw);
       }
       default:
-        return this.text(token.raw);
+        return this.text(token.raw.replaceAll(WORD_JOINER, ''));
     }
   }
 }
@@ -127,8 +127,8 @@ function withBoxAsText(tokens: Token[]): Token[] {
   return [{ ...line, tokens: [box, ...(line.tokens ?? [])] }, ...rest];
 }
 
-/** One empty line after a list is only how the list ends. */
+/** The first empty line after a list is only how the list ends. */
 function emptyLinesAfter(block: MessageToken, gap: string): number {
-  const count = Math.max(0, gap.split('\n').length - 2);
-  return block.type === 'list' && count === 1 ? 0 : count;
+  const count = gap.split('\n').length - (block.type === 'list' ? 3 : 2);
+  return Math.max(0, count);
 }

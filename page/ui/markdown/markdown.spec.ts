@@ -1,5 +1,6 @@
 import { toEditorHtml } from './editor-html';
 import { typesetFormulas } from './formulas';
+import { escapeHtml } from './html-writer';
 import { getFirstLinkFromMsg, isEmail } from './links';
 import { toMessageHtml } from './message-html';
 import { cleanMessageHtml } from './safe-html.pipe';
@@ -17,6 +18,14 @@ function shown(markdown: string): HTMLElement {
   return element;
 }
 
+/** A line for each block, as a person sees it. */
+function textOf(html: string): string {
+  const { body } = new DOMParser().parseFromString(html, 'text/html');
+  return [...body.children].map((line) => line.textContent).join('\n');
+}
+
+const normal = (html: string) => new DOMParser().parseFromString(html, 'text/html').body.innerHTML;
+
 const shortHtml = (markdown: string) => shown(markdown).innerHTML.replace(/ (class|target|data-mention\w*)="[^"]*"/g, '');
 
 describe('a message as it is read', () => {
@@ -30,6 +39,7 @@ describe('a message as it is read', () => {
     ['# a\n\nb', '<h1>a</h1><div><br></div><div>b</div>'],
     ['a\n---\nb', '<div>a</div><div>---</div><div>b</div>'],
     ['*', '<div>*</div>'],
+    ['a\n  b\n\n    c*d', '<div>a</div><div>  b</div><div><br></div><div>    c*d</div>'],
     ['a\n+\n##', '<div>a</div><div>+</div><div>##</div>'],
     ['[ref]: somewhere', '<div>[ref]: somewhere</div>'],
     ['a|b\n-|-\n1|2', '<table><thead><tr><th>a</th><th>b</th></tr></thead><tbody><tr><td>1</td><td>2</td></tr></tbody></table>'],
@@ -56,10 +66,10 @@ describe('a message as it is read', () => {
     ['&lt;b&gt; &amp; &#60;b&#62; &nbsp;'],
     ['`<b onclick="a">&amp;</b>`', '<b onclick="a">&amp;</b>'],
     ['```html"><b>\n</code></pre><img src=x>\n```', '</code></pre><img src=x>'],
-    ['[a](javascript:alert(1))', 'a'],
-    ['[a](JaVaScRiPt:1) [b](data:text/html,x) [c](file:///etc/passwd) [d](velmora://x)', 'a b c d'],
-    ['[a](java&#115;cript:alert(1))', 'a'],
-    ['<javascript:alert(1)>', 'javascript:alert(1)'],
+    ['[a](javascript:alert(1))'],
+    ['[a](JaVaScRiPt:1) [b](data:text/html,x) [c](file:///etc/passwd) [d](velmora://x)'],
+    ['[a](java&#115;cript:alert(1))'],
+    ['<javascript:alert(1)>'],
     ['@[eve]', `@${NAMES.get('eve')}`],
     ['@["><img/src=x>]'],
     ['$<img src=x>$'],
@@ -70,13 +80,29 @@ describe('a message as it is read', () => {
   });
 
   it('loads no picture, and lets no address break out of its link', () => {
-    const element = shown('![](https://a.test/spy.png) [b](<https://a.test/" onclick="c>)');
+    const element = shown('![](https://a.test/spy.png) [b](https://a.test/"onclick="c)');
     expect([...element.querySelectorAll('.vm-text__line *')].map((link) => [link.nodeName, ...link.getAttributeNames()])).toEqual(
       [
         ['A', 'class', 'href', 'target'],
         ['A', 'class', 'href', 'title', 'target'],
       ],
     );
+  });
+
+  it.each([
+    ['5*3*2=30, 6*6=36 and (4+5)*3*2'],
+    ['x**2 + y**2, a**b**c, colleagues*students and other*'],
+    ['it`s what it`s'],
+    ['¯\\_(ツ)_/¯'],
+    ['~5~ degrees'],
+    ['~~~ party ~~~\n```'],
+    ['f[i](x) [1](2)'],
+    ['Ben <ben@a.test> <https://a.test>'],
+    ['C:\\temp\\\nD:/'],
+    ['def f():\n    return 1\n\n\tx  y'],
+  ])('leaves %j as a phone sent it, also over an edit', (text) => {
+    expect(textOf(toMessageHtml(text, nameOf))).toBe(text);
+    expect(toMarkdown(toEditorHtml(text, nameOf))).toBe(text);
   });
 
   it.each([['>'], ['*   '], ['*a '], ['['], ['$'], ['`a``'], ['@['], ['www.']])(
@@ -121,12 +147,12 @@ describe('safeHtml', () => {
 describe('what the editor holds, as Markdown', () => {
   it.each([
     ['<p></p><ul><li><p> </p></li></ul>', ''],
-    ['<p><strong>a </strong>b<em>c</em>d <em>e</em></p>', '**a** b*c*d _e_'],
-    ['<p>10&nbsp;km, a&nbsp; b</p>', '10 km, a b'],
+    ['<p><strong>a </strong>b <em>e</em></p>', '**a** b _e_'],
+    ['<p>10&nbsp;km,&nbsp; a</p>', '10 km,  a'],
     ['<p><a href="https://a.test">a</a></p>', 'a'],
-    ['<p>- a</p><p>1. b</p><p>&gt; [c] \\ `</p>', '\\- a\n1\\. b\n\\> \\[c\\] \\\\ \\`'],
-    ['<p>a :) b <code>c :)  \\* d</code></p>', 'a 🙂 b `c :)  \\* d`'],
-    ['<ul><li><p>a</p></li></ul><p></p><p>b</p>', '*   a\n\nb'],
+    ['<p>- a</p><p>1. b</p><p>&gt; [c] \\ `</p>', '\\- a\n1\\. b\n\\> [c] \\\\ \\`'],
+    ['<p>a :) b <code>c :)  \\* d</code></p>', 'a :) b `c :)  \\* d`'],
+    ['<ul><li><p>a</p></li></ul><p>b</p>', '*   a\n\nb'],
     ['<blockquote><p>a<br><br>b</p></blockquote>', '>a\n>\n>b'],
     ['<p><span class="mention" data-id="second-ben">@Ben_Ode</span></p>', '@[second-ben]'],
   ])('%s', (html, markdown) => {
@@ -150,9 +176,52 @@ describe('what the editor holds, as Markdown', () => {
     '<img src=x onerror=alert(1)> &amp; a|b',
     'https://a.test/a_b_c?d[0]=1',
     '$\\frac{a}{b}$ and\n$$\n\\sum_{i} [a]\n$$',
-    'C:\\\\temp \\[a\\]\n\\- b',
+    'C:\\temp [a]\n\\- b',
+    '[a_b_](https://a.test/c_d_) \\*c\\*',
   ])('%j comes back from the editor as it went in', (markdown) => {
     expect(toMarkdown(toEditorHtml(markdown, nameOf))).toBe(markdown);
+  });
+});
+
+describe('whatever stands in the editor', () => {
+  const SIGNS = [
+    '*',
+    '**',
+    '***',
+    '_',
+    '__',
+    '~',
+    '~~',
+    '`',
+    '``',
+    '\\',
+    '[',
+    '](',
+    ')',
+    '!',
+    '|',
+    '<',
+    '&amp;',
+    '$',
+    '#',
+    '-',
+    '+',
+    '>',
+  ];
+  const PLACES = ['%', '%a', 'a%', '%a%', 'a%b%c', '1%2%3', '% a', 'a % b % c', '  %a% b', '(%a%)', '\\%a\\%', 'a%</p><p>%b'];
+  const FORMATTED = ['<strong>a</strong>', 'b<em>(c)</em>d', '<s>1</s>2', 'e<code>f</code>g'];
+
+  it.each(SIGNS)('reads the same with %j in it, here and there, and is sent unchanged after an edit', (sign) => {
+    for (const place of PLACES) {
+      for (const format of ['', ...FORMATTED]) {
+        const html = `<p>${place.replaceAll('%', escapeHtml(sign))}${format}</p>`;
+        const markdown = toMarkdown(html);
+        const [before, after] = [html, toEditorHtml(markdown, nameOf)].map(normal);
+        expect(after, markdown).toBe(before);
+        expect(textOf(toMessageHtml(markdown, nameOf)), markdown).toBe(textOf(before));
+        expect(toMarkdown(after)).toBe(markdown);
+      }
+    }
   });
 });
 

@@ -2,7 +2,7 @@
  * The Markdown of messages, read in one way by bubbles, previews and the editor. It is GitHub's, bent towards what
  * people type in a chat: a line is a line, tags are text, and nothing that was written is swallowed.
  */
-import { Marked, type MarkedExtension, type MarkedToken, type TokenizerExtension, type Tokens } from 'marked';
+import { Marked, type MarkedExtension, type MarkedToken, Tokenizer, type TokenizerExtension, type Tokens } from 'marked';
 
 export interface MentionToken {
   type: 'mention';
@@ -24,27 +24,58 @@ export const MENTION = /@\[([^[\]\s]{1,128})\]/;
 /** TeX between dollar signs. Single ones hug their formula and stand outside words, so that prices stay prices. */
 export const FORMULA = /\$\$[^$]+\$\$|(?<![\w$\\])\$(?![\s$])[^$\n`]*[^\s$\\`]\$(?![\w$])/;
 
+/** Only a link to the web, or a phone number: "f[i](x)" is none. */
+export const NAMED_LINK = /!?\[[^[\]\n]*\]\((?:https?:\/\/|tel:|[\p{L}\d-]+\.)(?:[^\s()]|\([^\s()]*\))*(?: +"[^"\n]*")?\)/iu;
+
+/** After a word, a number or a closing bracket a sign begins no format: "5*3*2", "colleagues*students", "it`s". */
+const SIGN_IN_WORD = /[\p{LC}\p{N}\p{Pe}\p{Sc}%](?:\*+|`+)/u;
+/** Invisible. Where the editor formats a part of a word, it stands around the signs, which would be text without it. */
+export const WORD_JOINER = '\u2060';
+const SHRUG = /¯\\_\(ツ\)_\/¯/;
+
 const QUOTED_LINES = /^(?: {0,3}>.*(?:\n|$))+/;
 const LONE_MARKER = /^ {0,3}(?:[*+-]|\d+[.)]|#+) *(?:\n|$)/;
+/** Tildes are an ornament, and so are backticks with nothing below them. */
+const FENCE_WITH_CODE = /^ {0,3}`{3,}[^\s`]* *\n\s*\S/;
 /** Some patterns take time by the square of the length, which a stranger's message must not be able to spend. */
-const LONGEST_MARKDOWN = 20_000;
+export const LONGEST_MARKDOWN = 20_000;
 
 const never = () => undefined;
 /** To marked, `false` means "as usual" and `undefined` "not here". */
 const unlessLone = (source: string) => (LONE_MARKER.test(source) ? undefined : false);
+const onlyAt = (pattern: RegExp) => (source: string) => (pattern.test(source) ? false : undefined);
 
 const SYNTAX: MarkedExtension = {
   gfm: true,
   breaks: true,
-  extensions: [inline('mention', MENTION), inline('formula', FORMULA)],
+  extensions: [inline('mention', MENTION), inline('formula', FORMULA), inline('text', SIGN_IN_WORD), inline('text', SHRUG)],
   tokenizer: {
     html: never,
     tag: never,
+    autolink: never,
     def: never,
     hr: never,
     lheading: never,
+    // An indented line is a line.
+    code: never,
+    fences: onlyAt(FENCE_WITH_CODE),
+    link: onlyAt(atStart(NAMED_LINK)),
+    del: onlyAt(/^~~/),
     list: unlessLone,
     heading: unlessLone,
+    url(source): Tokens.Link | undefined {
+      return Tokenizer.prototype.url.call(this, source.split(WORD_JOINER, 1)[0]);
+    },
+    // Standard Markdown would drop the blanks in which a line begins, and the backslash in which one ends.
+    paragraph(source): Tokens.Paragraph | undefined {
+      const token = Tokenizer.prototype.paragraph.call(this, source);
+      if (token) this.lexer.inlineQueue.at(-1)!.src = token.text = token.raw.replace(/\n$/, '');
+      return token;
+    },
+    br(source): Tokens.Br | undefined {
+      const raw = /^ *\n/.exec(source)?.[0];
+      return raw ? { type: 'br', raw } : undefined;
+    },
     // Standard Markdown would take the unmarked line after a quote into it.
     blockquote(source): Tokens.Blockquote | undefined {
       const raw = QUOTED_LINES.exec(source)?.[0].replace(/\n$/, '');
@@ -77,15 +108,19 @@ export function plainLines(text: string): MessageToken[] {
   return text.split(/\r?\n/).map((raw) => ({ type: 'paragraph', raw, text: raw, tokens: [{ type: 'text', raw, text: raw }] }));
 }
 
-function inline(type: 'mention' | 'formula', pattern: RegExp): TokenizerExtension {
-  const atStart = new RegExp(`^(?:${pattern.source})`);
+function inline(type: 'mention' | 'formula' | 'text', pattern: RegExp): TokenizerExtension {
+  const patternHere = atStart(pattern);
   return {
     name: type,
     level: 'inline',
     start: (source) => pattern.exec(source)?.index,
     tokenizer(source) {
-      const match = atStart.exec(source);
-      return match ? { type, raw: match[0], id: match[1] } : undefined;
+      const match = patternHere.exec(source);
+      return match ? { type, raw: match[0], text: match[0], id: match[1] } : undefined;
     },
   };
+}
+
+function atStart({ source, flags }: RegExp): RegExp {
+  return new RegExp(`^(?:${source})`, flags);
 }

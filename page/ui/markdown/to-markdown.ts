@@ -1,29 +1,40 @@
-import TurndownService from 'turndown';
-import { replaceSpacedEmoticons } from './emoticons';
-import { WEB_ADDRESS } from './links';
-import { FORMULA, MENTION } from './message-syntax';
+import { toEditorHtml } from './editor-html';
+import { FORMULA, LONGEST_MARKDOWN, MENTION, NAMED_LINK, WORD_JOINER } from './message-syntax';
 
-// Two characters that Unicode keeps for a program's inner use. They carry empty lines past the converter, which drops them.
-const EMPTY_LINE = '\uFDD0';
-const LIST_END = '\uFDD1';
+/**
+ * A line can be spelled plainly, or carefully: with a backslash before each sign that was typed, and a joiner between
+ * formats and the words that they touch. The careful spelling always reads as the editor showed it; the plain one is
+ * taken where it reads the same.
+ */
+type Spelling = 'plain' | 'careful';
+type WriteLine = (line: Element) => string;
 
+const FORMATS: Record<string, string | undefined> = { STRONG: '**', B: '**', EM: '_', I: '_', S: '~~', DEL: '~~' };
 /** Has a syntax of its own, in which a backslash would be a character. */
-const VERBATIM = new RegExp([MENTION, FORMULA, WEB_ADDRESS].map(({ source }) => source).join('|'), 'gi');
+const VERBATIM = new RegExp(
+  [NAMED_LINK, MENTION, FORMULA, /\b(?:https?:\/\/|www\.)[^\s<]+/].map(({ source }) => source).join('|'),
+  'giu',
+);
 
 /** The editor's HTML as the Markdown that messages carry. Code leaves exactly as it was typed. */
 export function toMarkdown(html: string): string {
   const { body } = new DOMParser().parseFromString(html, 'text/html');
   if (!body.textContent.trim()) return '';
   markFormulaLines(body);
-  for (const paragraph of body.querySelectorAll('p')) {
-    if (!paragraph.textContent.trim()) paragraph.textContent = EMPTY_LINE;
-  }
-  return converter
-    .turndown(body)
-    .replaceAll(`${LIST_END}\n${EMPTY_LINE}`, '')
-    .replace(/[\uFDD0\uFDD1]/g, '')
-    .replace(/^\n+/, '')
-    .trimEnd();
+  const write = (writeLine: WriteLine) => blocks(body, writeLine).join('\n').replace(/^\n+/, '').trimEnd();
+  const plainly = (line: Element) => spell(line, 'plain');
+  const carefully = (line: Element) => spell(line, 'careful');
+  // So long a text is shown as it is, with every backslash.
+  if (body.textContent.length > LONGEST_MARKDOWN) return write(plainly);
+  return plainest(
+    write((line) => plainest(plainly(line), carefully(line))),
+    write(carefully),
+  );
+}
+
+function plainest(plain: string, careful: string): string {
+  const read = (markdown: string) => toEditorHtml(markdown, () => undefined);
+  return plain === careful || read(plain) === read(careful) ? plain : careful;
 }
 
 /** The lines between two that hold only "$$". */
@@ -35,79 +46,97 @@ function markFormulaLines(body: HTMLElement): void {
   }
 }
 
-const converter = new TurndownService({ headingStyle: 'atx', emDelimiter: '_', preformattedCode: true })
-  .addRule('paragraph', {
-    filter: 'p',
-    replacement: (content, node) => `${node.classList.contains('formula') ? node.textContent : content}\n`,
-  })
-  .addRule('heading', {
-    filter: ['h1', 'h2', 'h3', 'h4', 'h5', 'h6'],
-    replacement: (content, node) => `${'#'.repeat(Number(node.nodeName[1]))} ${content}\n`,
-  })
-  .addRule('list', {
-    filter: ['ul', 'ol'],
-    replacement: (content, node) => (endsItem(node) ? `\n${content}` : `\n${content}\n${LIST_END}\n`),
-  })
-  .addRule('item', { filter: 'li', replacement: listItem })
-  .addRule('quote', { filter: 'blockquote', replacement: quote })
-  .addRule('codeBlock', { filter: 'pre', replacement: (_content, node) => codeBlock(node.textContent) })
-  .addRule('italic', {
-    filter: ['em', 'i'],
-    // Within a word, underscores are no emphasis.
-    replacement: (content, node) => wrap(content, touchesWord(node) ? '*' : '_'),
-  })
-  .addRule('strike', { filter: ['s', 'del'], replacement: (content) => wrap(content, '~~') })
-  .addRule('link', { filter: 'a', replacement: (content) => content })
-  .addRule('mention', {
-    filter: (node) => node.matches('span.mention[data-id]'),
-    replacement: (_content, node) => `@[${node.getAttribute('data-id')}]`,
+function blocks(parent: Element, writeLine: WriteLine): string[] {
+  return [...parent.children].flatMap((block) => {
+    switch (block.nodeName) {
+      case 'UL':
+      case 'OL':
+        return list(block, writeLine);
+      case 'BLOCKQUOTE':
+        // A reader drops one blank after ">", so an indented line gets one to lose.
+        return withoutEmptyEnds(blocks(block, writeLine)).map((line) => (line.startsWith(' ') ? `> ${line}` : `>${line}`));
+      case 'PRE':
+        return codeBlock(block.textContent);
+      case 'P':
+        return writeLine(block).split('\n');
+      default:
+        return `${'#'.repeat(Number(block.nodeName[1]))} ${writeLine(block)}`;
+    }
   });
+}
 
-/** Called for each run of text outside code. Stars and underscores pass: whoever types them means Markdown. */
-converter.escape = (text) => {
-  const clean = replaceSpacedEmoticons(text.replaceAll('\u2060', '').replace(/[ \u00a0]+/g, ' '));
+/** An empty line ends it, unless it is the last thing in an item. */
+function list(element: Element, writeLine: WriteLine): string[] {
+  const first = Number(element.getAttribute('start') ?? 1);
+  const lines = [...element.children].flatMap((item, index) => {
+    const marker = element.nodeName === 'OL' ? `${first + index}.  ` : '*   ';
+    const [start = '', ...rest] = withoutEmptyEnds(blocks(item, writeLine));
+    return [marker + start.trimStart(), ...rest.map((line) => line && ' '.repeat(marker.length) + line)];
+  });
+  return element.parentElement?.nodeName === 'LI' && !element.nextSibling ? lines : [...lines, ''];
+}
+
+function withoutEmptyEnds(lines: string[]): string[] {
+  return lines.slice(
+    lines.findIndex((line) => line),
+    lines.findLastIndex((line) => line) + 1,
+  );
+}
+
+function codeBlock(code: string): string[] {
+  const fence = fenceAround(code, 3);
+  return [fence, ...code.split('\n'), fence];
+}
+
+/** Backticks, more than the code has in a row. */
+function fenceAround(code: string, shortest: number): string {
+  return '`'.repeat(Math.max(shortest, ...(code.match(/`+/g) ?? []).map((run) => run.length + 1)));
+}
+
+function spell(line: Element, spelling: Spelling): string {
+  if (line.matches('.formula')) return line.textContent;
+  const text = pieces(line, spelling).replace(/[^\S\n]+$/gm, '');
+  return spelling === 'plain' ? text : text.replace(/^(\s*)(?:(?=[-+>#])|(\d+)(?=[.)]))/gm, '$1$2\\');
+}
+
+function pieces(parent: Node, spelling: Spelling): string {
+  return [...parent.childNodes].map((node) => piece(node, spelling)).join('');
+}
+
+function piece(node: Node, spelling: Spelling): string {
+  if (!(node instanceof Element)) return typed(node.textContent ?? '', spelling);
+  if (node.nodeName === 'BR') return '\n';
+  if (node.matches('.mention[data-id]')) return `@[${node.getAttribute('data-id')}]`;
+  if (node.nodeName === 'CODE') return inlineCode(node.textContent, spelling);
+  const [sign, content] = [FORMATS[node.nodeName], pieces(node, spelling)];
+  // Line by line, and around the blanks, or it would not be read as format.
+  return sign ? content.replace(/\S(?:.*\S)?/g, (text) => format(text, sign, spelling)) : content;
+}
+
+function format(text: string, sign: string, spelling: Spelling): string {
+  if (spelling === 'plain') return sign + text + sign;
+  const joined = `${WORD_JOINER}${sign.replace('_', '*')}${WORD_JOINER}`;
+  return joined + text + joined;
+}
+
+function inlineCode(code: string, spelling: Spelling): string {
+  const fence = fenceAround(code, 1);
+  const gap = /^`|`$|^ .*[^ ].* $/.test(code) ? ' ' : '';
+  const joiner = spelling === 'careful' ? WORD_JOINER : '';
+  return joiner + fence + gap + code + gap + fence + joiner;
+}
+
+function typed(text: string, spelling: Spelling): string {
+  const clean = text.replaceAll(WORD_JOINER, '').replaceAll('\u00a0', ' ');
+  if (spelling === 'plain') return clean;
   let [escaped, position] = ['', 0];
   for (const { 0: verbatim, index } of clean.matchAll(VERBATIM)) {
-    escaped += escapeMarks(clean.slice(position, index)) + verbatim;
+    escaped += escapeSigns(clean.slice(position, index)) + verbatim;
     position = index + verbatim.length;
   }
-  return (escaped + escapeMarks(clean.slice(position)))
-    .replace(/^(-|\+ |=|#{1,6} |~~~|>)/, '\\$1')
-    .replace(/^(\d+)([.)] )/, '$1\\$2');
-};
-
-function escapeMarks(text: string): string {
-  return text.replace(/[\\`[\]]/g, '\\$&');
+  return escaped + escapeSigns(clean.slice(position));
 }
 
-function wrap(content: string, delimiter: string): string {
-  return content.trim() ? delimiter + content + delimiter : '';
-}
-
-function touchesWord({ previousSibling, nextSibling }: Node): boolean {
-  return /[\p{L}\d]$/u.test(previousSibling?.textContent ?? '') || /^[\p{L}\d]/u.test(nextSibling?.textContent ?? '');
-}
-
-function endsItem(list: HTMLElement): boolean {
-  return list.parentElement?.nodeName === 'LI' && !list.nextSibling;
-}
-
-function listItem(content: string, item: HTMLElement): string {
-  const list = item.parentElement as HTMLElement;
-  const number = Number(list.getAttribute('start') ?? 1) + [...list.children].indexOf(item);
-  const marker = list.nodeName === 'OL' ? `${number}.  ` : '*   ';
-  const lines = content.replace(/^\n+|\n+$/g, '').replaceAll('\n', `\n${' '.repeat(marker.length)}`);
-  return marker + lines + (item.nextSibling ? '\n' : '');
-}
-
-/** A reader drops one blank after ">", so an indented line gets one to lose. */
-function quote(content: string): string {
-  const lines = content.replace(/^[\s\uFDD0]+|[\s\uFDD0\uFDD1]+$/g, '').split('\n');
-  return `${lines.map((line) => (line.startsWith(' ') ? `> ${line}` : `>${line}`).trimEnd()).join('\n')}\n`;
-}
-
-function codeBlock(code: string): string {
-  const longestRun = Math.max(2, ...(code.match(/`{3,}/g) ?? []).map((run) => run.length));
-  const fence = '`'.repeat(longestRun + 1);
-  return `${fence}\n${code}\n${fence}\n`;
+function escapeSigns(text: string): string {
+  return text.replace(/[\\`*_~]/g, '\\$&');
 }

@@ -1,5 +1,6 @@
 import { Directive, ElementRef, inject, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { pastedFiles } from '@ui/editor/pasted-files';
 import { fromEvent } from 'rxjs';
 import { ComposerAttachments } from '../composer-attachments';
 
@@ -22,8 +23,8 @@ export class FileDropZone {
     this.listen('dragleave', ({ relatedTarget }) =>
       this.isFileOver.set(this.isFileOver() && this.element.contains(relatedTarget as Node | null)),
     );
-    this.listen('drop', (event) => this.take(event, event.dataTransfer));
-    this.listen('paste', (event) => this.take(event, event.clipboardData));
+    this.listen('drop', (event) => this.take(event, [...(event.dataTransfer?.files ?? [])]));
+    this.listen('paste', (event) => this.take(event, pastedFiles(event.clipboardData)));
   }
 
   private listen<Type extends keyof HTMLElementEventMap>(type: Type, handle: (event: HTMLElementEventMap[Type]) => void): void {
@@ -36,11 +37,11 @@ export class FileDropZone {
     this.isFileOver.set(this.attachments.canAcceptComposerFileDrops());
   }
 
-  private take(event: Event, carried: DataTransfer | null): void {
+  private take(event: Event, files: readonly File[]): void {
     this.isFileOver.set(false);
-    if (!carried?.files.length) return;
+    if (files.length === 0) return;
     event.preventDefault();
     event.stopPropagation();
-    this.attachments.attachFilesToComposer([...carried.files]);
+    this.attachments.attachFilesToComposer(files);
   }
 }
