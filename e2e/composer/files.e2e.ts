@@ -144,6 +144,12 @@ test('a typed link gets its card, is tried again after a failure, and is edited 
   for (const desktop of [shared.desktop, there]) await expect.poll(() => widthShown(rowOf(link, desktop))).toBe(350);
   await expect.poll(async () => (await column.messageIds()).at(-1)).toBe(link.messageId);
 
+  await write(column.root, article);
+  await card.getByText(ARTICLE.title).waitFor();
+  await editorOf(column.root).fill(other);
+  await send(column.root, '');
+  expect(await arrived(1)).toMatchObject([{ contentType: 'Text', msg: other }]);
+
   await beginEdit(link);
   await card.locator('img').waitFor();
   await send(column.root, ' today');

@@ -12,6 +12,11 @@ import { getFirstLinkFromMsg, isEmail, webAddressOf } from '@ui/markdown/links';
 import { ComposerEditor } from './composer-editor';
 import { ComposerState } from './composer-state';
 
+interface ShownCard extends LinkCard {
+  /** The message under edit, as long as the card is its own. */
+  keptOf?: RelayJson;
+}
+
 /** The card of the first link in the composer's text. A message has either this or files. */
 @Injectable()
 export class LinkPreview {
@@ -21,8 +26,7 @@ export class LinkPreview {
   private readonly isInShell = inject(ShellBridge).isInShell;
   private readonly loggerService = inject(LoggerService);
 
-  /** `keptOf` is the message under edit, as long as the card is its own. */
-  readonly card = signal<(LinkCard & { keptOf?: RelayJson }) | null>(null);
+  readonly card = signal<ShownCard | null>(null);
   readonly fetchingMetaData = signal(false);
 
   private lastFetchedUrl = '';
@@ -38,10 +42,15 @@ export class LinkPreview {
   /** Looks at the text as it is now. A card stays when its link is taken out. */
   detect(): void {
     if (!this.isInShell || this.composer.hasAttachments()) return;
-    const link = getFirstLinkFromMsg(this.editor.getMarkdownFromHtml());
-    const address = isEmail(link) ? null : webAddressOf(link);
+    const address = firstAddressIn(this.editor.getMarkdownFromHtml());
     if (!address) this.lastFetchedUrl = '';
     else if (address !== this.lastFetchedUrl) void this.getUrlMetaData(address);
+  }
+
+  /** The card that goes with this text: none when its link took the place of another one a moment ago. */
+  cardFor(text: string): ShownCard | null {
+    const address = firstAddressIn(text);
+    return !address || address === this.lastFetchedUrl ? this.card() : null;
   }
 
   cancelLinkPreview(): void {
@@ -56,7 +65,7 @@ export class LinkPreview {
     this.cancelLinkPreview();
     const content = contentOf(message);
     if (message.contentType !== MessageContentType.webLink || !content.url) return;
-    this.lastFetchedUrl = coerceToString(content.url);
+    this.lastFetchedUrl = firstAddressIn(message.msg) ?? coerceToString(content.url);
     this.card.set({ content, picture: null, keptOf: message });
   }
 
@@ -73,6 +82,11 @@ export class LinkPreview {
     this.fetchingMetaData.set(false);
     if (card && address === this.lastFetchedUrl && this.editor.getMarkdownFromHtml()) this.card.set(card);
   }
+}
+
+function firstAddressIn(text: string): string | null {
+  const link = getFirstLinkFromMsg(text);
+  return isEmail(link) ? null : webAddressOf(link);
 }
 
 /** A picture that can't be decoded counts as none. */

@@ -35,7 +35,7 @@ export class MessageSender {
   /** The composer is free for the next message at once. A text that cannot be stored comes back into it. */
   async sendMessage(): Promise<void> {
     const { composer } = this;
-    const [key, text] = [this.state.getThreadId(), this.editor.getMarkdownFromHtml().trim()];
+    const [key, text] = [this.state.getThreadId(), this.editor.getMarkdownFromHtml().trimEnd()];
     if (!key || !composer.canWrite()) return;
     const hasContent = !!text || composer.hasAttachments() || !!this.linkPreview.card();
     if (!composer.isEditing()) return hasContent ? this.newMessageHandler(key, text) : undefined;
@@ -68,7 +68,7 @@ export class MessageSender {
   /** Reads the composer before it first waits. Answers whether a message came of it; if not, the person has been told. */
   private async handOver(text: string, options: DraftOptions): Promise<boolean> {
     const conversation = this.state.currentSelectedConversation();
-    const [files, card, { edited }] = [this.composer.draftFiles(), this.linkPreview.card(), options];
+    const [files, card, { edited }] = [this.composer.draftFiles(), this.linkPreview.cardFor(text), options];
     if (files.length > 0) return this.uploadAndSendMediaMsg(files, text, options);
     try {
       if (card && !card.keptOf) await this.links.send(conversation, text, card, options);
