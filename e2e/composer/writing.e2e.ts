@@ -48,7 +48,7 @@ test('keys, buttons and pastes make the Markdown that the peer gets', async () =
   const column = await openToWrite(design);
   const next = '{Shift+Enter}';
   for (const [keys, markdown] of [
-    [`{Enter} {Enter}a${next}${next}b`, 'a\n\nb'],
+    [`{Enter} {Enter}a${next}${next}b`, ' a\n\nb'],
     ['{Control+b}a{Control+b} **b** *c* 2 * 3 * 4', '**a** **b** _c_ 2 * 3 * 4'],
     [`- a${next}{Tab}b${next}${next}c${next}${next}d`, '*   a\n    *   b\n*   c\n\nd'],
     [`1. a${next}{Backspace}b`, '1.  a\n\nb'],

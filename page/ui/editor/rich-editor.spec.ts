@@ -1,0 +1,29 @@
+import { RichEditor } from './rich-editor';
+
+function createEditor(): RichEditor {
+  const nothing = () => undefined;
+  const host = { placeholder: 'Write', getFeedItems: () => [], nameOf: nothing, onChange: nothing, onFormats: nothing };
+  return new RichEditor(document.body.appendChild(document.createElement('div')), { ...host, onSuggestions: nothing });
+}
+
+function paste(html: string, text = ''): void {
+  const contents: Record<string, string> = { 'text/html': html, 'text/plain': text };
+  const clipboardData = { files: [], getData: (type: string) => contents[type] ?? '' };
+  const event = Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData });
+  document.querySelector('.vm-editor')!.dispatchEvent(event);
+}
+
+afterEach(() => document.body.replaceChildren());
+
+it.each([
+  ['paragraphs', '<p>a</p><p>b</p>', '', 'a\n\nb'],
+  ['a picture and a script', '<p>a<img src=x><script>c</script></p><p><a href="https://a.test">b</a></p>', '', 'a\n\nb'],
+  ['lines of a word processor', '<p class=MsoNormal>a</p>\n<p class=MsoNormal><b>b</b></p>', 'a\nb', 'a\n**b**'],
+  ['cells', '<table>\n<tr><td>Rent</td> <td>3*4*5</td></tr></table>', 'Rent\t3*4*5\nPower\t45\n', 'Rent\t3*4*5\nPower\t45'],
+  ['code', '', 'def f(*a):\n    return 2**a_b_c', 'def f(*a):\n    return 2**a_b_c'],
+])('takes %s from the clipboard', (_, html, text, markdown) => {
+  const editor = createEditor();
+  paste(html, text);
+  expect(editor.getMarkdown()).toBe(markdown);
+  editor.destroy();
+});
