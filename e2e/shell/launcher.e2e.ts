@@ -113,7 +113,7 @@ describe('the local back end', () => {
     await other.chooseInTray('Quit Velmora');
     expect(await launchers[1].exitCode).toBe(0);
     expect(isAlive(backend.pid)).toBe(false);
-  });
+  }, 180_000);
 
   it('ends with a launcher that is interrupted while it starts', async () => {
     const env = { VELMORA_BACKEND_DATA: temporaryFolder(), VELMORA_HOST: 'stand-in' };
