@@ -189,12 +189,14 @@ describe('OutgoingMessages', () => {
       topics: ['ben/read', 'ben-desk/read'],
     } as const;
     await device.get(PendingTasks).publishReceipts([{ ...receipt, topics: [...receipt.topics], payload: {} as AckPayload }]);
-    const [first, second] = await published(client, 2);
-    first.confirm();
-    await outgoing().sendText(WITH_BEN, 'hello');
-    await waitForTasks(3);
-    second.confirm();
-    await waitForTasks(2);
+    (await published(client, 2))[0].confirm();
+
+    const connector = device.get(MqttConnectorService);
+    connector.destroy();
+    connector.init();
+    const repeated = await published(await broker.accept(), 2);
+    for (const { confirm } of repeated) confirm();
+    await waitForTasks(0);
   });
 
   it.each<[string, (row: RelayJson) => Promise<unknown>]>([
