@@ -165,6 +165,7 @@ test("a member's name leads to a new chat; a chat is deleted for oneself, or for
   expect(await textsAt(dov, ana)).toEqual(['First', 'Second']);
   await deleteChat(dov, 'Also delete for Dov Lindqvist?');
   await expect.poll(() => textsAt(dov, ana)).toEqual([]);
+  expect((await control.received({ person: dov })).at(-1)!.msg).toBe('');
 
   // Of this chat the desktops know only the preview.
   const [preview] = (await textsAt(ana, design)).slice(-1);

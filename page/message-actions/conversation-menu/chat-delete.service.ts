@@ -3,7 +3,7 @@ import { ChatThreadInfoList } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
 import { LoggerService } from '@core/logging/logger.service';
 import { MentionNames } from '@core/messages/mention-names';
-import { EDIT_HEADER, isGroupOwnerOrAdmin, MessageContentType, quoteOf, QuoteType, type RelayJson } from '@core/records';
+import { EDIT_HEADER, isGroupOwnerOrAdmin, QuoteType, type RelayJson } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { MessageDeletionService } from '@relay/incoming/message-deletion.service';
@@ -68,10 +68,13 @@ export class ChatDeleteService {
   }
 }
 
-/** Travels as an edit of the last message, which tells each receiver how far to delete. */
+/**
+ * Travels as an edit of the last message, which tells each receiver how far to delete. It repeats nothing of it: the message
+ * itself may never have left.
+ */
 function markerAt(last: RelayJson, origin: Origin): RelayJson {
-  const edit = editRecord(origin, last, last.msg, Date.now());
-  return { ...edit, contentType: MessageContentType.text, contentJson: '', quoteJson: { ...quoteOf(edit), deleteChat: true } };
+  const edit = editRecord(origin, last, '', Date.now(), true);
+  return { ...edit, quoteJson: { quoteType: QuoteType.edited, deleteChat: true } };
 }
 
 function markerOfEmptyChat({ id, avatar }: Conversation, origin: Origin, deleteForOther: boolean): RelayJson {
