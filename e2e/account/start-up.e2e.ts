@@ -46,8 +46,14 @@ describe('a signed-in start', () => {
   const shared = shareSignedIn();
   afterEach(() => shared.backend.control.reset());
 
-  test('offers "Retry" after an error of the server', async () => {
+  test('tries a refused request again by itself, and at once when "Retry" is pressed', async () => {
     const { backend, page } = shared;
+    await backend.control.switch('status', 429, { match: '/auth/refresh', times: 1 });
+    await page.reload();
+    await page.getByText('Oops, Something went wrong.').waitFor();
+    await row(page, 'Ben Ode').waitFor();
+    expect(await page.getByRole('dialog').count()).toBe(0);
+
     await backend.control.switch('status', 500, { match: '/auth/refresh', times: 1 });
     await page.reload();
     await page.getByText('Could not connect to server. Try again.').waitFor();

@@ -1,5 +1,5 @@
 import { HTTP_INTERCEPTORS } from '@angular/common/http';
-import { type EnvironmentProviders, inject, provideAppInitializer, type Provider } from '@angular/core';
+import type { Provider } from '@angular/core';
 import { FileAddresses } from '@core/files/attachment-transfer';
 import {
   ContactDirectory,
@@ -11,7 +11,6 @@ import {
   TeamDirectory,
 } from '@relay/directory';
 import { AuthService } from './auth/auth.service';
-import { FirebaseRemoteConfigService } from './auth/firebase-remote-config.service';
 import { TokenInterceptor } from './auth/token.interceptor';
 import { ChatService } from './directory/chat.service';
 import { ContactService } from './directory/contact.service';
@@ -32,8 +31,7 @@ export const directoryProviders: Provider[] = [
   { provide: RelayCredentials, useExisting: AuthService },
 ];
 
-export const accountProviders: (Provider | EnvironmentProviders)[] = [
+export const accountProviders: Provider[] = [
   directoryProviders,
   { provide: HTTP_INTERCEPTORS, useClass: TokenInterceptor, multi: true },
-  provideAppInitializer(() => inject(FirebaseRemoteConfigService).init()),
 ];

@@ -2,7 +2,6 @@ import { TestBed } from '@angular/core/testing';
 import { setAppName, setDeviceId, setGroupFetchedFromServer, setLastAppCloseTime } from '@core/device/stored-keys';
 import { FakeBackend, provideFakeBackend } from '../testing/fake-backend';
 import { AuthService } from './auth.service';
-import { FirebaseRemoteConfigService } from './firebase-remote-config.service';
 
 const HOUR = 3_600_000;
 
@@ -34,11 +33,10 @@ it("keeps only the edition and the computer's id when the session is cleared", (
   expect({ ...localStorage, ...sessionStorage }).toEqual({ app_name: 'velmora-agent', user_device_id: 'machine' });
 });
 
-it('starts without the remote configuration, and fetches it when a device id is to be encrypted', async () => {
+it('fetches the remote configuration when a device id is to be encrypted, and again when that has failed', async () => {
   const backend = new FakeBackend();
   const auth = signedIn(backend);
   backend.answer = () => 0;
-  await TestBed.inject(FirebaseRemoteConfigService).init();
   await expect(auth.deviceIdEncryption('machine')).rejects.toMatchObject({ status: 0 });
 
   backend.answer = () => ({ device_aes_password: btoa('password'), device_aes_version: '7' });

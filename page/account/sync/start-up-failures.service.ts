@@ -6,8 +6,10 @@ import { AlertType } from '../dialogs/alert-type';
 import { pause } from '../pause';
 import { LogoutService } from '../session/logout.service';
 
-/** A request without an answer is repeated this often behind its dialog, which so closes by itself. */
-const QUIET_RETRY_MS = 3000;
+/** What failed is tried again after this time, behind its dialog, which so closes by itself. */
+const FIRST_PAUSE_MS = 3000;
+/** A server that answers with errors is left more and more time to recover. */
+const LONGEST_PAUSE_MS = 60_000;
 
 /** Shows why a step of the start-up failed, and repeats it: until it succeeds, or the start-up is over. */
 @Injectable()
@@ -18,6 +20,7 @@ export class StartUpFailures {
 
   private hasEnded = false;
   private failingSteps = 0;
+  private nextPauseMs = FIRST_PAUSE_MS;
 
   constructor() {
     inject(DestroyRef).onDestroy(() => this.end());
@@ -42,21 +45,23 @@ export class StartUpFailures {
     }
   }
 
-  /** Shows the dialog that fits the error, and settles when it is time for another try. */
+  /** Shows the dialog that fits the error, and settles when it is time for another try: after a pause, or when it is closed. */
   async explain(error: unknown): Promise<void> {
     if (this.hasEnded) return;
     // The screen is about to give way to the logout's. A refusal that ends no session is an error like any other.
-    if (isTokenRefused(error) && this.logoutService.isLoggingOut) return pause(QUIET_RETRY_MS);
-    if (statusOf(error) === 0) return Promise.race([this.dialogs.presentNoInternetModal(), pause(QUIET_RETRY_MS)]);
-    return this.dialogs.alert(statusOf(error) === 500 ? AlertType.serverError : AlertType.genericError);
+    if (isTokenRefused(error) && this.logoutService.isLoggingOut) return pause(FIRST_PAUSE_MS);
+    if (statusOf(error) === 0) return Promise.race([this.dialogs.presentNoInternetModal(), pause(FIRST_PAUSE_MS)]);
+    const pauseMs = this.nextPauseMs;
+    this.nextPauseMs = Math.min(2 * pauseMs, LONGEST_PAUSE_MS);
+    const alert = statusOf(error) === 500 ? AlertType.serverError : AlertType.genericError;
+    return Promise.race([this.dialogs.alert(alert), pause(pauseMs)]);
   }
 
   /** Repeats nothing more, and closes what is still shown. */
   end(): void {
     if (this.hasEnded) return;
     this.hasEnded = true;
-    this.dialogs.dismissNoInternetModal();
-    for (const type of [AlertType.serverError, AlertType.genericError]) this.dialogs.dismissAlert(type);
+    this.closeDialogs();
   }
 
   private async repeat<Result>(step: () => Promise<Result>, firstError: unknown): Promise<Result | undefined> {
@@ -74,7 +79,12 @@ export class StartUpFailures {
         }
       }
     } finally {
-      if (--this.failingSteps === 0 && !this.hasEnded) this.dialogs.dismissNoInternetModal();
+      if (--this.failingSteps === 0 && !this.hasEnded) this.closeDialogs();
     }
+  }
+
+  private closeDialogs(): void {
+    this.dialogs.dismissNoInternetModal();
+    for (const type of [AlertType.serverError, AlertType.genericError]) this.dialogs.dismissAlert(type);
   }
 }

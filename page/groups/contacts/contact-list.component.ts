@@ -27,7 +27,7 @@ export interface ContactPick {
   imports: [DirectoryRow, FindPerson, GrowingList, Icon, SearchField],
   providers: [ContactSections],
   hostDirectives: [PickerKeys],
-  host: { class: 'vm-dialog vm-dialog--picker' },
+  host: { class: 'vm-dialog vm-dialog--picker', '(keydown.escape)': 'leaveFindView($event)' },
   templateUrl: './contact-list.component.html',
   styles: '.vm-button--text { padding-inline: var(--vm-4); }',
 })
@@ -57,6 +57,13 @@ export class ContactListComponent {
     // The press must not go on to whatever gets the focus back.
     event.preventDefault();
     this.onConversationSelect(first.entry);
+  }
+
+  /** From the list itself Escape closes the dialog, also when it is pressed before the find view has been taken away. */
+  protected leaveFindView(event: Event): void {
+    if (!this.searchType()) return;
+    event.preventDefault();
+    this.closeFindView();
   }
 
   protected closeFindView(): void {

@@ -15,7 +15,7 @@ const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
   selector: 'app-find-person',
   changeDetection: ChangeDetectionStrategy.OnPush,
   imports: [DirectoryRow, FocusOnShow, Icon, PhoneField, IconButton],
-  host: { tabindex: '-1', '(keydown.escape)': 'goBack($event)' },
+  host: { tabindex: '-1' },
   styles: `
     :host {
       flex: 1;
@@ -112,10 +112,5 @@ export class FindPerson {
     const knownName = this.userService.getLinkedUsersDetails(linkId).find(({ fullName }) => fullName)?.fullName;
     const entry = this.entries.ofPerson({ linkId, fullName: knownName ?? full_name ?? null, photo: photo ?? null, phone: null });
     this.foundUser.set({ ...entry, detail: this.entries.phoneLine(wanted, linkId) });
-  }
-
-  protected goBack(event: Event): void {
-    event.preventDefault();
-    this.back.emit();
   }
 }

@@ -51,4 +51,12 @@ it('keeps the three newest toasts, each for its own time', () => {
   vi.advanceTimersByTime(1000);
   TestBed.tick();
   expect(textsOf('.vm-toast')).toEqual(['d', 'b']);
+
+  // The browser says "enter" too when a toast appears where the pointer rests, and that must not keep it there for ever.
+  const [newest, oldest] = document.querySelectorAll('.vm-toast');
+  newest.dispatchEvent(new MouseEvent('mouseenter'));
+  oldest.dispatchEvent(new MouseEvent('mousemove'));
+  vi.advanceTimersByTime(5000);
+  TestBed.tick();
+  expect(textsOf('.vm-toast')).toEqual(['b']);
 });

@@ -29,7 +29,7 @@ export class Toasts {
   private readonly overlay = inject(Overlay);
   private list?: ToastList;
 
-  /** Shows plain text for a time, which stands still under the pointer. A fourth toast closes the oldest. */
+  /** Shows plain text for a time, which stands still once the pointer moves over it. A fourth toast closes the oldest. */
   presentToast(text: string, durationMs = DEFAULT_DURATION_MS, action?: ToastAction): void {
     this.list ??= this.attachList();
     this.list.add({ text, durationMs, action });
@@ -60,7 +60,7 @@ export class Toasts {
   host: { class: 'vm-toasts', role: 'status', 'aria-live': 'polite' },
   template: `
     @for (toast of toasts(); track toast) {
-      <div class="vm-toast" [class.vm-toast--file]="toast.links" (mouseenter)="stopTimer(toast)" (mouseleave)="startTimer(toast)">
+      <div class="vm-toast" [class.vm-toast--file]="toast.links" (mousemove)="stopTimer(toast)" (mouseleave)="startTimer(toast)">
         @if (toast.links; as links) {
           <p class="vm-cut" dir="auto">{{ toast.text }}</p>
           @for (link of links; track link) {
