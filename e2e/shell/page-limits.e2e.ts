@@ -6,7 +6,12 @@ describe('the page in the window', () => {
   it('reaches its own endpoints and channels, and nothing else', async () => {
     const answering = () => serve((_, response) => response.setHeader('access-control-allow-origin', '*').end('reached'));
     const [api, stranger] = [await answering(), await answering()];
-    const program = await startBareShell({ deployment: { apiBaseUrl: `${api}/desktop` } });
+    const player = await serve((_, response) =>
+      response
+        .setHeader('content-type', 'text/html')
+        .end('<a href="https://example.org/watch" target="_blank">watch elsewhere</a>'),
+    );
+    const program = await startBareShell({ deployment: { apiBaseUrl: `${api}/desktop`, appBaseUrl: `${player}/` } });
     const { page } = program;
     const home = page.url();
 
@@ -25,6 +30,13 @@ describe('the page in the window', () => {
       document.head.append(Object.assign(document.createElement('script'), { text: 'document.body.remove()' })),
     );
 
+    await page.evaluate(
+      (src) => document.body.append(Object.assign(document.createElement('iframe'), { src })),
+      `${player}/assets/youtube-embed/`,
+    );
+    await page.frameLocator('iframe').getByText('watch elsewhere').click();
+    expect(await program.opened()).toBe('https://example.org/watch');
+
     await page.getByText('new window').click();
     await page.getByText('away').evaluate((link: HTMLElement) => link.click());
     await page.evaluate(async () => {
@@ -37,7 +49,11 @@ describe('the page in the window', () => {
       ])
         await bridge.shell?.openExternal(address);
     });
-    expect((await program.state()).opened).toEqual(['mailto:ben@example.org?subject=A%20plan', 'https://example.org/']);
+    expect((await program.state()).opened).toEqual([
+      'https://example.org/watch',
+      'mailto:ben@example.org?subject=A%20plan',
+      'https://example.org/',
+    ]);
     await expect
       .poll(() =>
         page
