@@ -7,6 +7,7 @@ it('takes messages behind a closed window, has its menus, survives the death of 
   const write = async (text: string) => (await backend.control.write({ from: seeded.ben, to: seeded.ana, text }))[0].messageId;
   await watchNotifications(desktop);
 
+  await open(desktop, seeded.ben);
   await desktop.closeWindow();
   const whileHidden = await write('Are you there?');
   await expect.poll(() => notifications(desktop)).toEqual(['Ben Ode | Are you there?']);
