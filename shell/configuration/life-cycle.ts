@@ -15,7 +15,11 @@ import type { ShellApp } from './window/shell-app';
 export function registerDeepLinks(scheme: string): void {
   // Unpackaged, the launcher's settings would be missing, and a link would open another desktop without a back end.
   if (!app.isPackaged) return;
-  if (appInfo.appImage) installDesktopEntry(appInfo.appImage, scheme);
+  try {
+    if (appInfo.appImage) installDesktopEntry(appInfo.appImage, scheme);
+  } catch (error) {
+    eLogger.warn('The desktop entry could not be written', error);
+  }
   app.setAsDefaultProtocolClient(scheme);
 }
 

@@ -9,15 +9,13 @@ import { writePrivateFile } from '../services/storage/private-file';
 
 const GUID = /[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}/i;
 
-let known: Promise<string> | undefined;
+let askedOnce: Promise<string | undefined> | undefined;
 
 /** The same text at every start. A data folder other than the usual one counts as another machine: it is another desktop. */
-export const machineId = (): Promise<string> => (known ??= readMachineId());
-
-async function readMachineId(): Promise<string> {
+export async function machineId(): Promise<string> {
   const folder = app.getPath('userData');
   const isUsualFolder = folder === join(app.getPath('appData'), app.getName());
-  const id = (await idOfSystem().catch(() => undefined)) || idDrawnOnce(folder);
+  const id = (await (askedOnce ??= idOfSystem().catch(() => undefined))) || idDrawnOnce(folder);
   return createHash('sha256')
     .update(isUsualFolder ? id : `${id}:${folder}`)
     .digest('hex');

@@ -23,7 +23,7 @@ export function handleWindow(shellApp: ShellApp): void {
       if (['crashed', 'oom'].includes(details.reason)) restartAfterCrash();
       // The system wants memory back, or it is ending the whole program, which must not start again then.
       // Electron itself crashes when the page is loaded within this event.
-      if (details.reason === 'killed') setImmediate(() => window.reload());
+      if (details.reason === 'killed') setImmediate(() => window.isDestroyed() || window.reload());
     });
     webContents.on('before-input-event', (event, { type, key }) => {
       if (type === 'keyDown' && key === 'Alt') event.preventDefault(); // it would reveal the menu bar
