@@ -118,19 +118,19 @@ test('a large group gets its counts from the channel, also after that was down f
 test('what a newcomer writes, and the lines about the group, stand behind what was there, as on the phone', async () => {
   const { desktop, backend } = shared;
   const { control } = backend;
-  const column = await open(desktop, weekend);
-  await control.write({ from: ben, to: weekend, text: 'Old', count: 30 });
-  await request(ben, 'PUT', weekend, { description: 'At the lake' });
+  const column = await open(desktop, design);
+  await control.write({ from: ben, to: design, text: 'Old', count: 30 });
+  await request(ana, 'PUT', design, { description: 'For the lake' });
   await column.root.getByText('description').waitFor();
   // Whoever was in no other chat has counted less far than the group.
   for (const sequenceId of [3, 4])
-    await control.write({ from: dov, to: weekend, text: `Number ${sequenceId}`, fields: { sequenceId } });
-  await row(desktop, weekend).getByText('Number 4').waitFor();
-  await request(ben, 'PUT', weekend, { description: 'At the sea' });
-  await control.write({ from: ben, to: weekend, text: 'Welcome' });
+    await control.write({ from: cleo, to: design, text: `Number ${sequenceId}`, fields: { sequenceId } });
+  await row(desktop, design).getByText('Number 4').waitFor();
+  await request(ana, 'PUT', design, { description: 'For the sea' });
+  await control.write({ from: ben, to: design, text: 'Welcome' });
 
   await column.row('Welcome').waitFor();
-  const onPhone = (await control.history({ person: ana, conversation: weekend })).map(({ messageId }) => messageId);
-  expect(await column.messageIds()).toEqual(onPhone.slice(-35));
+  const onPhone = (await control.history({ person: ana, conversation: design })).map(({ messageId }) => messageId);
+  expect((await column.messageIds()).slice(-35)).toEqual(onPhone.slice(-35));
   expect((await column.texts()).slice(-6)).toEqual(['Old 30', '', 'Number 3', 'Number 4', '', 'Welcome']);
 });

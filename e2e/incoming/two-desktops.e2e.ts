@@ -1,4 +1,5 @@
 import { send } from '../support/composer';
+import type { Column } from '../support/column';
 import type { Program } from '../support/program';
 import { seeded, shareSignedIn, startSignedIn } from '../support/signed-in';
 import { badge, column, open, row, unreadCount } from './screen';
@@ -60,4 +61,24 @@ test('a phone that is off is shown as off until it is back, and holds nothing up
 
   await control.reset('phone');
   await banner.waitFor({ state: 'detached' });
+});
+
+test('what is written on both sides of a broken line stands in the same order everywhere', async () => {
+  const { control } = shared.backend;
+  const columns = await onBoth((each) => open(each, cleo));
+  await control.write({ from: cleo, to: ana, text: 'Before' });
+  await onBoth((each) => column(each, cleo).getByText('Before').waitFor());
+
+  await control.switch('offline', 'broker');
+  await control.write({ from: cleo, to: ana, text: 'Meanwhile', count: 3 });
+  await send(columns[0].root, 'On the train');
+  await columns[0].row('On the train').waitFor();
+  await control.write({ from: cleo, to: ana, text: 'Later' });
+  await control.reset();
+
+  const texts = ['Before', 'Meanwhile 1', 'Meanwhile 2', 'Meanwhile 3', 'On the train', 'Later'];
+  const lastOf = async (shown: Column) => (await shown.texts()).slice(-texts.length);
+  await expect.poll(() => Promise.all(columns.map(lastOf))).toEqual([texts, texts]);
+  const onPhone = await control.history({ person: ana, conversation: cleo });
+  expect(onPhone.map(({ msg }) => msg).slice(-texts.length)).toEqual(texts);
 });

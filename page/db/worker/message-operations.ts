@@ -8,7 +8,7 @@ import {
 } from '@core/records';
 import { type KeyRange, messageRange, PAGE_SIZE, TableName } from '../stores';
 import type { AppDatabase } from './app-database';
-import { type LastMessage, markGapBefore, type StoredPlace, withPlace } from './message-places';
+import { type LastMessage, markGapBefore, settlePlace, type StoredPlace, withPlace } from './message-places';
 import { repairOrder } from './order-repair';
 import { byPrefixes, bySortingId, statusesOfConversation, statusesOfMessage } from './queries';
 
@@ -25,6 +25,7 @@ export function messageOperations(db: AppDatabase) {
     saveMessage: async (save: MessageSave) => (await saveMessages(db, [save]))[0],
 
     repairOrder: () => repairOrder(db),
+    settlePlace: ({ query }: { query: { messageId: string } }) => settlePlace(db, query.messageId),
     markGapBefore: ({ payload }: { payload: RelayJson }) => markGapBefore(db, payload),
 
     /** Writes nothing when the fields are as stored. */

@@ -39,12 +39,28 @@ export function toStoredMessage(record: RelayJson, previous?: LastMessage): Rela
  */
 export async function withPlace(db: AppDatabase, record: RelayJson, last: LastMessage | undefined): Promise<RelayJson> {
   if (record.orderId) return toStoredMessage(record);
-  const previous = await newestWhere(db, record, (row) => row.messageId !== record.messageId && followsMessage(record, row));
+  const previous = await newestWhere(
+    db,
+    record,
+    (row) => row.messageId !== record.messageId && (!row.isOnItsWay || !!record.isOnItsWay) && followsMessage(record, row),
+  );
   if (previous && !previous.hasGapAfter) return toStoredMessage(record, previous);
   // Far from its neighbours, a message says nothing of how far the others have counted since.
   if (!last?.messageId || last.messageId === record.messageId) return toStoredMessage(record, record.from ? previous : undefined);
   if (followsMessage(record, last)) return toStoredMessage(record, last);
   return { ...toStoredMessage(record, previous), ...(isFromBefore(record, last) && { hasGapAfter: true }) };
+}
+
+/**
+ * For an own message that the relay has taken: it goes where everybody else puts it, behind what was written meanwhile. Answers
+ * the row when that is another place.
+ */
+export async function settlePlace(db: AppDatabase, messageId: string): Promise<RelayJson | undefined> {
+  const message = await db.messages.get(messageId);
+  if (!message?.isOnItsWay) return undefined;
+  const { orderId, sortingId } = await withPlace(db, { ...message, orderId: undefined, isOnItsWay: false }, undefined);
+  await db.messages.update(messageId, { orderId, sortingId, isOnItsWay: false });
+  return orderId === message.orderId ? undefined : db.messages.get(messageId);
 }
 
 /** Unless the message is held here, nothing joins on to those that stand before it. */

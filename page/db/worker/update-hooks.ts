@@ -28,15 +28,17 @@ export function isStaleMessage(stored: Versioned, written: Versioned): boolean {
 }
 
 /**
- * A sequence id only ever falls, a stored thumbnail stays marked present until its address changes, and a gap stays until the
- * phone's history has closed it.
+ * A sequence id only ever falls, a stored thumbnail stays marked present until its address changes, and what is marked about
+ * a message's place stays until it is taken back.
  */
 function mergeMessage(stored: RelayJson, written: RelayJson): RelayJson {
   const merged = isStaleMessage(stored, written) ? refuse(stored, written) : { ...written };
   if (stored.isThumbExists && firstThumbUrl(stored) === firstThumbUrl(written)) merged.isThumbExists = true;
   if (stored.sequenceId && written.sequenceId) merged.sequenceId = Math.min(stored.sequenceId, written.sequenceId);
-  const hasGapAfter = written.hasGapAfter ?? stored.hasGapAfter;
-  if (hasGapAfter !== undefined) merged.hasGapAfter = hasGapAfter;
+  for (const mark of ['hasGapAfter', 'isOnItsWay'] as const) {
+    const value = written[mark] ?? stored[mark];
+    if (value !== undefined) merged[mark] = value;
+  }
   return merged;
 }
 

@@ -70,6 +70,7 @@ export class InboxQueue {
   private pauseMs = FIRST_PAUSE_MS;
   private pauseTimer?: ReturnType<typeof setTimeout>;
   private isWorking = false;
+  private lastWork = Promise.resolve();
   /** Entries lost for good. Those that merely wait are not reported: the next start would take them for lost. */
   private unreadableCount = 0;
 
@@ -77,7 +78,7 @@ export class InboxQueue {
     this.journal.appended$.subscribe((entry) => {
       if (!this.handler) return;
       this.waiting.push(entry);
-      void this.work();
+      this.work();
     });
     inject(DestroyRef).onDestroy(() => this.stop());
   }
@@ -95,15 +96,24 @@ export class InboxQueue {
     this.clearPause();
   }
 
+  /** Settles when everything that had arrived is taken in, or has to wait. */
+  async idle(): Promise<void> {
+    while (this.isWorking) await this.lastWork;
+  }
+
   private resume(): void {
     this.clearPause();
     this.mustRereadJournal = true;
-    void this.work();
+    this.work();
   }
 
-  private async work(): Promise<void> {
+  private work(): void {
     if (this.isWorking) return;
     this.isWorking = true;
+    this.lastWork = this.workOff();
+  }
+
+  private async workOff(): Promise<void> {
     try {
       while (this.handler) {
         if (this.mustRereadJournal) await this.rereadJournal();

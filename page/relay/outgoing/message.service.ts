@@ -11,7 +11,9 @@ import {
   updatePayloadBeforePublishing,
 } from '@core/records';
 import { UserState } from '@core/state/user-state';
+import { DbOperationService } from '@db/db-operation.service';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
+import { InboxQueue } from '../encryption/inbox-queue';
 import { type CopyOutcome, SequentialTaskService } from '../encryption/sequential-task.service';
 import { ConversationService } from '../phone/conversation.service';
 import { MessageInfoService } from '../receipts/message-info.service';
@@ -29,6 +31,8 @@ export interface PreparedPublication {
 export class MessageService {
   private readonly connector = inject(MqttConnectorService);
   private readonly sequentialTaskService = inject(SequentialTaskService);
+  private readonly inboxQueue = inject(InboxQueue);
+  private readonly messageTable = inject(DbOperationService).messageTable;
   private readonly pendingTasks = inject(PendingTasks);
   private readonly conversationService = inject(ConversationService);
   private readonly messageInfoService = inject(MessageInfoService);
@@ -93,12 +97,20 @@ export class MessageService {
     };
   }
 
+  /** Only after all that the relay had for this device before it took the message. */
+  private async settlePlace({ messageId }: RelayJson): Promise<void> {
+    await this.inboxQueue.idle();
+    const moved = await this.messageTable.settlePlace(messageId);
+    if (moved) await this.conversationService.constructLastMessageForConversation(moved, moved.conversationRefId);
+  }
+
   private async markAsSent(record: RelayJson): Promise<void> {
     const { messageStatusAlreadyUpdated } = this.connector;
     if (!showsTick(record) || messageStatusAlreadyUpdated.has(record.messageId)) return;
     messageStatusAlreadyUpdated.add(record.messageId);
     try {
       await this.messageInfoService.saveOwnMessageStatus(record, MessageStatus.sent);
+      void this.settlePlace(record);
     } catch (error) {
       messageStatusAlreadyUpdated.delete(record.messageId);
       this.logger.error(`MessageSending:- ${record.messageId} could not be marked as sent`, error);

@@ -190,7 +190,8 @@ export class OutgoingMessages {
     const publication = await this.messageService.prepare(record, conversation);
     let row: RelayJson;
     try {
-      row = await this.db.messageTable.save(parseContentAndQuoteJson(toStore));
+      const isNew = !toStore.orderId;
+      row = await this.db.messageTable.save({ ...parseContentAndQuoteJson(toStore), ...(isNew && { isOnItsWay: true }) });
     } catch (error) {
       publication.cancel();
       throw error;

@@ -3,6 +3,7 @@ import { contentOf, type LocalMessageFields, MessageContentType, quoteOf, QuoteT
 const STORED_ONLY = {
   sortingId: true,
   hasGapAfter: true,
+  isOnItsWay: true,
   readCount: true,
   deliveredCount: true,
   isContentExists: true,

@@ -76,6 +76,8 @@ export interface LocalMessageFields {
   sortingId?: string;
   /** What was written between this message and the next one is not held here. Only the phone's history closes the gap. */
   hasGapAfter?: boolean;
+  /** The relay hasn't taken it yet, so nobody else can have seen it, and it has no place yet among what others write. */
+  isOnItsWay?: boolean;
   readCount?: number;
   deliveredCount?: number;
   isContentExists?: boolean;

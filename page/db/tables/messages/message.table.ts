@@ -75,6 +75,13 @@ export class MessageTable extends WorkerTable<TableName.messageDB> {
     return after ?? before ?? null;
   }
 
+  /** For an own message that has left. Announces and answers its row when others have put it in another place than this device. */
+  async settlePlace(messageId: string): Promise<RelayJson | undefined> {
+    const moved = await this.write('settlePlace', { query: { messageId } }, 'MessageTable:- error in settlePlace');
+    if (moved) this.announce(moved, false);
+    return moved;
+  }
+
   /** For the migration of older rows. */
   repairOrder(): Promise<{ moved: number; gaps: number }> {
     return this.write('repairOrder', {}, 'MessageTable:- error in repairOrder');

@@ -195,7 +195,7 @@ export class TestDesktop {
     const quiet = () => undefined;
     const fakes: [unknown, object][] = [
       [MqttConnectorService, this.connector],
-      [InboxQueue, { start: (handler: PayloadHandler) => (this.handler = handler), stop: quiet }],
+      [InboxQueue, { start: (handler: PayloadHandler) => (this.handler = handler), stop: quiet, idle: () => Promise.resolve() }],
       [
         SequentialTaskService,
         {
