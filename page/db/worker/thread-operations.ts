@@ -2,6 +2,7 @@ import {
   comesAfter,
   generateMessageSortingId,
   inThreadOrder,
+  isTombstone,
   MessageContentType,
   type RelayJson,
   type ThreadCriteria,
@@ -105,10 +106,10 @@ export function threadOperations(db: AppDatabase) {
   };
 }
 
-/** Reactions don't count as replies. */
+/** Reactions don't count as replies, nor does what stands in the place of a deleted one. */
 export function firstReply(db: AppDatabase, rootId: string): Promise<RelayJson | undefined> {
   return bySortingId(db.messages, messageRange(rootId))
-    .filter(({ contentType }) => contentType !== MessageContentType.reaction)
+    .filter((message) => message.contentType !== MessageContentType.reaction && !isTombstone(message))
     .first();
 }
 

@@ -1,5 +1,6 @@
 import { MessageContentType, MessageLayout, QuoteType, type RelayJson } from '@core/records';
-import { TestDesktop } from '../incoming/testing/test-desktop';
+import { eventually, TestDesktop } from '../incoming/testing/test-desktop';
+import { OutgoingMessages } from '../outgoing/outgoing-messages';
 import { MessageThreadService } from './message-thread.service';
 import { NoteIndex } from './note-index';
 
@@ -50,6 +51,17 @@ describe('a thread', () => {
     expect(JSON.stringify(await thread())).not.toContain('Plan');
   });
 
+  it('goes once its root and every reply were deleted, here or by their writers', async () => {
+    const [own, bens] = [reply({ from: 'ana' }), reply()];
+    const deleteHere = (message: RelayJson) => desk.get(OutgoingMessages).deleteMessage({ id: 'ben', type: 'oneToOne' }, message);
+    await desk.receive(root, own, bens);
+    await deleteHere(root);
+    await deleteHere(own);
+    expect(await thread()).toMatchObject({ name: 'Message was deleted', lastMessageId: bens.messageId });
+    await desk.receive(desk.change(bens, { quoteType: QuoteType.deleted }));
+    expect(await thread()).toBeUndefined();
+  });
+
   it('follows the edit and the deletion of a root that is itself a reply', async () => {
     const outer = root;
     root = reply({ msg: 'Aside' });
@@ -62,7 +74,7 @@ describe('a thread', () => {
 });
 
 describe('a note', () => {
-  it('is a thread of its own, and has each label once however its updates overlap', async () => {
+  it('is a thread of its own, has each label once however its updates overlap, and leaves no trace when it is deleted', async () => {
     const note = {
       ...root,
       groupId: 'design',
@@ -79,5 +91,14 @@ describe('a note', () => {
     expect(labels?.map(({ label }) => label).sort()).toEqual(['b', 'c']);
     expect(searchRows?.map(({ value }) => value).sort()).toEqual(['New plan', 'b', 'c']);
     expect(await thread()).toMatchObject({ hasReplies: false, threadInfo: { contentJson } });
+
+    await desk.get(OutgoingMessages).deleteMessage({ id: 'design', type: 'group' }, stored);
+    const traces = () =>
+      Promise.all([
+        desk.db.conversationLabelTable.getConversationLabelListByMessageId(note.messageId),
+        desk.db.searchIndexTable.getSearchIndexListByMessageId(note.messageId),
+        thread(),
+      ]);
+    await eventually(async () => expect(await traces()).toEqual([[], [], undefined]));
   });
 });

@@ -8,6 +8,7 @@ import {
   DELETION_HEADER,
   hasValue,
   isThreadReply,
+  isTombstone,
   MessageContentType,
   type Preferences,
   type RelayJson,
@@ -27,6 +28,7 @@ import {
   constructThreadFromMessage,
   constructThreadFromRootMessage,
   isCountedReply,
+  isOver,
   isThreadOfItsOwn,
   lastReplyFields,
   lastReplyOf,
@@ -101,7 +103,9 @@ export class MessageThreadService {
     return this.queue.run(threadId, async () => {
       const thread = await this.db.threadTable.getThreadByID(threadId);
       if (!thread) return;
-      const last = await this.getThreadLastMessageForThreadId(threadId);
+      const replies = await this.repliesOf([threadId]);
+      if (isOver(thread.threadInfo, replies)) return this.db.threadTable.deleteThreadById(threadId);
+      const last = lastReplyOf(replies);
       await this.db.threadTable.save({ ...thread, ...lastReplyFields(last, this.preview), hasReplies: !!last }, 'put');
     });
   }
@@ -205,6 +209,10 @@ export class MessageThreadService {
 
   private async saveReply(reply: Reply): Promise<void> {
     const thread = await this.db.threadTable.getThreadByID(reply.threadId);
+    if (isTombstone(reply)) {
+      if (!thread) return;
+      if (isOver(thread.threadInfo, await this.repliesOf([thread.id]))) return this.db.threadTable.deleteThreadById(thread.id);
+    }
     if (!thread?.conversationRefId) return this.createThread(reply);
     const last = canBeLastReply(reply) ? await this.lastReplyWith(reply, thread) : undefined;
     await this.db.threadTable.save(
@@ -247,7 +255,7 @@ export class MessageThreadService {
     if (!isThreadOfItsOwn(root)) {
       if (!thread) return;
       const replies = await this.repliesOf([thread.id]);
-      if (replies.length === 0) return threadTable.deleteThreadById(thread.id);
+      if (replies.length === 0 || isOver(root, replies)) return threadTable.deleteThreadById(thread.id);
     } else if (thread?.conversationRefId) {
       const { modifyAt: modifiedAt, createAt: lastMsgUpdateTime, threadAvatar, threadTitle } = root;
       await threadTable.save({ ...thread, modifiedAt, lastMsgUpdateTime, threadAvatar, threadTitle }, 'put');

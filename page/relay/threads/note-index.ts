@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
-import { contentOf, MessageContentType, noteContentOf, type RelayJson } from '@core/records';
+import { contentOf, isTombstone, MessageContentType, noteContentOf, type RelayJson } from '@core/records';
 import { DbOperationService } from '@db/db-operation.service';
 import { KeyedQueue } from '../keyed-queue';
 
@@ -14,9 +14,12 @@ export class NoteIndex {
   private readonly loggerService = inject(LoggerService);
   private readonly queue = new KeyedQueue();
 
-  /** Does nothing for other messages, and never rejects. Every note that the messages table announces passes here. */
+  /**
+   * Does nothing for other messages, and never rejects. Every note that the messages table announces passes here, and so does
+   * what stands in the place of a deleted one: it has no content, so that no row is left.
+   */
   async update(message: RelayJson): Promise<void> {
-    if (message.contentType !== MessageContentType.note) return;
+    if (message.contentType !== MessageContentType.note && !isTombstone(message)) return;
     try {
       await Promise.all([this.updateConversationLabelsForNote(message), this.updateSearchIndexForNote(message)]);
     } catch (error) {
@@ -45,7 +48,7 @@ export class NoteIndex {
       const entries = Object.entries(content).flatMap(([key, field]) => [field].flat().map((value) => ({ key, value })));
       const missing = new Map(entries.slice(0, MAX_ROWS).map((entry) => [identityOf(entry), entry]));
       const rows = (await table.getSearchIndexListByMessageId(messageId)) ?? [];
-      const obsolete = rows.filter((row) => row.key in content && !missing.delete(identityOf(row)));
+      const obsolete = rows.filter((row) => !missing.delete(identityOf(row)));
       await Promise.all(obsolete.map(({ id }) => table.deleteById(id)));
       await table.bulkPut(
         [...missing.values()].map((entry) => ({ id: crypto.randomUUID(), messageId, conversationRefId, fromLinkId, ...entry })),

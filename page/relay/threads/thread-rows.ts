@@ -1,6 +1,14 @@
 /** How a thread's row is made from its messages. */
 import { resolveMessageTimestamp } from '@core/conversations/conversation';
-import { DELETION_HEADER, MessageContentType, MessageLayout, type RelayJson, type Reply, type ThreadRecord } from '@core/records';
+import {
+  DELETION_HEADER,
+  isTombstone,
+  MessageContentType,
+  MessageLayout,
+  type RelayJson,
+  type Reply,
+  type ThreadRecord,
+} from '@core/records';
 
 /** The preview of a message: as a thread's name without its sender, as its last reply with. */
 export type Preview = (message: RelayJson, isName: boolean) => string;
@@ -18,6 +26,11 @@ export function canBeLastReply(reply: RelayJson): boolean {
 /** A note, or a message whose thread was given a title, has a row even without replies. */
 export function isThreadOfItsOwn(root: RelayJson): boolean {
   return !!root.rootThreadTitle || root.contentType === MessageContentType.note;
+}
+
+/** Nothing is left of the thread but the places of deleted messages. */
+export function isOver(root: RelayJson | null | undefined, replies: RelayJson[]): boolean {
+  return (!root || isTombstone(root)) && !replies.some((reply) => canBeLastReply(reply) && !isTombstone(reply));
 }
 
 /** The one written or changed last; of two, the later in the list. */
