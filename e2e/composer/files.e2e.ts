@@ -38,24 +38,34 @@ test('files of every kind arrive in their order and whole, though their column h
   const photo = await sharp({ create: { width: 2000, height: 1500, channels: 3, background: 'grey', noise } })
     .jpeg()
     .toBuffer();
+  const few = { create: { width: 600, height: 600, channels: 3, background: 'white', noise } } as const;
+  const drawing = await sharp(few).png({ palette: true, colours: 4, effort: 10 }).toBuffer();
   const archive = randomBytes(9_000_001);
   const gone = onDisk('gone.bin', 'soon deleted');
   const samples = ['lake.gif', 'lake.mp4', 'voice.m4a', 'launch-plan.pdf'];
-  await attach(column.root, gone, onDisk('photo.JPEG', photo), ...samples.map(samplePath), onDisk('archive.bin', archive));
+  await attach(
+    column.root,
+    gone,
+    onDisk('photo.JPEG', photo),
+    onDisk('drawing.png', drawing),
+    ...samples.map(samplePath),
+    onDisk('archive.bin', archive),
+  );
   await hand('drop', 'broken.png', 'image/png', Buffer.from('no picture'));
   await hand('paste', 'pasted', '', sample('lake.jpg'));
   await write(column.root, 'From the lake');
   await Column.open(page, cleo);
   column = await Column.open(page, ben);
-  await expect.poll(() => column.root.locator('app-file-tile').count()).toBe(9);
+  await expect.poll(() => column.root.locator('app-file-tile').count()).toBe(10);
   rmSync(gone);
   await send(column.root, '');
   await confirmAlert("Couldn't upload file gone.bin. Please try again.");
   await Column.open(page, cleo);
 
-  const messages = await arrived(8);
+  const messages = await arrived(9);
   expect(messages.map((it) => [it.contentType, contentOf(it).name, it.msg, it.thumbUrls?.length])).toEqual([
-    ['Image', 'photo.png', 'From the lake', 1],
+    ['Image', 'photo.jpg', 'From the lake', 1],
+    ['Image', 'drawing.png', '', 1],
     ['Giphy', 'lake.gif', '', 1],
     ['Video', 'lake.mp4', '', 1],
     ['Audio', 'voice.m4a', '', 0],
@@ -64,14 +74,16 @@ test('files of every kind arrive in their order and whole, though their column h
     ['File', 'broken.png', '', 0],
     ['Image', 'pasted.jpg', '', 1],
   ]);
-  const [picture, gif, , audio, pdf, large] = messages;
+  const [picture, small, gif, , audio, pdf, large] = messages;
   expect([await pixelsOf(picture, picture.contentUrls), await pixelsOf(picture, picture.thumbUrls)]).toEqual([
     '1440x1080',
     '350x262',
   ]);
+  expect((await open(picture, picture.contentUrls?.[0])).length).toBeLessThan(photo.length);
+  await expectContent(small, drawing);
   for (const message of [gif, audio, pdf]) await expectContent(message, sample(contentOf(message).name!));
   await expectContent(large, archive);
-  expect(new Set(messages.map(({ attachmentKey }) => attachmentKey)).size).toBe(8);
+  expect(new Set(messages.map(({ attachmentKey }) => attachmentKey)).size).toBe(9);
   expect(JSON.stringify(messages)).not.toContain(tempFolder);
   expect(readdirSync(tempFolder).filter((name) => name.startsWith('velmora-media-'))).toEqual([]);
 

@@ -100,11 +100,11 @@ describe('files', () => {
 
     copyFileSync('e2e/shell/red-and-blue.heic', join(folder, 'photo.HEIC'));
     const heic = await answerTo('image', { filePath: join(folder, 'photo.HEIC'), mimeType: 'image/heic' });
-    const jpeg = await answerTo('image', {
-      filePath: makeSample(join(folder, 'photo.jpg'), '128x64', 1),
-      mimeType: 'image/jpeg',
+    const bitmap = await answerTo('image', {
+      filePath: makeSample(join(folder, 'photo.bmp'), '128x64', 1),
+      mimeType: 'image/bmp',
     });
-    for (const picture of [heic, jpeg]) {
+    for (const picture of [heic, bitmap]) {
       expect(picture).toMatchObject({ fileName: 'photo.png', mimeType: 'image/png' });
       expect(await sharp(bytesOf(picture)).metadata()).toMatchObject({ format: 'png', width: 128, height: 64 });
     }
@@ -122,13 +122,14 @@ describe('files', () => {
     expect(await sharp(bytesOf(pasted)).metadata()).toMatchObject({ width: 30, height: 20 });
 
     const animation = makeSample(join(folder, 'moves.gif'), '32x32', 3);
-    for (const name of ['broken.mp4', 'broken.heic', 'photo%d.jpg']) writeFileSync(join(folder, name), 'no picture');
-    copyFileSync(join(folder, 'photo.jpg'), join(folder, 'photo1.jpg'));
+    const photo = makeSample(join(folder, 'photo.jpg'), '128x64', 1);
+    for (const name of ['broken.mp4', 'broken.heic', 'photo%d.png']) writeFileSync(join(folder, name), 'no picture');
+    copyFileSync(photo, join(folder, 'photo1.png'));
     for (const name of ['list.png', 'list.mp4']) writeFileSync(join(folder, name), 'ffconcat version 1.0\nfile photo.jpg\n');
     for (const [kind, filePath] of [
-      ['image', animation],
+      ...[animation, photo].map((path) => ['image', path] as const),
       ...['broken.mp4', 'list.mp4'].map((name) => ['video', join(folder, name)] as const),
-      ...['broken.heic', 'list.png', 'photo%d.jpg'].map((name) => ['image', join(folder, name)] as const),
+      ...['broken.heic', 'list.png', 'photo%d.png'].map((name) => ['image', join(folder, name)] as const),
     ] as const) {
       const unchanged = await answerTo(kind, { filePath, mimeType: 'given/type' });
       expect([unchanged.fileName, unchanged.mimeType, bytesOf(unchanged)]).toEqual([

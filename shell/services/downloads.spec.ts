@@ -69,6 +69,7 @@ describe('Downloads', () => {
     ['.profile', [' (1).profile', ' (2).profile', '.profile']],
     ['../..\\up.txt', ['up (1).txt', 'up (2).txt', 'up.txt']],
     ['..', ['download', 'download (1)', 'download (2)']],
+    [`${'写'.repeat(90)}.pdf`, [`${'写'.repeat(82)} (1).pdf`, `${'写'.repeat(82)} (2).pdf`, `${'写'.repeat(83)}.pdf`]],
   ])('gives three downloads of "%s" started together a file each', async (name, expected) => {
     const { folder, save, files } = await setUp(answering(body));
     await Promise.all(['m1', 'm2', 'm3'].map((id) => save(name, {}, id)));

@@ -11,6 +11,8 @@ import { request } from './http-client';
 const TAG_LENGTH = 16;
 /** Lets the next chunks be decrypted while the disk is busy with the last ones. */
 const WRITE_BUFFER_BYTES = 1024 * 1024;
+/** Of a file's name, in UTF-8. */
+const MAX_NAME_BYTES = 255;
 
 interface RunningDownload {
   isEncrypted: boolean;
@@ -111,17 +113,26 @@ export class Downloads {
   }
 }
 
-/** "report.pdf", else "report (1).pdf" and so on. Creating the file is what reserves its name. */
+/** Creating the file is what reserves its name. */
 function createUniqueFile(folder: string, fileName: string): { filePath: string; file: WriteStream } {
   mkdirSync(folder, { recursive: true });
   for (let copy = 0; ; copy++) {
-    const filePath = join(folder, copy === 0 ? fileName : fileName.replace(/(\.[^.]*)?$/, ` (${copy})$&`));
+    const filePath = join(folder, nameOfCopy(fileName, copy));
     try {
       return { filePath, file: createWriteStream(filePath, { fd: openSync(filePath, 'wx'), highWaterMark: WRITE_BUFFER_BYTES }) };
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
     }
   }
+}
+
+/** "report.pdf", "report (1).pdf" and so on. Names from other systems can be too long for this one's disk. */
+function nameOfCopy(fileName: string, copy: number): string {
+  const extension = /(\.[^.]{0,32})?$/.exec(fileName)![0];
+  const end = copy === 0 ? extension : ` (${copy})${extension}`;
+  const stem = Buffer.from(fileName.slice(0, fileName.length - extension.length));
+  // As a stream, the decoder leaves out a letter that is cut in two.
+  return new TextDecoder().decode(stem.subarray(0, MAX_NAME_BYTES - Buffer.byteLength(end)), { stream: true }) + end;
 }
 
 /** Windows and its programs then open the file with care. macOS marks every file that the program writes. */

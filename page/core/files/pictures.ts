@@ -5,8 +5,8 @@ import type { ScaledPicture, Scaling } from './work/scaling';
 
 export type { ScaledPicture };
 
-export function getCompressedImage(file: Blob): Promise<ScaledPicture> {
-  return scalePicture(file, { maxShorterSide: 1080, type: file.type, quality: 0.7 });
+export function getCompressedImage(file: Blob, type = file.type): Promise<ScaledPicture> {
+  return scalePicture(file, { maxShorterSide: 1080, type, quality: 0.7 });
 }
 
 export function generateImageThumb(file: Blob): Promise<ScaledPicture> {

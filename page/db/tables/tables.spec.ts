@@ -10,6 +10,7 @@ import {
 import { UserState } from '@core/state/user-state';
 import { getConversationStoreCompleted, getLastMediaDeleteTime, setConversationStoreCompleted } from '@core/device/stored-keys';
 import { DbOperationService } from '../db-operation.service';
+import { testMessage } from '../testing/rows';
 import { provideTestDatabase } from '../testing/test-database';
 
 const ids = (rows: { id: string }[] | null) => rows?.map(({ id }) => id);
@@ -59,22 +60,24 @@ describe('the tables', () => {
     expect(ids(await table.getStatusListByMessageId('b'))).toEqual(['b_ben']);
   });
 
-  it('age out contents after a week, and thumbnails never', async () => {
+  it('age out contents after a week, but neither thumbnails nor what has yet to be sent', async () => {
     const now = Date.now();
     const clock = vi.spyOn(Date, 'now');
     for (const [messageId, days, type] of [
       ['old', 8, MediaType.content],
       ['old', 8, MediaType.thumb],
+      ['unsent', 8, MediaType.content],
       ['new', 6, MediaType.content],
     ] as const) {
       clock.mockReturnValue(now - days * 86_400_000);
       await db.mediaTable.save({ messageId }, new Blob(['x']), type);
     }
     clock.mockReturnValue(now);
+    await db.messageTable.save(testMessage(1, { messageId: 'unsent', uploadStatus: 'failed' }));
 
     expect(await db.mediaTable.deleteOldMediaFiles()).toBe(1);
     expect(getLastMediaDeleteTime()).toBe(now);
-    expect(await db.mediaTable.getMediaByID('T_old')).toBeDefined();
+    for (const id of ['T_old', 'C_unsent', 'C_new']) expect(await db.mediaTable.getMediaByID(id)).toBeDefined();
     await expect(db.mediaTable.getAttachmentAsDataUrl('C_old')).rejects.toMatchObject({ name: 'DataNotFoundError', status: 404 });
   });
 

@@ -1,3 +1,4 @@
+import { isUploadUnfinished } from '@core/records';
 import type { KeyRange } from '../stores';
 import type { AppDatabase } from './app-database';
 import { byPrefixes, bySortingId } from './queries';
@@ -11,7 +12,14 @@ export function lookupOperations(db: AppDatabase) {
       byPrefixes(db.reactions, 'sourceMsgId', query.convIdList).delete(),
 
     getMediasBySrcMsgIds: ({ query }: { query: { mediaIds: string[] } }) => byPrefixes(db.medias, 'id', query.mediaIds).first(),
-    deleteOldMediaFiles: ({ query }: { query: { sortingId: KeyRange } }) => bySortingId(db.medias, query.sortingId).delete(),
+    /** Spares the files of messages that have not been sent: they may lie nowhere else. */
+    deleteOldMediaFiles: async ({ query }: { query: { sortingId: KeyRange } }) => {
+      const ids = await bySortingId(db.medias, query.sortingId).primaryKeys();
+      const messages = await db.messages.bulkGet(ids.map((id) => id.slice('C_'.length)));
+      const old = ids.filter((_, index) => !messages[index] || !isUploadUnfinished(messages[index]));
+      await db.medias.bulkDelete(old);
+      return old.length;
+    },
 
     deletePendingTasksByMsgIds: ({ query }: { query: { msgIds: string[] } }) =>
       byPrefixes(db.pendingTasks, 'id', query.msgIds).delete(),

@@ -1,4 +1,4 @@
-import { ChangeDetectionStrategy, Component, inject, input, signal, viewChild } from '@angular/core';
+import { ChangeDetectionStrategy, Component, effect, inject, input, signal, viewChild } from '@angular/core';
 import { FocusOnShow } from '@ui/focus-on-show';
 import { IconButton } from '@ui/icon-button';
 import { Icon } from '@ui/icon';
@@ -12,6 +12,8 @@ export interface CroppedImage {
 }
 
 const MIN_SIDE_PX = 400;
+/** The largest place for such a photo is 200 px wide, on a screen that may have three dots for each. */
+const MAX_SIDE_PX = 600;
 
 /** Cuts a square out of a picture. Closes with a `CroppedImage`, or without data when it is given up. */
 @Component({
@@ -48,11 +50,27 @@ export class ImageCropperModalComponent {
   protected readonly isImageCropperLoaded = signal(false);
   protected readonly invalidImage = signal(false);
   protected readonly minSide = signal(0);
+  protected readonly maxSide = MAX_SIDE_PX;
+  /** The file, once it is known to be a picture: the cropper reports any other as a fault of the program. */
+  protected readonly picture = signal<File | undefined>(undefined);
   private readonly cropper = viewChild.required(ImageCropperComponent);
+
+  constructor() {
+    effect(() => void this.open(this.file()));
+  }
 
   /** Asked for more than a small picture has, the cropper would give up the square. */
   protected fitMinSide({ original: { size } }: LoadedImage): void {
     this.minSide.set(Math.min(MIN_SIDE_PX, size.width, size.height));
+  }
+
+  private async open(file: File): Promise<void> {
+    const image = Object.assign(new Image(), { src: URL.createObjectURL(file) });
+    await image.decode().then(
+      () => this.picture.set(file),
+      () => this.invalidImage.set(true),
+    );
+    URL.revokeObjectURL(image.src);
   }
 
   protected async done(): Promise<void> {

@@ -14,6 +14,9 @@ import { decodeHeic, isHeic } from './heic';
 /** For what takes a second or two. A file that needs longer keeps its tool waiting for something that never comes. */
 const QUICK_WORK_MS = 60_000;
 
+/** As PNG, a GIF would not move, and a photo would be several times as large. By type or by name. */
+const STAYS_AS_IT_IS = /^image\/(gif|jpe?g)$|\.(gif|jpe?g|jfif)$/i;
+
 interface MediaFile {
   path: string;
   fileName: string;
@@ -42,7 +45,7 @@ export class MediaService {
   /** Without a path, the picture is the one on the clipboard. */
   compressImage(request: MediaCompressionRequest): Promise<void> {
     return this.compress(request, 'image', async (source, folder) => {
-      if (source.mimeType === 'image/gif' || /\.gif$/i.test(source.path)) return source; // a PNG would not move
+      if (STAYS_AS_IT_IS.test(source.mimeType) || STAYS_AS_IT_IS.test(source.path)) return source;
       const path = join(folder, 'converted.png');
       // Where it lies, a name like "photo%d.png" would stand for a whole series of files.
       const readable = join(folder, `original${isHeic(source.path) ? '.pam' : extname(source.path)}`);

@@ -1,6 +1,6 @@
-import type { MessageContentType, RelayJson } from '@core/records';
+import { MessageContentType, QuoteType, type RelayJson } from '@core/records';
 import { testMessage } from '@db/testing/rows';
-import { blockOf } from './content-layout';
+import { blockOf, pictureBoxOf } from './content-layout';
 
 it.each<[string, Partial<RelayJson>, string]>([
   ['Hologram', { msg: 'Look!' }, 'notice'],
@@ -11,4 +11,11 @@ it.each<[string, Partial<RelayJson>, string]>([
   ['WebLink', { msg: 'https://a.test', contentJson: { url: 'https://a.test' } }, 'text'],
 ])('no bubble is empty: %s with %j shows a %s', (contentType, fields, block) => {
   expect(blockOf(testMessage(1, { ...fields, contentType: contentType as MessageContentType }))).toBe(block);
+});
+
+it('a picture that answers something is shown whole', () => {
+  const contentJson = { width: 1600, height: 800 };
+  const quoteJson = { quoteType: QuoteType.replied, sourceMessageId: 'm2' };
+  const picture = testMessage(1, { contentType: MessageContentType.image, contentJson });
+  expect(pictureBoxOf({ ...picture, quoteJson })).toEqual(pictureBoxOf(picture));
 });

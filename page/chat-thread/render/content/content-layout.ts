@@ -1,14 +1,13 @@
 /** Which block a message's content gets, and how much room. All of it is known before a single byte has arrived. */
 import { getUpdatedHeightAndWidth } from '@core/files/media-rules';
 import { type BubbleForm, messageKindOf } from '@core/messages/message-kinds';
-import { contentOf, MessageContentType as Type, quoteOf, QuoteType, type RelayJson } from '@core/records';
+import { contentOf, MessageContentType as Type, quoteOf, type RelayJson } from '@core/records';
 
 const BUBBLE_WIDTHS: Partial<Record<BubbleForm, number>> = { audio: 300, file: 320, contact: 280, link: 346 };
 /** What shows of the bubble on both sides of a picture. */
 const RIM = 6;
-const QUOTED_SIDE = 284;
 const MIN_IMAGE_WIDTH = 180;
-/** Room for a player's controls, or for a few words on each line of a caption. */
+/** Room for a player's controls, or for a few words on each line of a caption or a quote. */
 const MIN_USEFUL_WIDTH = 240;
 
 /** Never nothing: a message that has neither a block nor words says that it can't be shown. */
@@ -26,10 +25,8 @@ export function bubbleWidthOf(message: RelayJson): number | null {
 }
 
 export function pictureBoxOf(message: RelayJson): { width: number; height: number } {
-  const quote = quoteOf(message);
-  if (quote.quoteType === QuoteType.replied || quote.sourceMessageId) return { width: QUOTED_SIDE, height: QUOTED_SIDE };
   const { width, height } = fittedSizeOf(message) ?? getUpdatedHeightAndWidth();
-  const needsRoom = message.contentType === Type.video || !!message.msg;
+  const needsRoom = message.contentType === Type.video || !!message.msg || !!quoteOf(message).sourceMessageId;
   const minWidth = needsRoom ? MIN_USEFUL_WIDTH : message.contentType === Type.image ? MIN_IMAGE_WIDTH : 0;
   return { width: Math.round(Math.max(width, minWidth)), height: Math.round(height) };
 }

@@ -22,7 +22,10 @@ export interface PreparedFile {
 type Form = Pick<PreparedFile, 'contentType' | 'file'> & { thumb?: ScaledPicture; size?: number; type?: string };
 
 /** What not every device can play goes as a plain file. */
-const UNPLAYABLE = /^(video\/(avi|x-msvideo|x-matroska|3gpp|x-flv|x-ms-wma)|audio\/(vnd\.dlna\.adts|x-ms-wma|aac))$/;
+const UNPLAYABLE = /^(video\/(avi|x-msvideo|(x-)?matroska|3gpp|x-flv|x-ms-wma)|audio\/(vnd\.dlna\.adts|x-ms-wma|aac))$/;
+/** A format made for photographs. As PNG they would be several times as large. */
+const PHOTO = /^image\/(jpe?g|hei[cf]|avif)/;
+const SHOWN_EVERYWHERE = /^image\/(jpe?g|png|webp)$/;
 /** Said of every file that has no size in pixels. */
 const USUAL_SIZE = { width: 500, height: 374 };
 const TELLING_BYTES = 4100;
@@ -61,9 +64,11 @@ export class AttachmentPreparation {
 
   private async pictureOf(original: File, path: string): Promise<Form> {
     const converted = await this.convert('image', original, path);
-    const { picture, width, height } = await getCompressedImage(converted);
-    const file = new File([picture], nameFor(converted.name, picture.type), { type: picture.type });
-    return { contentType: Type.image, file, size: converted.size, thumb: { ...(await generateImageThumb(file)), width, height } };
+    const type = PHOTO.test(original.type) ? 'image/jpeg' : converted.type;
+    const { picture, width, height } = await getCompressedImage(converted, type);
+    const isSmaller = picture.size < original.size || !SHOWN_EVERYWHERE.test(original.type);
+    const file = isSmaller ? new File([picture], nameFor(original.name, picture.type), { type: picture.type }) : original;
+    return { contentType: Type.image, file, size: original.size, thumb: { ...(await generateImageThumb(file)), width, height } };
   }
 
   private async filmOf(original: File, path: string): Promise<Form> {
