@@ -5,20 +5,21 @@ import { sample } from '../project';
 import type { Draft } from './drafts';
 import type { RestClient } from './rest-client';
 
-interface Attachment {
+export interface Attachment {
   contentType: MessageContentType;
   details: MessageContent;
   content?: () => Buffer;
-  hasThumbnail?: boolean;
+  thumbnail?: () => Buffer;
 }
 
 const CARD = ['BEGIN:VCARD', 'VERSION:3.0', 'FN:Harbour Boat Hire', 'TEL;TYPE=CELL:+12025550177', 'END:VCARD', ''].join('\r\n');
 const sized = (width: number, height: number) => ({ width, height, aspectRatio: width / height });
+const smallLake = () => sample('lake-small.jpg');
 const file = (contentType: MessageContentType, name: string, type: string, more: MessageContent = {}): Attachment => ({
   contentType,
   details: { name, type, ...more },
   content: () => sample(name),
-  hasThumbnail: !!more.width,
+  ...(more.width && { thumbnail: smallLake }),
 });
 
 const ATTACHMENTS = {
@@ -49,12 +50,12 @@ export async function webLink(rest: RestClient, conversationId: string, { url, t
   const page = { url, baseUrl: new URL(url).hostname, name: title, description, hasVideo: false };
   const details = { ...page, ...picture, uploadAsyncStatus: '', uploadPercentage: 0 };
   return {
-    ...(await upload(rest, conversationId, { contentType: MessageContentType.webLink, details, hasThumbnail: true })),
+    ...(await upload(rest, conversationId, { contentType: MessageContentType.webLink, details, thumbnail: smallLake })),
     msg: url,
   };
 }
 
-async function upload(rest: RestClient, conversationId: string, given: Attachment): Promise<Draft> {
+export async function upload(rest: RestClient, conversationId: string, given: Attachment): Promise<Draft> {
   const [key, iv] = [randomBytes(32), randomBytes(12)];
 
   async function store(plain: Buffer | undefined): Promise<{ ids: string[]; urls: string[] }> {
@@ -73,10 +74,7 @@ async function upload(rest: RestClient, conversationId: string, given: Attachmen
   }
 
   const plain = given.content?.();
-  const [content, thumbnail] = await Promise.all([
-    store(plain),
-    store(given.hasThumbnail ? sample('lake-small.jpg') : undefined),
-  ]);
+  const [content, thumbnail] = await Promise.all([store(plain), store(given.thumbnail?.())]);
   const usual = {
     size: plain?.length ?? 0,
     duration: 0,

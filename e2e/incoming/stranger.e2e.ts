@@ -1,11 +1,27 @@
 import { randomUUID } from 'node:crypto';
-import type { RelayJson, RestUser } from '@core/records';
+import { crc32, deflateSync } from 'node:zlib';
+import { type ConversationRow, MessageContentType, type RelayJson, type RestUser } from '@core/records';
 import { addressOf, readBundle } from '@relay/signal/index';
-import { type Author, chatDeletion, completed, type Draft } from '../../backend/device/drafts';
+import { type Attachment, attachment, upload } from '../../backend/device/attachments';
+import {
+  type Author,
+  callLine,
+  chatDeletion,
+  completed,
+  deletionOf,
+  type Draft,
+  editOf,
+  inThreadOf,
+  note,
+  reactionTo,
+} from '../../backend/device/drafts';
+import { RestClient } from '../../backend/device/rest-client';
 import { MAIN_PEOPLE } from '../../backend/seed/ids';
 import { TestDesktop } from '../../backend/testing/test-desktop';
 import { storedRows } from '../relay/observations';
+import { Dice } from '../relay/soak/dice';
 import { seeded, shareSignedIn } from '../support/signed-in';
+import { bubble, column, open } from './screen';
 
 const { ana, ben, cleo, dov, design, allHands } = seeded;
 const shared = shareSignedIn({ backend: { manner: 'receives' } });
@@ -42,6 +58,14 @@ class Stranger {
 
   get author(): Author {
     return { userId: this.device.userId, linkId: dov, fullName: 'Dov Lindqvist' };
+  }
+
+  get rest(): RestClient {
+    return new RestClient(shared.backend.deployment, this.device.tokens.access_token);
+  }
+
+  publish(suffix: string, payload: object): Promise<void> {
+    return this.device.publish(`${this.victimId}/${suffix}`, payload);
   }
 }
 
@@ -88,3 +112,108 @@ test('a stranger can speak for nobody else, while honest people are heard on eve
   expect(await texts()).not.toContain('Forged');
   for (const id of refused) expect(desktop.logs()).toMatch(new RegExp(`refused message "${id}"|${id} .* could not be taken in`));
 });
+
+test('a picture of 50 kB that would take 400 MB, and a sound without end, cost nothing but their mark', async () => {
+  const { backend, desktop } = shared;
+  const stranger = await Stranger.signIn();
+  const row = async (id: string) =>
+    (await storedRows<RelayJson>(desktop.page, 'messages')).find(({ messageId }) => messageId === id);
+  const send = async (given: Attachment) =>
+    stranger.sendEnciphered(recordOf(stranger.author, ana, await upload(stranger.rest, ana, given)));
+
+  const huge = () => blankPng(20_000);
+  const size = { width: 20_000, height: 20_000, aspectRatio: 1 };
+  const picture = await send({
+    contentType: MessageContentType.image,
+    details: { name: 'sky.png', type: 'image/png', ...size },
+    content: huge,
+    thumbnail: huge,
+  });
+  const sound = await send({
+    contentType: MessageContentType.voice,
+    details: { name: 'hello.m4a', type: 'audio/mp4', duration: 4, size: 1000 },
+    content: () => Buffer.alloc(65 * 1024 * 1024),
+  });
+  await backend.control.write({ from: ben, to: ana, text: 'Meanwhile' });
+
+  await open(desktop, dov);
+  for (const id of [picture, sound]) await expect.poll(() => row(id)).toMatchObject({ errorOccured: true });
+  expect(await bubble(desktop, picture).locator('app-media-box img').count()).toBe(0);
+  const media = await storedRows<{ id: string }>(desktop.page, 'medias');
+  expect(media.filter(({ id }) => [picture, sound].some((messageId) => id.endsWith(messageId)))).toEqual([]);
+});
+
+test('two hundred broken records of a stranger reach no other conversation, stop nothing and fetch nothing foreign', async () => {
+  const { backend, desktop } = shared;
+  const { page } = desktop;
+  const stranger = await Stranger.signIn();
+  const [victim] = await backend.control.write({ from: ben, to: ana, text: 'Not to be touched' });
+  await expect.poll(async () => JSON.stringify(await elsewhere())).toContain(victim.messageId);
+  const before = await elsewhere();
+  const asked = new Set<string>();
+  page.on('request', (request) => asked.add(new URL(request.url()).hostname));
+
+  const dice = new Dice(20_261_226);
+  const first = recordOf(stranger.author, ana, { msg: 'Hello' });
+  const drafts: Draft[] = [
+    ...[{ msg: '**Hello** https://foreign.test/a' }, inThreadOf(first), reactionTo(first, '👍'), editOf(first, { msg: 'Bye' })],
+    ...[deletionOf(first), chatDeletion(first), callLine(true), note({ title: 'Plan', details: '' }, stranger.author)],
+    ...(await Promise.all((['picture', 'voice', 'contact'] as const).map((kind) => attachment(stranger.rest, ana, kind)))),
+  ];
+  const nasty: unknown[] = [
+    ...[null, '', -1, 1e308, true, [], {}, [null], { toString: 1 }, '\u202e\ud800', '../..', 'x'.repeat(5000), '__proto__'],
+    ...['<img src=https://foreign.test/b>', 'https://foreign.test/c.png', ['https://foreign.test/d']],
+    ...[ben, design, victim.messageId, 253_370_764_800_000, '{"deleteChat":true}', { quoteType: 'Deleted', deleteChat: true }],
+  ];
+  for (let count = 0; count < 200; count++) {
+    const record = structuredClone(recordOf(stranger.author, ana, dice.pick(drafts))) as unknown as Record<string, unknown>;
+    for (let changes = dice.pick([1, 2, 3]); changes > 0; changes--) {
+      const inner = [record, record['contentJson'], record['quoteJson']].filter((part) => !!part && typeof part === 'object');
+      const part = dice.pick(inner) as Record<string, unknown>;
+      part[dice.pick(Object.keys(part))] = dice.pick(nasty);
+    }
+    const suffix = dice.pick(['inbox', 'inbox', 'inbox', 'inbox', 'read', 'delivered', 'typing']);
+    if (suffix !== 'inbox' || dice.pick([true, false])) await stranger.publish(suffix, record);
+    else await stranger.sendEnciphered(record as unknown as RelayJson);
+  }
+  await backend.control.write({ from: cleo, to: ana, text: 'Still heard' });
+
+  await expect
+    .poll(async () => (await storedRows<{ id: string }>(page, 'signalStore')).filter(({ id }) => id.startsWith('inbox_')))
+    .toEqual([]);
+  await page.locator('#all_threads_entry').click();
+  await page.locator('app-thread-list').waitFor();
+  await open(desktop, dov);
+  await open(desktop, cleo);
+  await column(desktop, cleo).getByText('Still heard').waitFor();
+  expect(await elsewhere()).toEqual(before);
+  expect([...asked].filter((host) => host.endsWith('foreign.test'))).toEqual([]);
+
+  /** What stands in all conversations but those of Dov and Cleo. */
+  async function elsewhere() {
+    const messages = await storedRows<RelayJson>(page, 'messages');
+    const conversations = await storedRows<ConversationRow>(page, 'conversations');
+    return [
+      messages.filter(({ conversationRefId }) => ![dov, cleo].includes(conversationRefId as typeof dov)),
+      conversations.filter(({ id }) => ![dov, cleo].includes(id as typeof dov)),
+    ];
+  }
+});
+
+/** One bit for each pixel, all alike. */
+function blankPng(side: number): Buffer {
+  const chunk = (type: string, data: Buffer) => {
+    const body = Buffer.concat([Buffer.from(type), data]);
+    const [length, check] = [Buffer.alloc(4), Buffer.alloc(4)];
+    length.writeUInt32BE(data.length);
+    check.writeUInt32BE(crc32(body));
+    return Buffer.concat([length, body, check]);
+  };
+  const header = Buffer.alloc(13);
+  header.writeUInt32BE(side, 0);
+  header.writeUInt32BE(side, 4);
+  header[8] = 1;
+  const pixels = deflateSync(Buffer.alloc(side * (1 + Math.ceil(side / 8))));
+  const signature = Buffer.from('89504e470d0a1a0a', 'hex');
+  return Buffer.concat([signature, chunk('IHDR', header), chunk('IDAT', pixels), chunk('IEND', Buffer.alloc(0))]);
+}
