@@ -72,27 +72,6 @@ test("a group is switched to the back end's counts and back to receipts of its m
   }
 });
 
-test('what was done before a role, a membership or a session ended counts on a desktop that was off meanwhile', async () => {
-  const { desktop, backend } = shared;
-  const { control } = backend;
-  const texts = async () => (await storedRows<RelayJson>(desktop.page, 'messages')).map(({ msg }) => msg);
-  await request(ben, 'POST', 'change-role', { group_id: weekend, change_role: 'admin', target_user_id: cleo });
-  const [{ messageId }] = await control.write({ from: ben, to: weekend, text: 'Spam' });
-  await expect.poll(texts).toContain('Spam');
-
-  await desktop.stop();
-  await control.delete({ person: cleo, messageId });
-  await request(ben, 'POST', 'change-role', { group_id: weekend, change_role: 'member', target_user_id: cleo });
-  await control.write({ from: dov, to: weekend, text: 'Last words' });
-  await request(dov, 'POST', `remove-group-member/${weekend}`, { members: [dov] });
-  await control.write({ from: ben, on: 'desktop', to: ana, text: 'From an old computer' });
-  await control.request({ person: ben, on: 'desktop', method: 'POST', path: '/auth/logout', body: {} });
-
-  await chatPageOpen(await desktop.start());
-  await expect.poll(texts).toEqual(expect.arrayContaining(['Last words', 'Dov Lindqvist left', 'From an old computer']));
-  expect(await texts()).not.toContain('Spam');
-});
-
 test('a large group gets its counts from the channel, also after that was down for ten seconds', async () => {
   const { desktop, backend } = shared;
   await open(desktop, allHands);
@@ -133,4 +112,25 @@ test('what a newcomer writes, and the lines about the group, stand behind what w
   const onPhone = (await control.history({ person: ana, conversation: design })).map(({ messageId }) => messageId);
   expect((await column.messageIds()).slice(-35)).toEqual(onPhone.slice(-35));
   expect((await column.texts()).slice(-6)).toEqual(['Old 30', '', 'Number 3', 'Number 4', '', 'Welcome']);
+});
+
+test('what was done before a role, a membership or a session ended counts on a desktop that was off meanwhile', async () => {
+  const { desktop, backend } = shared;
+  const { control } = backend;
+  const texts = async () => (await storedRows<RelayJson>(desktop.page, 'messages')).map(({ msg }) => msg);
+  await request(ben, 'POST', 'change-role', { group_id: weekend, change_role: 'admin', target_user_id: cleo });
+  const [{ messageId }] = await control.write({ from: ben, to: weekend, text: 'Spam' });
+  await expect.poll(texts).toContain('Spam');
+
+  await desktop.stop();
+  await control.delete({ person: cleo, messageId });
+  await request(ben, 'POST', 'change-role', { group_id: weekend, change_role: 'member', target_user_id: cleo });
+  await control.write({ from: dov, to: weekend, text: 'Last words' });
+  await request(dov, 'POST', `remove-group-member/${weekend}`, { members: [dov] });
+  await control.write({ from: ben, on: 'desktop', to: ana, text: 'From an old computer' });
+  await control.request({ person: ben, on: 'desktop', method: 'POST', path: '/auth/logout', body: {} });
+
+  await chatPageOpen(await desktop.start());
+  await expect.poll(texts).toEqual(expect.arrayContaining(['Last words', 'Dov Lindqvist left', 'From an old computer']));
+  expect(await texts()).not.toContain('Spam');
 });

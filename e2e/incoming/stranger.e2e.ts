@@ -176,14 +176,20 @@ test('two hundred broken records of a stranger reach no other conversation, stop
     if (suffix !== 'inbox' || dice.pick([true, false])) await stranger.publish(suffix, record);
     else await stranger.sendEnciphered(record as unknown as RelayJson);
   }
+  const spying = {
+    ...inThreadOf(recordOf(stranger.author, ana, { msg: 'Unknown here' })),
+    threadAvatar: 'https://foreign.test/e.png',
+  };
+  await stranger.sendEnciphered(recordOf(stranger.author, ana, { msg: 'In a thread', ...spying }));
   await backend.control.write({ from: cleo, to: ana, text: 'Still heard' });
 
   await expect
     .poll(async () => (await storedRows<{ id: string }>(page, 'signalStore')).filter(({ id }) => id.startsWith('inbox_')))
     .toEqual([]);
   await page.locator('#all_threads_entry').click();
-  await page.locator('app-thread-list').waitFor();
+  await page.locator('app-thread-card').filter({ hasText: 'In a thread' }).waitFor();
   await open(desktop, dov);
+  expect(await page.locator('app-velmora').innerText()).not.toMatch(/NaN|undefined|\[object|Invalid/);
   await open(desktop, cleo);
   await column(desktop, cleo).getByText('Still heard').waitFor();
   expect(await elsewhere()).toEqual(before);
