@@ -1,11 +1,13 @@
 import { MessagePayloadType } from '@core/records';
+import type { Locator } from 'playwright-core';
+import { cellOf } from '../support/chat-page';
 import { Column } from '../support/column';
 import { editorOf, write as type } from '../support/composer';
 import { seeded, shareSignedIn } from '../support/signed-in';
 import { Thread } from '../support/thread';
 
 const shared = shareSignedIn({ backend: { manner: 'receives' } });
-const { ana, ben, cleo, dov, design, weekend, allHands } = seeded;
+const { ana, ben, cleo, dov, design, weekend, allHands, launch } = seeded;
 
 const numbered = (text: string, count: number) => Array.from({ length: count }, (_, index) => `${text} ${index + 1}`);
 
@@ -144,6 +146,78 @@ test('the button for the latest messages stops at the first unread one, and then
   await column.latestButton.getByText('1 New message').click();
   await expect.poll(column.idsOnScreen).toContain(ids.at(-1));
   await backend.control.read({ person: ana, conversation: ben });
+});
+
+describe('the button for new messages', () => {
+  /** Presses it for as long as it is offered. */
+  async function expectButtonToShowAll(root: Locator, writer: string, ids: string[]): Promise<void> {
+    const button = root.locator('.latest-messages-button');
+    const unread = async () => {
+      if (await button.isVisible()) await button.click();
+      const read = await acknowledged(writer, MessagePayloadType.ackRead);
+      return ids.filter((id) => !read.includes(id));
+    };
+    await expect.poll(unread).toEqual([]);
+  }
+
+  const windowIs = (state: string) =>
+    shared.page.waitForFunction((state) => localStorage.getItem('browser_window') === state, state);
+
+  test.each<[string, string, () => Promise<unknown>, () => Promise<unknown>]>([
+    ['the window', launch, () => shared.desktop.blur().then(() => windowIs('blur')), () => shared.desktop.focus()],
+    ['the column', design, () => shared.page.keyboard.press('Escape'), () => cellOf(shared.page, design).click()],
+  ])('leads whoever has left %s to each of forty', async (_, group, leave, comeBack) => {
+    const column = await Column.open(shared.page, group);
+    const before = await write(ben, group, 'Before', 25);
+    await expect.poll(column.idsOnScreen).toContain(before.at(-1));
+    await leave();
+    const ids = await write(ben, group, 'Meanwhile', 40);
+    await column.latestButton.getByText('9+ New messages').waitFor();
+    await comeBack();
+    await expectButtonToShowAll(column.root, ben, ids);
+    await shared.page.locator(`[id="unread_${group}"]`).waitFor({ state: 'detached' });
+  });
+
+  test('does so in a thread', async () => {
+    const column = await Column.open(shared.page, weekend);
+    const [threadId] = await write(ben, weekend, 'Which boat?');
+    const thread = await Thread.openFrom(column.row('Which boat?'));
+    const reply = async (text: string, count: number) =>
+      (await shared.backend.control.write({ from: ben, to: weekend, threadId, text, count })).map(({ messageId }) => messageId);
+    await reply('Before', 25);
+    await thread.row('Before 25').waitFor();
+    await shared.desktop.blur();
+    await windowIs('blur');
+    const ids = await reply('Meanwhile', 40);
+    await thread.root.getByText('9+ New messages').waitFor();
+    await shared.desktop.focus();
+    await expectButtonToShowAll(thread.root, ben, ids);
+    await shared.page.keyboard.press('Escape');
+  });
+});
+
+test('what passes through a watched column at its bottom is read, also when the machine is busy', async () => {
+  const { page } = shared;
+  const column = await Column.open(page, ben);
+  await column.latestButton.waitFor({ state: 'detached' });
+  const session = await page.context().newCDPSession(page);
+  await session.send('Emulation.setCPUThrottlingRate', { rate: 4 });
+  const ids = await write(ben, ana, 'Burst', 60);
+  await expect.poll(column.idsOnScreen).toContain(ids.at(-1));
+  await session.send('Emulation.setCPUThrottlingRate', { rate: 1 });
+  await expect.poll(() => acknowledged(ben, MessagePayloadType.ackRead)).toEqual(expect.arrayContaining(ids));
+
+  // The reaction to the last message makes room for itself.
+  await column.list.evaluate((list) => list.scrollBy(0, -20));
+  await column.row('Burst 60').locator('.vm-bubble').hover();
+  await column.row('Burst 60').getByRole('button', { name: 'Add reaction' }).click();
+  await page.locator('app-reaction-strip').getByRole('button', { name: '👍' }).click();
+  const reaction = column.row('Burst 60').locator('.vm-reaction');
+  const isWhole = () =>
+    reaction.evaluate(
+      (chip) => chip.getBoundingClientRect().bottom <= chip.closest('app-message-list')!.getBoundingClientRect().bottom,
+    );
+  await expect.poll(isWhole).toBe(true);
 });
 
 test.each([

@@ -21,22 +21,20 @@ export class OpeningScroll {
   /** A thread that shows its attachments among the replies lands on the first unread one; else as below. */
   async loadAndLand(): Promise<void> {
     const isCurrent = this.state.sameSwitch();
-    if (!(await this.maybeRevealThreadAttachmentUnread()) && isCurrent()) await this.landOnUnreadOrLast();
+    if (!(await this.maybeRevealThreadAttachmentUnread()) && isCurrent()) await this.landOn(this.state.unreadMessageDividerId());
   }
 
-  /** To the first message that is still unread, attachments aside, else to the last. */
+  /** To the first unread message that is not on screen, attachments aside, else to the last. Some stay unread on screen. */
   scrollToUnreadOrLastChatMessage(): Promise<void> {
-    this.unread.updateUnreadMessageDividerId({ ignoreAttachments: true });
-    // One that stays unread on screen, as after "Mark as unread", must not bar the way down.
-    const isThere = this.scroll.isInView(this.state.unreadMessageDividerId() ?? '');
-    return isThere ? this.latest.scrollToLastChatMessage() : this.landOnUnreadOrLast();
+    this.unread.updateUnreadMessageDividerId();
+    const idsInView = this.scroll.rowsInView().map(({ messageId }) => messageId);
+    return this.landOn(this.unread.firstUnreadBeyond(idsInView.filter((messageId) => this.scroll.showsBubbleOf(messageId))));
   }
 
-  /** To the unread divider; without one, or when its message is not stored, to the newest message. */
-  private async landOnUnreadOrLast(): Promise<void> {
+  /** To a message; without one, or when it is not stored, to the newest. */
+  private async landOn(messageId: string | null): Promise<void> {
     const isCurrent = this.state.sameSwitch();
-    const dividerId = this.state.unreadMessageDividerId();
-    const hasLanded = !!dividerId && (await this.jump.scrollToMessage(dividerId));
+    const hasLanded = !!messageId && (await this.jump.scrollToMessage(messageId));
     if (!hasLanded && isCurrent()) await this.latest.scrollToLastChatMessage();
   }
 

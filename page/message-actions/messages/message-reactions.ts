@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { ComposerEditor } from '@chat-thread/composer';
-import { ChatThreadState } from '@chat-thread/core';
+import { ChatThreadState, LatestMessages, MessageWindow } from '@chat-thread/core';
 import { LoggerService } from '@core/logging/logger.service';
 import type { RelayJson } from '@core/records';
 import { OutgoingMessages } from '@relay/outgoing/outgoing-messages';
@@ -13,6 +13,8 @@ import { MessagePopovers } from './message-popovers';
 @Injectable()
 export class MessageReactions {
   private readonly state = inject(ChatThreadState);
+  private readonly window = inject(MessageWindow);
+  private readonly latest = inject(LatestMessages);
   private readonly editor = inject(ComposerEditor);
   private readonly popovers = inject(MessagePopovers);
   private readonly outgoing = inject(OutgoingMessages);
@@ -24,6 +26,9 @@ export class MessageReactions {
   async sendReaction(message: RelayJson, emoji: string): Promise<void> {
     const { state } = this;
     if (state.facts().isCutOff) return;
+    // Under the last message the reaction would come to lie below the edge.
+    const isLast = state.newestMessageLoaded() && this.window.newest()?.messageId === message.messageId;
+    if (isLast) void this.latest.scrollToLastChatMessage();
     try {
       await this.outgoing.toggleReaction(state.currentSelectedConversation(), message, emoji, state.currentThreadRootMessage());
     } catch (error) {

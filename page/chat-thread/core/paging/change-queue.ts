@@ -5,6 +5,7 @@ import { quoteOf, QuoteType, type RelayJson } from '@core/records';
 import { DbOperationService } from '@db/db-operation.service';
 import { filter } from 'rxjs';
 import { ChatThreadState } from '../chat-thread-state';
+import { ReadReceipts } from '../receipts/read-receipts';
 import { ColumnScroll } from '../window/column-scroll';
 import { MessageWindow } from '../window/message-window';
 import { sortKeyOf } from '../window/stored-order';
@@ -22,6 +23,7 @@ export class ChangeQueue {
   private readonly scroll = inject(ColumnScroll);
   private readonly paging = inject(MessagePaging);
   private readonly latest = inject(LatestMessages);
+  private readonly receipts = inject(ReadReceipts);
   private readonly loggerService = inject(LoggerService);
 
   private messageQueue: RelayJson[] = [];
@@ -94,14 +96,18 @@ export class ChangeQueue {
       if (newest && sortKeyOf(message) < sortKeyOf(newest)) this.window.checkStateAndPushMessagesIntoChats(message);
       else this.paging.append(message, { isFollowing });
     }
-    if (isFollowing && place !== 'before') void this.latest.scrollToLastChatMessage();
+    if (isFollowing && place !== 'before') this.follow(message);
   }
 
   /** A new attachment that shows among the replies is followed like one of them. */
   private takeAside(message: RelayJson, isFollowing: boolean): void {
     this.window.takeAside([message]);
-    if (isFollowing && !isRevision(message) && this.state.showThreadAttachmentsInReplies())
-      void this.latest.scrollToLastChatMessage();
+    if (isFollowing && !isRevision(message) && this.state.showThreadAttachmentsInReplies()) this.follow(message);
+  }
+
+  private follow(message: RelayJson): void {
+    this.receipts.countAsSeen(message);
+    void this.latest.scrollToLastChatMessage();
   }
 
   /** True once for each message that the user sends. Its later changes, such as the end of its upload, must not move the reader. */

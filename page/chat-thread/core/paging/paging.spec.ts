@@ -10,6 +10,7 @@ import { testMessage } from '@db/testing/rows';
 import { provideTestDatabase } from '@db/testing/test-database';
 import { ChatThreadState } from '../chat-thread-state';
 import { ChatType } from '../column-ids';
+import { ReadReceipts } from '../receipts/read-receipts';
 import { ColumnScroll } from '../window/column-scroll';
 import { MessageWindow } from '../window/message-window';
 import { ChangeQueue } from './change-queue';
@@ -23,7 +24,16 @@ const sentNow = () => ({ fromLinkId: 'me', createAt: Date.now() });
 /** A column's window over a store that holds the messages 1 to `count`. */
 async function columnOver(count: number) {
   TestBed.configureTestingModule({
-    providers: [provideTestDatabase(), ChatThreadState, MessageWindow, ColumnScroll, MessagePaging, LatestMessages, ChangeQueue],
+    providers: [
+      provideTestDatabase(),
+      ChatThreadState,
+      MessageWindow,
+      ColumnScroll,
+      MessagePaging,
+      LatestMessages,
+      ChangeQueue,
+      { provide: ReadReceipts, useValue: { countAsSeen: () => undefined } },
+    ],
   });
   const [state, window] = [TestBed.inject(ChatThreadState), TestBed.inject(MessageWindow)];
   const [paging, queue] = [TestBed.inject(MessagePaging), TestBed.inject(ChangeQueue)];

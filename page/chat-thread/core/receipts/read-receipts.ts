@@ -18,7 +18,10 @@ import { UnreadDivider } from './unread-divider';
 /** One look at the screen for all that happens within this time. */
 const LOOK_INTERVAL_MS = 30;
 
-/** A message counts as read once it has been on screen in a column that the person can be taken to be looking at. */
+/**
+ * A message counts as read once it has been on screen in a column that the person can be taken to be looking at. Of many that
+ * arrive together most pass between two looks.
+ */
 @Injectable()
 export class ReadReceipts {
   private readonly state = inject(ChatThreadState);
@@ -34,6 +37,8 @@ export class ReadReceipts {
 
   /** Marked as unread: not read again until they have left the screen. */
   private readonly manualUnreadGuardMessageIds = new Set<string>();
+  /** Passed through the column while it followed its end. They may come to count as unread only now. */
+  private readonly passed = new Map<string, RelayJson>();
 
   constructor() {
     const mayRead$ = new Subject<void>();
@@ -44,11 +49,21 @@ export class ReadReceipts {
     merge(this.scroll.viewChanged$, unreadCountChanges$, this.windowEvents.isAppForegroundFromBackground, mayRead$)
       .pipe(auditTime(LOOK_INTERVAL_MS), takeUntilDestroyed())
       .subscribe(() => this.publishViewportMessages());
-    markAsUnReadChanges$.pipe(takeUntilDestroyed()).subscribe((messageId) => this.manualUnreadGuardMessageIds.add(messageId));
+    markAsUnReadChanges$.pipe(takeUntilDestroyed()).subscribe((messageId) => {
+      this.passed.delete(messageId);
+      this.manualUnreadGuardMessageIds.add(messageId);
+    });
   }
 
   reset(): void {
     this.manualUnreadGuardMessageIds.clear();
+    this.passed.clear();
+  }
+
+  /** The watched column goes down to this new message, and to those that come with it. */
+  countAsSeen(message: RelayJson): void {
+    const isLaidOut = !!this.scroll.distances();
+    if (isLaidOut && !this.state.isOwn(message)) this.passed.set(message.messageId, message);
   }
 
   publishViewportMessages(): void {
@@ -59,9 +74,9 @@ export class ReadReceipts {
     for (const guardedId of this.manualUnreadGuardMessageIds) {
       if (!inView.some(({ messageId }) => messageId === guardedId)) this.manualUnreadGuardMessageIds.delete(guardedId);
     }
-    for (const message of inView)
-      if (this.shouldPublishReadStatusFromChatThread(message) && this.scroll.showsBubbleOf(message.messageId))
-        void this.publishMessageReadStatus(message);
+    const seen = inView.filter(({ messageId }) => this.scroll.showsBubbleOf(messageId));
+    for (const message of [...this.passed.values(), ...seen])
+      if (this.shouldPublishReadStatusFromChatThread(message)) void this.publishMessageReadStatus(message);
   }
 
   shouldPublishReadStatusFromChatThread(message: RelayJson): boolean {
@@ -84,6 +99,7 @@ export class ReadReceipts {
   /** In a group that the user has left, the message is read on this device only. */
   async publishMessageReadStatus(message: RelayJson): Promise<void> {
     this.manualUnreadGuardMessageIds.delete(message.messageId);
+    this.passed.delete(message.messageId);
     try {
       await this.messageInfoService.publishMessageReadAck(message, this.state.hasLeftGroup());
     } catch (error) {

@@ -46,12 +46,15 @@ export class UnreadDivider {
   }
 
   /** Puts the line above the first unread message of the list, or takes it away when there is none. */
-  updateUnreadMessageDividerId({ ignoreAttachments = !this.state.showThreadAttachmentsInReplies() } = {}): void {
-    const ignoredIds = ignoreAttachments ? this.window.attachmentMessages().map((row) => row().messageId) : [];
-    const key = this.state.getThreadId();
-    const firstUnreadId = key && this.messageInfoService.getFirstUnreadMessageDividerId(key, ignoredIds).messageId;
-    this.state.unreadMessageDividerId.set(firstUnreadId && firstUnreadId !== key ? firstUnreadId : null);
+  updateUnreadMessageDividerId(): void {
+    const attachmentIds = this.state.showThreadAttachmentsInReplies() ? [] : this.attachmentIds();
+    this.state.unreadMessageDividerId.set(this.firstUnreadId(attachmentIds));
     this.updateCounts();
+  }
+
+  /** The first unread message, attachments aside, that is not among these. */
+  firstUnreadBeyond(exceptIds: readonly string[]): string | null {
+    return this.firstUnreadId([...exceptIds, ...this.attachmentIds()]);
   }
 
   /** Hides the chip until more replies arrive. */
@@ -63,6 +66,16 @@ export class UnreadDivider {
   unreadIds(): ReadonlySet<string> {
     this.revision();
     return this.messageInfoService.getSelfUnreadMessages(this.state.getThreadId() ?? '');
+  }
+
+  private firstUnreadId(exceptIds: readonly string[]): string | null {
+    const key = this.state.getThreadId();
+    const { messageId } = this.messageInfoService.getFirstUnreadMessageDividerId(key ?? '', exceptIds);
+    return messageId && messageId !== key ? messageId : null;
+  }
+
+  private attachmentIds(): string[] {
+    return this.window.attachmentMessages().map((row) => row().messageId);
   }
 
   private updateCounts(): void {
