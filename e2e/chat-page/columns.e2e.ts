@@ -6,7 +6,7 @@ import { editorOf, write } from '../support/composer';
 import { seeded, shareSignedIn } from '../support/signed-in';
 import { Thread } from '../support/thread';
 
-const { ana, ben, cleo, design, launch, weekend } = seeded;
+const { allHands, ana, ben, cleo, design, dov, launch, weekend } = seeded;
 const shared = shareSignedIn({ backend: { manner: 'receives' } });
 let page: Page;
 
@@ -52,11 +52,11 @@ test('three chats stand side by side, make room in order, and keep their drafts 
   await expectColumns(design, cleo, ben);
 
   await open(weekend);
-  await expectColumns(weekend, design, ben);
+  await expectColumns(weekend, cleo, ben);
   await write(cellOf(page, weekend), 'For the weekend');
 
   await resizeWindow(page, 1200);
-  await expectColumns(weekend, design);
+  await expectColumns(weekend, cleo);
   await expectRowToFit(1200);
   await resizeWindow(page, 1920);
   await open(ben);
@@ -147,6 +147,48 @@ test('"Send Message" takes the column that it came from, unless that is frozen',
   await expectColumns(ben, cleo);
 });
 
+describe('when a column closes, the keyboard', () => {
+  test('goes to its neighbour if the person closed it, and that one is in use at once', async () => {
+    await open(ben, design, cleo);
+    await press(cleo, 'Close conversation column');
+    await hasKeyboard(`chat-thread[data-conversation-id="${design}"]`);
+    expect(await Promise.all([design, ben].map(isDimmed))).toEqual([false, true]);
+    await page.keyboard.press('Control+w');
+    await hasKeyboard(`chat-thread[data-conversation-id="${ben}"]`);
+    await page.keyboard.press('Control+w');
+    await expectColumns();
+    await hasKeyboard('app-convo-row');
+  });
+
+  test.each<[string, string[], () => Promise<unknown>]>([
+    ['beside another', [cleo, allHands], () => shared.backend.control.deleteGroup({ group: allHands })],
+    ['alone', [dov], () => shared.backend.control.deleteConversation({ person: ana, conversation: dov })],
+  ])('takes the rest of a sentence nowhere if its chat was deleted, %s', async (_, ids, deleteLast) => {
+    const staying = ids.slice(0, -1);
+    await shared.backend.control.write({ from: dov, to: ana });
+    await open(...ids);
+    await write(cellOf(page, ids.at(-1)!), 'See you ');
+    await deleteLast();
+    await expectColumns(...staying);
+    await page.keyboard.type('tomorrow');
+    await page.keyboard.press('Enter');
+    await page.keyboard.type('Or on Friday');
+
+    if (staying.length > 0) {
+      expect(await isDimmed(cleo)).toBe(false);
+      await editorOf(page).click();
+      await page.keyboard.type('Dear Cleo');
+      await expect.poll(() => editorOf(page).innerText()).toBe('Dear Cleo');
+      expect(await new Column(page, cleo).texts()).not.toContain('tomorrow');
+    } else {
+      await page.keyboard.press('Escape');
+      await page.keyboard.press('ArrowDown');
+      await hasKeyboard('app-convo-row');
+      expect(await shownColumns(page)).toEqual([]);
+    }
+  });
+});
+
 describe('side cells', () => {
   const openInformation = (column: Column) => column.root.locator('app-column-header .subject').click();
 
@@ -217,8 +259,8 @@ describe('side cells', () => {
     await page.locator('#all_threads_entry').press('Enter');
     await hasKeyboard('app-thread-list');
     await page.keyboard.press('Control+w');
-    await hasKeyboard('app-convo-row');
-    await expectCells('docked-thread (dimmed)', 'conversation (dimmed)');
+    await hasKeyboard('app-docked-thread-cell');
+    await expectCells('docked-thread', 'conversation (dimmed)');
 
     await page.locator('#all_threads_entry').click();
     await expectCells('thread-list', 'docked-thread (dimmed)', 'conversation (dimmed)');

@@ -28,8 +28,8 @@ export class ColumnKeys {
     keys
       .clicksAround(this.element)
       .pipe(takeUntilDestroyed())
-      .subscribe(({ event, isInside }) => {
-        if (isInside || !isInOverlay(event)) this.clickOut(isInside ? event.target : null);
+      .subscribe(({ event, isInside, isInOverlay }) => {
+        if (isInside || !isInOverlay) this.clickOut(isInside ? event.target : null);
       });
   }
 
@@ -96,9 +96,4 @@ export class ColumnKeys {
     const isDate = target instanceof Element && target.matches('.vm-day');
     this.highlights.selection.set(messageId ? { messageId, isDate, isMarked: false } : null);
   }
-}
-
-/** By the event's path, since the click may have closed the overlay already. */
-function isInOverlay(event: Event): boolean {
-  return event.composedPath().some((target) => target instanceof Element && target.matches('.cdk-overlay-container'));
 }

@@ -14,7 +14,7 @@ import { debounceTime, filter, fromEvent, skip } from 'rxjs';
 import { ChatThreadInfoList } from '@core/columns';
 import { isInTextEntry, KeyDispatcher, KeyRank } from '@core/keyboard';
 import { ThreadViews } from '@core/state/thread-views';
-import { isFocusLost } from '@ui/lost-focus';
+import { KeyboardFocus } from '@ui/keyboard-focus';
 import { Overlays } from '@ui/overlays';
 import { initKeyboardDebugLog } from './keyboard-debug';
 import { ListOpening } from './list-opening';
@@ -35,6 +35,7 @@ export class ListKeyboard {
   private readonly injector = inject(Injector);
   private readonly columns = inject(ChatThreadInfoList);
   private readonly overlays = inject(Overlays);
+  private readonly focus = inject(KeyboardFocus);
   private readonly sections = inject(ListSections);
   private readonly search = inject(ListSearch);
   private readonly searchKeyboard = inject(SearchKeyboard);
@@ -97,7 +98,7 @@ export class ListKeyboard {
       .pipe(
         skip(1),
         debounceTime(0),
-        filter((isKeyboardFree) => isKeyboardFree && !this.overlays.getTop()),
+        filter((isKeyboardFree) => isKeyboardFree && !this.overlays.getTop() && this.focus.mayMove()),
         takeUntilDestroyed(),
       )
       .subscribe(() => this.restoreConvoListContextFocus());
@@ -132,7 +133,7 @@ export class ListKeyboard {
 
   private handleKeyDown(event: KeyboardEvent): boolean {
     // With the focus nowhere and no column enabled, the keys can only be meant for the list.
-    const isUnclaimed = event.target === document.body && !this.columns.enabledColumn();
+    const isUnclaimed = event.target === document.body && !this.columns.enabledColumn() && this.focus.mayMove();
     if (!(this.holdsKeyboard || isUnclaimed) || this.element.inert || !this.element.checkVisibility()) return false;
     if (this.searchKeyboard.handleSearchResultNavigation(event)) return true;
     if (this.search.showSearchResult() || isInTextEntry(event)) return false;
@@ -192,7 +193,7 @@ export class ListKeyboard {
 
   /** A row that moves keeps the keyboard; one that goes leaves it to the row that takes its place. */
   private catchLostFocus(formerKeys: string[]): void {
-    if (!this.hadFocus || this.overlays.getTop() || !isFocusLost()) return;
+    if (!this.hadFocus || this.overlays.getTop() || !this.focus.isLost()) return;
     const [keys, place] = [this.rowKeys(), this.place() ?? ''];
     const index = Math.min(Math.max(0, formerKeys.indexOf(place)), keys.length - 1);
     const key = this.sequence().includes(place) ? place : (keys.at(index) ?? this.sequence().at(0));
@@ -202,7 +203,7 @@ export class ListKeyboard {
   }
 
   private refocusIfLost(): void {
-    this.afterDrawing(() => isFocusLost() && this.entryElement(this.place())?.focus({ preventScroll: true }));
+    this.afterDrawing(() => this.focus.isLost() && this.entryElement(this.place())?.focus({ preventScroll: true }));
   }
 
   private followFocus(focused: HTMLElement): void {

@@ -1,6 +1,7 @@
 import { Directive, ElementRef, afterRenderEffect, computed, inject, input, untracked } from '@angular/core';
 import { type ChatColumn, ChatThreadInfoList, type ContentName, TOTAL_COLUMN_SIZE, shows } from '@core/columns';
 import { ThreadViews } from '@core/state/thread-views';
+import { KeyboardFocus } from '@ui/keyboard-focus';
 import { Overlays } from '@ui/overlays';
 
 /** The place of one content of a column in the page's row. A click or Tab into it makes the column the enabled one. */
@@ -25,6 +26,7 @@ export class ColumnCell {
   protected readonly columns = inject(ChatThreadInfoList);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly overlays = inject(Overlays);
+  private readonly focus = inject(KeyboardFocus);
   private readonly threadViews = inject(ThreadViews);
 
   protected readonly isFocused = computed(() => this.columns.isColumnFocused(this.column().key));
@@ -55,7 +57,8 @@ export class ColumnCell {
 
   /** A panel's body is its first element that takes the focus without being a tab stop. */
   private takeKeyboard(): void {
-    if (this.element.matches(':focus-within') || this.overlays.getTop() || this.threadViews.floatingRoot()) return;
+    if (!this.focus.mayMove() || this.element.matches(':focus-within')) return;
+    if (this.overlays.getTop() || this.threadViews.floatingRoot()) return;
     this.element.querySelector<HTMLElement>('[tabindex="-1"]')?.focus({ preventScroll: true });
   }
 }

@@ -18,7 +18,7 @@ import { UserState } from '@core/state/user-state';
 import type { EditorHost, Mentionable, TextFormat } from '@ui/editor/editor-host';
 import { PlainEditor } from '@ui/editor/plain-editor';
 import type { RichEditor } from '@ui/editor/rich-editor';
-import { isFocusLost } from '@ui/lost-focus';
+import { KeyboardFocus } from '@ui/keyboard-focus';
 import { Overlays } from '@ui/overlays';
 import { asapScheduler, filter, fromEvent, observeOn, Subject } from 'rxjs';
 import { ChatThreadState, ColumnConversation, MessageHighlights } from '../core';
@@ -37,6 +37,7 @@ export class ComposerEditor {
   private readonly columns = inject(ChatThreadInfoList);
   private readonly users = inject(UserState);
   private readonly overlays = inject(Overlays);
+  private readonly focus = inject(KeyboardFocus);
   private readonly loggerService = inject(LoggerService);
   private readonly document = inject(DOCUMENT);
   private readonly destroyRef = inject(DestroyRef);
@@ -113,7 +114,7 @@ export class ComposerEditor {
 
   /** A dialog over the column keeps the keyboard, and so does text that the person has just selected in this column. */
   private focusUnlessBusy(): void {
-    if (!this.element.isConnected || this.element.contains(this.document.activeElement)) return;
+    if (!this.element.isConnected || !this.focus.mayMove() || this.element.contains(this.document.activeElement)) return;
     const selection = this.document.getSelection();
     const isSelecting = !selection?.isCollapsed && this.element.closest('chat-thread')?.contains(selection?.anchorNode ?? null);
     const top = this.overlays.getTop();
@@ -124,7 +125,7 @@ export class ComposerEditor {
   /** A menu or dialog that the pointer opened has nothing to give the keyboard back to. Arrow keys on a message keep it. */
   private catchLostFocus(): void {
     // In a floating thread or the viewer, their frame gets what elsewhere falls to the page.
-    const isLost = isFocusLost() || !!this.document.activeElement?.contains(this.element.parentElement);
+    const isLost = this.focus.isLost() || !!this.document.activeElement?.contains(this.element.parentElement);
     if (isLost && this.composer.isActive() && !this.highlights.selection()?.isMarked) this.focusUnlessBusy();
   }
 

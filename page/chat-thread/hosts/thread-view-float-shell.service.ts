@@ -6,6 +6,7 @@ import type { RelayJson } from '@core/records';
 import { ExtraOverlayRegistry } from '@core/state/extra-overlay-registry';
 import { type ThreadOpenRequest, ThreadViews } from '@core/state/thread-views';
 import { setCurrentActiveThreadId } from '@core/device/stored-keys';
+import { KeyboardFocus } from '@ui/keyboard-focus';
 import { Subject } from 'rxjs';
 import { ThreadViewFacadeService, type ThreadViewHandle } from './thread-view-facade.service';
 import { ThreadViewFloatShellComponent } from './thread-view-float-shell.component';
@@ -26,6 +27,7 @@ export class ThreadViewFloatShellService {
   private readonly extraOverlays = inject(ExtraOverlayRegistry);
   private readonly document = inject(DOCUMENT);
   private readonly injector = inject(Injector);
+  private readonly focus = inject(KeyboardFocus);
 
   /** The threads that the floating view asks for; it goes on asking here once it is docked. */
   readonly onMessageReplies$ = new Subject<ThreadOpenRequest>();
@@ -99,12 +101,13 @@ export class ThreadViewFloatShellService {
     return !this.window;
   }
 
-  /** The person closed the window: the keyboard returns to the list that opened it. A chat column takes it by itself. */
+  /** The window has closed for good: the keyboard returns to the list that opened it. A chat column takes it by itself. */
   private dismiss(): void {
     const opener = this.window?.opener;
     this.close();
     if (!(opener instanceof HTMLElement) || opener.closest('chat-thread')) return;
-    afterNextRender({ read: () => opener.focus({ preventScroll: true }) }, { injector: this.injector });
+    const restore = () => this.focus.mayMove() && opener.focus({ preventScroll: true });
+    afterNextRender({ read: () => void restore() }, { injector: this.injector });
   }
 
   private announce(root: RelayJson | null): void {

@@ -130,12 +130,25 @@ describe('split view', () => {
     manager.addFocusToColumn('');
     expect(manager.enabledColumn()).toBeUndefined();
   });
+
+  it('enables the neighbour of an enabled column that closes, and spares the enabled one at the limit', () => {
+    start(1920, 'ABC');
+    manager.addFocusToColumn('B');
+    manager.remove('A');
+    expect(manager.enabledColumn()?.key).toBe('B');
+    manager.remove('B');
+    expect(manager.enabledColumn()?.key).toBe('C');
+    manager.add(chat('D'));
+    manager.add(chat('E'));
+    manager.addFocusToColumn('C');
+    manager.add(chat('F'));
+    expect(keys()).toBe('FEC');
+  });
 });
 
 describe('focus mode', () => {
   it.each([
-    { focused: 'B', opened: 'D', after: 'AD', reported: ['Pop C', 'Push D'] },
-    { focused: 'C', opened: 'D', after: 'DAB', reported: ['Pop C', 'Push D'] },
+    { focused: 'B', opened: 'D', after: 'ADC', reported: ['Push D'] },
     { focused: 'B', opened: 'A', after: 'AC', reported: ['Pop A', 'Push A'] },
   ])('on $focused among ABC, opening $opened gives $after', ({ focused, opened, after, reported }) => {
     start(1920, 'ABC');

@@ -144,8 +144,8 @@ export class ChatThreadInfoList {
   // Opening and closing
 
   /**
-   * Opens in the target's own column, a new one, or in focus mode the focused one. At the limit a conversation first
-   * closes the rightmost unpinned column, even when it has a column already: ask `isConvoVisibleInUI` before.
+   * Opens in the target's own column, a new one, or in focus mode the focused one. At the limit a new column closes an
+   * unpinned one first.
    */
   add(request: ColumnOpenRequest): void {
     this.change(() => {
@@ -153,7 +153,7 @@ export class ChatThreadInfoList {
       const wasInFocusMode = this.isFocusModeActive();
       this.retargetFocusedColumn(key, request);
       const isWholeColumn = 'conversation' in request || 'openAllThreadAndNotes' in request || 'openHiddenChats' in request;
-      const closed = isWholeColumn ? this.makeRoom() : undefined;
+      const closed = isWholeColumn && !this.getColumn(key) ? this.makeRoom() : undefined;
       if (closed && !this.isSplitView()) this.takeOver(closed, key);
       this.fill(key, (column) => filled(column, request), wasInFocusMode);
       if ('conversation' in request) {
@@ -302,9 +302,15 @@ export class ChatThreadInfoList {
   /** Gives the column that had to go, if any. */
   private makeRoom(): ChatColumn | undefined {
     if (this.list().length < this.limitOfLayout()) return undefined;
-    const leaving = this.list().findLast(({ pinned }) => !pinned);
+    const leaving = this.nextToLeave();
     this.close(leaving);
     return leaving;
+  }
+
+  /** The rightmost unpinned column, but the one in use only after all others. */
+  private nextToLeave(): ChatColumn | undefined {
+    const unpinned = this.list().filter(({ pinned }) => !pinned);
+    return unpinned.findLast(({ isDisabled }) => isDisabled) ?? unpinned.at(-1);
   }
 
   /** Under the id of a column that has just closed, a new one gets its view: switching that is far cheaper than building one. */
@@ -312,15 +318,17 @@ export class ChatThreadInfoList {
     if (!this.getColumn(key)) this.list.update((list) => [{ ...newColumn(key), id }, ...list]);
   }
 
-  /** Closes unpinned columns, from the right. */
   private closeDownTo(count: number): void {
-    const unpinned = this.list().filter(({ pinned }) => !pinned);
-    while (this.list().length > count && unpinned.length) this.close(unpinned.pop());
+    while (this.list().length > count && this.nextToLeave()) this.close(this.nextToLeave());
   }
 
+  /** After the enabled column its neighbour is enabled: the one that moves into its place, else the last. */
   private close(column: ChatColumn | undefined): void {
     if (!column) return;
+    const place = this.list().findIndex(({ id }) => id === column.id);
     this.list.update((list) => list.filter(({ id }) => id !== column.id));
+    const neighbour = this.list()[place] ?? this.list().at(-1);
+    if (neighbour && !this.enabledColumn() && !column.isDisabled) this.addFocusToColumn(neighbour.key);
     this.publish(ColumnChangeEvent.Pop, column.conversationInfo?.conversation.id ?? column.key);
   }
 

@@ -1,5 +1,6 @@
 import { DOCUMENT, DestroyRef, Injectable, inject } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { KeyboardFocus } from '@ui/keyboard-focus';
 import { Overlays } from '@ui/overlays';
 import { type Observable, fromEvent, map, share } from 'rxjs';
 import { isTyping } from './keys';
@@ -25,6 +26,8 @@ export type KeyHandler = (event: KeyboardEvent) => boolean;
 export interface PageClick {
   event: MouseEvent;
   isInside: boolean;
+  /** In a dialog, a menu or another popover. */
+  isInOverlay: boolean;
 }
 
 /**
@@ -35,6 +38,7 @@ export interface PageClick {
 export class KeyDispatcher {
   private readonly document = inject(DOCUMENT);
   private readonly overlays = inject(Overlays);
+  private readonly focus = inject(KeyboardFocus);
   private readonly clicks$ = fromEvent<MouseEvent>(this.document, 'click').pipe(share());
   private listeners: readonly { rank: KeyRank; handler: KeyHandler }[] = [];
 
@@ -61,12 +65,20 @@ export class KeyDispatcher {
 
   /** Every click on the page, and whether it fell inside the element, even if it has removed its own target since. */
   clicksAround(element: Element): Observable<PageClick> {
-    return this.clicks$.pipe(map((event) => ({ event, isInside: event.composedPath().includes(element) })));
+    const isLayer = (target: EventTarget) => target instanceof Element && target.matches('.cdk-overlay-container');
+    return this.clicks$.pipe(
+      map((event) => {
+        const path = event.composedPath();
+        return { event, isInside: path.includes(element), isInOverlay: path.some(isLayer) };
+      }),
+    );
   }
 
   private dispatch(event: KeyboardEvent): void {
     if (event.defaultPrevented || event.isComposing || isTyping(event)) return;
     const lowestRank = this.overlays.getTop() ? KeyRank.Overlay : KeyRank.Page;
-    if (this.listeners.some(({ rank, handler }) => rank <= lowestRank && handler(event))) event.preventDefault();
+    if (!this.listeners.some(({ rank, handler }) => rank <= lowestRank && handler(event))) return;
+    event.preventDefault();
+    this.focus.release();
   }
 }

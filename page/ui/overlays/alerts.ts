@@ -1,4 +1,5 @@
 import { ChangeDetectionStrategy, Component, Injectable, inject, input } from '@angular/core';
+import { KeyboardFocus } from '../keyboard-focus';
 import { OverlayHandle } from './overlay-handle';
 import { Overlays } from './overlays';
 
@@ -10,10 +11,14 @@ export interface Alert {
   id?: string;
 }
 
-/** Notices that the person confirms with "OK". Several come one after another. */
+/**
+ * Notices that the person confirms with "OK". Several come one after another. Most come by themselves, so they wait for a
+ * pause in the person's writing, and no button is ready for the next key.
+ */
 @Injectable({ providedIn: 'root' })
 export class Alerts {
   private readonly overlays = inject(Overlays);
+  private readonly focus = inject(KeyboardFocus);
   private readonly ids = new Set<string | undefined>();
   private last: Promise<unknown> = Promise.resolve();
 
@@ -24,7 +29,11 @@ export class Alerts {
       .flat()
       .map((piece) => (typeof piece === 'string' ? { text: piece } : { text: piece.bold, isBold: true }));
     const options = { ariaLabel: header ?? 'Notice', inputs: { header, pieces } };
-    await (this.last = this.last.then(() => this.overlays.open(AlertDialog, options).didDismiss));
+    const show = async () => {
+      await this.focus.pause();
+      await this.overlays.open(AlertDialog, options).didDismiss;
+    };
+    await (this.last = this.last.then(show));
     this.ids.delete(id);
   }
 }
@@ -64,7 +73,7 @@ export class Alerts {
         <span [class.bold]="piece.isBold" [textContent]="piece.text"></span>
       }
     </div>
-    <footer class="vm-dialog__foot">
+    <footer class="vm-dialog__foot" tabindex="-1" cdkFocusInitial>
       <button type="button" class="vm-button vm-button--primary" (click)="handle.dismiss()">OK</button>
     </footer>
   `,

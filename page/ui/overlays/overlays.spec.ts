@@ -1,6 +1,6 @@
 import { ChangeDetectionStrategy, Component, input } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
-import { Menus, Overlays, Toasts } from '.';
+import { Alerts, Menus, Overlays, Toasts } from '.';
 
 @Component({ changeDetection: ChangeDetectionStrategy.OnPush, template: '<button>{{ text() }}</button>' })
 class Question {
@@ -40,6 +40,26 @@ it('lets a guard refuse by role, and stays closable after a guard has thrown', a
   overlays.open(Question, { canDismiss });
   overlays.closeAllModal();
   expect(overlays.stack()).toEqual([]);
+});
+
+it('keeps an alert back until the person pauses in their writing', async () => {
+  vi.useFakeTimers();
+  const [alerts, overlays] = [TestBed.inject(Alerts), TestBed.inject(Overlays)];
+  const editor = document.body.appendChild(document.createElement('textarea'));
+  const write = () => editor.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true }));
+  write();
+  const alert = alerts.present({ message: 'Not sent' });
+  await vi.advanceTimersByTimeAsync(900);
+  write();
+  await vi.advanceTimersByTimeAsync(900);
+  expect(overlays.stack()).toEqual([]);
+
+  await vi.advanceTimersByTimeAsync(200);
+  TestBed.tick();
+  expect(textsOf('app-alert button')).toEqual(['OK']);
+  overlays.closeAllModal();
+  await alert;
+  editor.remove();
 });
 
 it('keeps the three newest toasts, each for its own time', () => {

@@ -1,7 +1,7 @@
 import { afterRenderEffect, ChangeDetectionStrategy, Component, computed, ElementRef, inject } from '@angular/core';
 import { isPhoneNumber, maskPhone } from '@core/utils/text-patterns';
 import { Icon } from '@ui/icon';
-import { isFocusLost } from '@ui/lost-focus';
+import { KeyboardFocus } from '@ui/keyboard-focus';
 import { Overlays } from '@ui/overlays';
 import { banOutline, lockOpenOutline } from 'ionicons/icons';
 import { ChatThreadState, ColumnConversation, MessageWindow } from '../../core';
@@ -105,12 +105,12 @@ export class ComposerNotices {
   });
 
   constructor() {
-    const [composer, overlays] = [inject(ComposerState), inject(Overlays)];
+    const [composer, overlays, focus] = [inject(ComposerState), inject(Overlays), inject(KeyboardFocus)];
     const element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
     // The keyboard comes here when the editor goes. Not to "Unblock": the next blank that is typed would press it.
     afterRenderEffect(() => {
       const standsIn = !composer.canWrite() && !this.state.isFetchingUserDetails() && !this.state.isCurrentColumnDisabled();
-      if (standsIn && !overlays.getTop() && isFocusLost()) element.focus({ preventScroll: true });
+      if (standsIn && !overlays.getTop() && focus.isLost()) element.focus({ preventScroll: true });
     });
   }
 }

@@ -1,0 +1,60 @@
+import { DOCUMENT, Injectable, inject } from '@angular/core';
+
+const TEXT_FIELD = 'input, textarea, [contenteditable="true"]';
+const PAUSE_MS = 1000;
+
+/**
+ * Where the keyboard may go by itself. Whatever opens, closes or appears asks here before it takes the keyboard without
+ * having been pressed, since words belong only where they were begun. When somebody else takes a text field away under the
+ * person's hands (a chat is deleted, a thread's root goes), the rest of the sentence reaches nobody until they press elsewhere.
+ */
+@Injectable({ providedIn: 'root' })
+export class KeyboardFocus {
+  private readonly document = inject(DOCUMENT);
+  /** The text field that the person's last press went to. */
+  private field: Element | null = null;
+  private wroteAt = 0;
+
+  constructor() {
+    for (const type of ['pointerdown', 'click', 'keydown'])
+      this.document.addEventListener(type, (event) => this.follow(event), { capture: true, passive: true });
+    window.addEventListener('blur', () => this.release());
+  }
+
+  mayMove(): boolean {
+    return !this.field || this.field.isConnected;
+  }
+
+  /** The keyboard is on nothing, or on something that has just been hidden, and may go elsewhere. */
+  isLost(): boolean {
+    const { activeElement, body } = this.document;
+    return this.mayMove() && (!activeElement || activeElement === body || !activeElement.checkVisibility());
+  }
+
+  /** Settles once the person has paused in their writing. A dialog that comes by itself would take their next letters. */
+  async pause(): Promise<void> {
+    for (let rest = Infinity; (rest = this.wroteAt + PAUSE_MS - Date.now()) > 0;)
+      await new Promise((resolve) => setTimeout(resolve, rest));
+  }
+
+  /** The person has given a command, so the keyboard may follow it. */
+  release(): void {
+    this.field = null;
+    this.wroteAt = 0;
+  }
+
+  private follow(event: Event): void {
+    const isKey = event instanceof KeyboardEvent;
+    if (isKey && endsWriting(event)) return this.release();
+    // Who writes on after the field has gone presses keys on the page itself.
+    if (isKey && event.target === this.document.body) return;
+    this.field = event.target instanceof Element ? event.target.closest(TEXT_FIELD) : null;
+    if (isKey && this.field) this.wroteAt = Date.now();
+  }
+}
+
+/** In a field of one line Enter is the end; in the others it goes on, or sends. */
+function endsWriting({ key, ctrlKey, metaKey, target }: KeyboardEvent): boolean {
+  const endsWithEnter = ctrlKey || metaKey || target instanceof HTMLInputElement;
+  return key === 'Escape' || key === 'Tab' || (key === 'Enter' && endsWithEnter);
+}
