@@ -85,8 +85,11 @@ test('a small group is made by keys, a large one in a team; they open at once an
   await dialog(page).getByRole('option', { name: 'Dov Lindqvist' }).click();
   await button(page, 'Next (2)').click();
   await page.getByLabel('Group name').press('Enter');
+  for (let press = 0; press < 3; press++) await page.keyboard.press('Enter');
 
   const kites = await createdGroup(page, 'Kites');
+  await kites.column.root.locator('[role="textbox"]:focus').waitFor();
+  expect(await page.getByRole('menu').count()).toBe(0);
   await kites.column.root.getByText('3 members').first().waitFor();
   await second.row(kites.id).locator('app-avatar img').waitFor();
   await send(kites.column.root, 'Wind is up');
@@ -96,18 +99,15 @@ test('a small group is made by keys, a large one in a team; they open at once an
   expect(await recordOf(kites.id)).toMatchObject({ group_name: 'Kites', category: 'small', owner: ana });
   expect(await backend.control.requests('add-group-member')).toHaveLength(1);
 
-  const createInTeam = async () => {
-    await button(page, 'Team options').click();
-    await page.getByRole('menuitem', { name: 'Create Group', exact: true }).click();
-    await button(page, 'Next').click();
-    await page.getByLabel('Group name').fill('Notices');
-    await page.getByRole('switch', { name: 'Unlimited participants' }).click();
-    await button(page, 'Create').click();
-  };
+  await button(page, 'Team options').click();
+  await page.getByRole('menuitem', { name: 'Create Group', exact: true }).click();
+  await button(page, 'Next').click();
+  await page.getByLabel('Group name').fill('Notices');
+  await page.getByRole('switch', { name: 'Unlimited participants' }).click();
   await backend.control.switch('status', 500, { match: '/groups', times: 1 });
-  await createInTeam();
+  await button(page, 'Create').click();
   await toast(page, 'Group creation failed.');
-  await createInTeam();
+  await button(page, 'Create').click();
   const notices = await createdGroup(page, 'Notices');
   expect(await recordOf(notices.id)).toMatchObject({ category: 'large', team_id: seeded.team, member_count: 1 });
   // Only by then does the second desktop listen to the group.

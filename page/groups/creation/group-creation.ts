@@ -60,13 +60,17 @@ export class GroupCreation {
     return (await this.overlays.open<GroupDraft>(NewGroupComponent, { ariaLabel: 'New group', inputs }).didDismiss).data;
   }
 
-  async createGroup(request: GroupCreateRequest): Promise<void> {
+  /** Gives the group's id once it is listed, and so opens; its members and photo follow. None if it failed, which is said. */
+  async createGroup(request: GroupCreateRequest): Promise<string | undefined> {
     this.requests.tell(CREATING);
     const creation = this.send(request).finally(() => this.toasts.dismiss(CREATING));
     const groupId = await this.requests.attempt(creation, 'Group creation failed.', 'Group created.');
-    if (!groupId) return;
+    if (!groupId) return undefined;
     this.newCreatedGroupId$.next(groupId);
-    await Promise.all([this.list(groupId), this.addGroupMembers(groupId, request), this.setPhoto(groupId, request)]);
+    void this.addGroupMembers(groupId, request);
+    void this.setPhoto(groupId, request);
+    await this.list(groupId);
+    return groupId;
   }
 
   /** The answer's `success` is the new group's id. */

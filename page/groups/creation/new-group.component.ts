@@ -3,6 +3,7 @@ import { arrowBackOutline } from 'ionicons/icons';
 import { AccountDialogs } from '@account/dialogs/account-dialogs.service';
 import { AlertType, GROUP_CAPACITY_TEXT } from '@account/dialogs/alert-type';
 import { GROUP_TEXT_LIMITS, GroupCategory, SMALL_GROUP_CAPACITY, type User } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
 import { OverlayHandle } from '@ui/overlays';
 import { IconButton } from '@ui/icon-button';
 import { PeopleList } from '../people/people-list';
@@ -29,6 +30,7 @@ export class NewGroupComponent {
   private readonly overlay = inject<OverlayHandle<GroupDraft>>(OverlayHandle);
   private readonly groupCreation = inject(GroupCreation);
   private readonly dialogs = inject(AccountDialogs);
+  private readonly dataShareService = inject(DataShareService);
   private isSent = false;
 
   protected readonly backIcon = arrowBackOutline;
@@ -58,16 +60,19 @@ export class NewGroupComponent {
     const { target, repeat, isComposing } = event as KeyboardEvent;
     if (target instanceof HTMLButtonElement || repeat || isComposing) return;
     event.preventDefault();
-    this.createGroupEmit();
+    void this.createGroupEmit();
   }
 
-  protected createGroupEmit(): void {
+  /** The form keeps the keyboard until the group opens: a second Enter would press whatever the keyboard returned to. */
+  protected async createGroupEmit(): Promise<void> {
     this.isNameTouched.set(true);
     if (this.isSent || !this.showCreateBtn()) return;
     this.isSent = true;
     const memberIds = this.members().map(({ linkId }) => linkId);
-    void this.groupCreation.createGroup({ ...this.entered(), memberIds, teamId: this.teamId() });
-    void this.overlay.dismiss();
+    const conversationId = await this.groupCreation.createGroup({ ...this.entered(), memberIds, teamId: this.teamId() });
+    this.isSent = !!conversationId;
+    if (conversationId && (await this.overlay.dismiss()))
+      this.dataShareService.chatThreadComposerFocusRequest$.next({ conversationId, reason: 'group-created' });
   }
 
   protected goBack(): void {
