@@ -76,6 +76,10 @@ test("a peer's attachments are unread until previewed or opened, page through th
   await newest.hover();
   await page.locator('app-rail-preview').getByText(texts[4].msg).waitFor();
   await pill.getByText('5 unread attachments').waitFor();
+  await tileOf(thread, texts[3].msg).hover();
+  await page.locator('app-rail-preview').getByText(texts[3].msg).waitFor();
+  await pill.getByText('4 unread attachments').waitFor();
+  await newest.hover();
   await thread.root.locator('app-rail-tile').first().getByRole('button', { name: 'Reply', exact: true }).click();
   await thread.root.getByText(/^Replying to /).waitFor();
   await backend.control.delete({ person: seeded.ben, messageId: texts[4].messageId });
@@ -86,7 +90,7 @@ test("a peer's attachments are unread until previewed or opened, page through th
   await tileOf(thread, 'launch-plan.pdf').click();
   await page.getByRole('dialog').filter({ hasText: 'Unable to open file' }).getByRole('button', { name: 'Download' }).click();
   await page.locator('.vm-toast--file').waitFor();
-  await pill.getByText('4 unread attachments').waitFor();
+  await pill.getByText('3 unread attachments').waitFor();
   await tileOf(thread, 'launch-plan.pdf').click();
   await desktop.opened(/launch-plan\.pdf$/);
   await thread.button('Previous attachments').click();
