@@ -100,6 +100,19 @@ test('the dialog forwards a picture with its attachments to somebody new, and th
   await rowOf(page, picture).locator('.selected-message').waitFor();
 });
 
+test('no row of the dialog moves under the pointer while others write', async () => {
+  await Column.open(page, ben);
+  await choose(rowOf(page, await write(ben, ana, 'For one of them')), 'Forward');
+  await dialog().locator('.vm-row').nth(2).hover();
+  const names = () => dialog().locator('.vm-row__name').allInnerTexts();
+  const before = await names();
+  const last = await write(dov, ana, 'It is me');
+  await sidebar.row(dov).getByText('It is me').waitFor();
+  expect(last.msg).toBe('It is me');
+  expect(await names()).toEqual(before);
+  await page.keyboard.press('Escape');
+});
+
 test('a forward that cannot be stored says so, and the dialog serves another try', async () => {
   await Column.open(page, ben);
   const message = await write(ben, ana, 'Pass it on');
@@ -158,6 +171,7 @@ test('ticked messages are dragged to a row of the list in their order, and a row
   await tick(rowOf(page, lines[0]));
   await tick(rowOf(page, lines[2]), { asRange: true });
   await page.keyboard.press('Control+u');
+  await bubble(rowOf(page, lines[4])).click({ button: 'right' });
   await column.root.getByText('Selected 4 messages').waitFor();
   expect(await page.getByRole('menu').count()).toBe(0);
   await pickUp(rowOf(page, lines[4]));
@@ -166,7 +180,10 @@ test('ticked messages are dragged to a row of the list in their order, and a row
   await moveTo(sidebar.row(design));
   await preview().getByText('Forward to Design').waitFor();
   await page.mouse.up();
-  await answer('Forward to Design?', 'Forward');
+  await prompt().getByRole('button', { name: 'Cancel' }).click();
+  await column.root.getByText('Selected 4 messages').waitFor();
+  await drag(rowOf(page, lines[4]), sidebar.row(design));
+  await answer('Forward 4 messages to Design?', 'Forward');
   expect((await copiesAt(cleo, lines, 4)).map(({ msg }) => msg)).toEqual(['Line 1', 'Line 2', 'Line 3', 'Line 5']);
   expect(await page.locator('app-drag-layer').count()).toBe(0);
 
@@ -187,7 +204,7 @@ test('every kind of file arrives with all that it takes to open it', async () =>
   await tick(rowOf(column.root, files[0]));
   await tick(last, { asRange: true });
   await drag(last, sidebar.row(cleo));
-  await answer('Forward to Cleo Marsh?', 'Forward');
+  await answer('Forward 6 messages to Cleo Marsh?', 'Forward');
 
   const fileOf = (message: RelayJson) => {
     const { contentType, attachmentKey, attachmentIV, contentUrls, contentRemoteFileIds, thumbUrls } = message;
@@ -246,6 +263,32 @@ test('a drop on a message attaches or replies, and the zone deletes with the att
   await expect.poll(deletedIds).toEqual([own.messageId, attachment.messageId]);
 });
 
+test('whoever writes on after a drop answers nothing, and stays where they were', async () => {
+  await chooseInListMenu(page, 'Change to split view');
+  await Column.open(page, weekend);
+  const column = await Column.open(page, ben);
+  const own = await write(ana, ben, 'Keep this');
+  await drag(rowOf(page, own), page.getByRole('button', { name: 'Drop to delete' }));
+  await prompt().and(page.locator(':focus')).waitFor();
+  await page.keyboard.type('oh no');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Escape');
+  await prompt().waitFor({ state: 'detached' });
+
+  const zone = page.getByRole('button', { name: 'Drop to forward in this chat' });
+  await drag(rowOf(page, own), cellOf(page, weekend).locator('app-column-header'), zone);
+  await prompt().getByText('Forward to Weekend?').waitFor();
+  await page.keyboard.press('Escape');
+  await prompt().waitFor({ state: 'detached' });
+  await page.keyboard.type('Only for Ben');
+  await expect.poll(() => editorOf(column.root).innerText()).toBe('Only for Ben');
+  await page.keyboard.press('Control+A');
+  await page.keyboard.press('Delete');
+  await rowOf(page, own).getByText('Keep this').waitFor();
+  await copiesAt(cleo, [own], 0);
+  await chooseInListMenu(page, 'Change to default layout');
+});
+
 test('the zone takes along an attachment whose file is still going up', async () => {
   const { control } = shared.backend;
   await Column.open(page, ben);
@@ -297,7 +340,8 @@ test('in the split view a dimmed column, a docked thread and its tiles take drop
   const tile = ({ messageId }: RelayJson) => docked.locator(`app-rail-tile:has([data-message-id="${messageId}"])`);
   await tile(plan).waitFor();
   await drag(tile(sketch), tile(plan));
-  await prompt().getByRole('button', { name: 'Attach', exact: true }).and(page.locator(':focus')).waitFor();
+  await prompt().and(page.locator(':focus')).waitFor();
+  await page.keyboard.press('Tab');
   await page.keyboard.press('Enter');
   expect(await copiesAt(ben, [sketch])).toMatchObject([{ threadId: plan.messageId, layout: MessageLayout.note }]);
 });

@@ -31,12 +31,13 @@ export function captionOfMessages(messages: readonly RelayJson[], snippet: strin
   };
 }
 
-/** What letting go would do. */
-export function labelOfTarget(target: Exclude<DragForwardHoverTarget, { mode: 'cancel' }>): string {
+/** What letting go would do.. */
+export function labelOfTarget(target: Exclude<DragForwardHoverTarget, { mode: 'cancel' }>, count = 1): string {
   if (target.mode === 'delete') return 'Delete message';
   const { name } = target;
-  if (target.mode === 'forward') return `Forward to ${name || 'chat'}`;
-  const verb = ACTIONS[target.mode].text;
+  const several = count > 1 ? ` ${target.mode === 'reply' ? 'with ' : ''}${count} messages` : '';
+  const verb = ACTIONS[target.mode].text + several;
+  if (target.mode === 'forward') return `${verb} to ${name || 'chat'}`;
   if (target.senderName) return `${verb} to ${formatPossessiveName(target.senderName)} message${name && ` in ${name}`}`;
   if (!name) return `${verb} to message`;
   return target.mode === 'attach' ? `Attach to ${name}` : `Reply in ${name}`;

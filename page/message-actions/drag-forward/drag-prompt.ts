@@ -19,7 +19,10 @@ export interface PromptAnswer {
   readonly includeAttachments: boolean;
 }
 
-/** The small question before a drop acts. It goes by itself when it is left alone, or when the person leaves the window. */
+/**
+ * The small question before a drop acts. It goes by itself when it is left alone, or when the person leaves the window.
+ * It holds the focus itself: whoever writes on after the drop must not press a button with the next blank.
+ */
 @Component({
   selector: 'app-drag-prompt',
   changeDetection: ChangeDetectionStrategy.OnPush,
@@ -27,11 +30,13 @@ export interface PromptAnswer {
   host: {
     class: 'vm-popover drag-forward-action-prompt',
     role: 'alertdialog',
+    tabindex: '-1',
+    cdkFocusInitial: '',
     'aria-labelledby': 'dragForwardPromptLabel',
     '[class.drag-forward-action-prompt--danger]': 'question().mode === "delete"',
     '(pointerenter)': 'hasPointer.set(true)',
     '(pointerleave)': 'hasPointer.set(false)',
-    '(keydown)': 'hasKeyboard.set(true)',
+    '(focusin)': 'hasKeyboard.set($event.target !== $event.currentTarget)',
     '(window:blur)': 'cancel()',
     '(document:visibilitychange)': 'cancel()',
   },
@@ -52,7 +57,6 @@ export interface PromptAnswer {
         <button
           type="button"
           class="vm-button"
-          cdkFocusInitial
           [class]="mode === 'delete' ? 'vm-button--danger' : 'vm-button--primary'"
           (click)="confirm(mode)"
         >
@@ -89,7 +93,7 @@ export class DragPrompt {
   protected readonly includeAttachments = signal(true);
   protected readonly isMenuOpen = signal(false);
   protected readonly hasPointer = signal(false);
-  /** It has the focus from the start, so only a key shows that somebody is busy with it. */
+  /** On one of its controls. */
   protected readonly hasKeyboard = signal(false);
 
   constructor() {

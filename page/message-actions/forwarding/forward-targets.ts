@@ -31,32 +31,37 @@ export class ForwardTargets {
       .map((chat) => (chat.isOneToOne() ? this.chatRow(chat) : this.groupRow(chat))),
   );
   private readonly people = computed(() => {
-    const others = this.userService
-      .getOnlyLinkedUsersInfoListFromUserState(false)
-      .filter(({ id, blocked }) => !blocked && !this.conversations.isExistById(id));
-    return this.personRows('All Chats', sortedByName([...others, ...this.self()]));
+    const others = this.userService.getOnlyLinkedUsersInfoListFromUserState(false).filter(({ blocked }) => !blocked);
+    const withoutChat = [...others, ...this.self()].filter(({ linkId }) => !this.conversations.isExistById(linkId));
+    return this.personRows('All Chats', sortedByName(withoutChat));
   });
   private readonly finalMergedList = computed(() => [...this.recents(), ...this.people()]);
 
   readonly searchText = signal('');
 
-  /** The results of a search keep their places, whatever arrives meanwhile. Undefined without a search. */
-  private readonly foundIds = computed(() => {
+  /** The rows found when the dialog opened or the search last changed, by their conversation's id and with their section. */
+  private readonly places = computed(() => {
     const query = this.searchText().trim().toLowerCase();
-    if (!query) return undefined;
-    const found = untracked(this.finalMergedList).filter(({ entry }) => entry.conversation.name?.toLowerCase().includes(query));
-    return new Set(found.map(idOf));
+    const found = untracked(this.finalMergedList).filter(
+      ({ entry }) => !query || entry.conversation.name?.toLowerCase().includes(query),
+    );
+    return new Map(found.map((row) => [idOf(row), row.section]));
   });
 
-  readonly rows = computed(() => {
-    const foundIds = this.foundIds();
-    if (!foundIds) return [...this.personRows('Note to Self', this.self()), ...this.finalMergedList()];
-    const current = new Map(
-      this.finalMergedList()
-        .toReversed()
-        .map((row) => [idOf(row), row]),
-    );
-    return [...foundIds].flatMap((id) => current.get(id) ?? []);
+  /** One press forwards, so the rows keep their places while others write. Whoever is new comes last, or at the next search. */
+  readonly rows = computed<ForwardTarget[]>(() => {
+    const [places, current] = [this.places(), new Map(this.finalMergedList().map((row) => [idOf(row), row]))];
+    const kept = [...places].flatMap(([id, section]) => {
+      const row = current.get(id);
+      return row ? { ...row, section } : [];
+    });
+    if (this.searchText().trim()) return kept;
+    const added = [...current.values()].filter((row) => !places.has(idOf(row)));
+    return [
+      ...this.personRows('Note to Self', this.self()),
+      ...kept,
+      ...added.map((row) => ({ ...row, section: 'All Chats' as const })),
+    ];
   });
 
   private isBlocked(chat: Conversation): boolean {

@@ -39,7 +39,9 @@ export class MessageMenu {
     mentionNames: inject(MentionNames),
   };
 
+  /** While messages are ticked there is none: it would be about one of them alone. */
   async onRightClick(message: RelayJson, at: Anchor): Promise<void> {
+    if (this.state.dragForwardMultiSelectActive()) return;
     const items = this.entriesOf(message, this.selectedTextOf(message)).map((entry) => ({ ...entry, value: entry }));
     if (items.length === 0) return;
 

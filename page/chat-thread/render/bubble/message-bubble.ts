@@ -121,8 +121,9 @@ export class MessageBubble {
     this.quickActions()?.focus();
   }
 
-  /** The message's menu takes the place of the window's own. */
+  /** The message's menu takes the place of the window's own, which knows what to do with a link. */
   protected onRightClick(event: MouseEvent): void {
+    if (event.target instanceof Element && event.target.closest('.web-link')) return;
     event.preventDefault();
     event.stopPropagation();
     this.actions.onRightClick(this.message(), event);

@@ -4,9 +4,11 @@ import { canShowDragForwardHandle, ChatThreadState, MessageWindow } from '@chat-
 import { KeyDispatcher, KeyRank } from '@core/keyboard';
 import { MessageLayout, type RelayJson } from '@core/records';
 import { fromEvent } from 'rxjs';
-import { DragForwardService } from '@message-actions/drag-forward';
 
-/** The messages of a column that are ticked to be dragged together. It keeps those that paging takes off the screen. */
+/**
+ * The messages of a column that are ticked to be dragged together, until a drop of theirs is confirmed. It keeps those
+ * that paging takes off the screen.
+ */
 @Injectable()
 export class DragSelection {
   private readonly state = inject(ChatThreadState);
@@ -30,10 +32,7 @@ export class DragSelection {
     keys
       .clicksAround(element)
       .pipe(takeUntilDestroyed())
-      .subscribe(({ isInside }) => isInside || this.clearDragForwardMultiSelect());
-    inject(DragForwardService)
-      .dragEndStream$.pipe(takeUntilDestroyed())
-      .subscribe(() => this.clearDragForwardMultiSelect());
+      .subscribe(({ isInside, isInOverlay }) => isInside || isInOverlay || this.clearDragForwardMultiSelect());
     this.window.removed$.pipe(takeUntilDestroyed()).subscribe((messageId) => this.untick(messageId));
   }
 

@@ -16,7 +16,8 @@ export class DropTargets {
   private readonly users = inject(UserState);
   private readonly element = inject<ElementRef<Element>>(ElementRef).nativeElement;
 
-  readonly ownsDragForwardSession = computed(() => this.service.session()?.sourcePlace === this.element);
+  /** No `computed`: one that only passing readers ask would keep the columns of earlier ones in memory. */
+  readonly ownsDragForwardSession = () => this.service.session()?.sourcePlace === this.element;
 
   /** The pointer is over this column, or over its row in the sidebar; or a drop on it waits for its answer. */
   readonly isPointedAt = computed(() => {

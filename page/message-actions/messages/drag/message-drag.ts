@@ -48,7 +48,7 @@ export class MessageDrag {
   async onDragHandlePress(message: RelayJson, press: PointerEvent): Promise<void> {
     const isCurrent = this.state.sameSwitch();
     const drop = await this.gesture.follow(press, () => (isCurrent() ? this.begin(message, press.target as Element) : null));
-    if (drop) await this.onDragForwardDrop(drop);
+    if (drop && (await this.onDragForwardDrop(drop))) this.selection.clearDragForwardMultiSelect();
   }
 
   /** Ends the column's own drag, its selection and its question. What was confirmed goes on. */
@@ -85,8 +85,9 @@ export class MessageDrag {
     };
   }
 
-  private async onDragForwardDrop({ session, target, at }: Drop): Promise<void> {
-    if (target.mode === 'cancel') return;
+  /** Tells whether the person confirmed. Only then the keyboard follows the messages. */
+  private async onDragForwardDrop({ session, target, at }: Drop): Promise<boolean> {
+    if (target.mode === 'cancel') return false;
     const { signal } = (this.question = new AbortController());
     if (target.mode === 'delete') return this.handleDragForwardDelete(session.messages, at, signal);
 
@@ -96,24 +97,27 @@ export class MessageDrag {
     const isConfirmed = await this.actions
       .copy(session.messages, target, at, signal)
       .finally(() => this.service.askedColumnId.set(null));
-    if (leadsAway && (isConfirmed || this.columns.getColumn(key))) this.columns.addFocusToColumn(key);
+    if (leadsAway && isConfirmed) this.columns.addFocusToColumn(key);
+    return isConfirmed;
   }
 
-  private async handleDragForwardDelete(dragged: readonly RelayJson[], at: MouseEvent, signal: AbortSignal): Promise<void> {
+  private async handleDragForwardDelete(dragged: readonly RelayJson[], at: MouseEvent, signal: AbortSignal): Promise<boolean> {
     const conversation = this.state.currentSelectedConversation();
     const isSingle = dragged.length === 1;
     const text = isSingle ? 'Delete this message?' : `Delete ${dragged.length} messages?`;
     const option = isSingle ? 'Include attachments' : 'Include attachments for all';
     const includeAttachmentsLabel = (await this.deletion.haveAttachments(dragged)) ? option : undefined;
     const answer = await this.overlay.ask({ at, mode: 'delete', text, includeAttachmentsLabel }, signal);
-    if (!answer) return;
+    if (!answer) return false;
 
     // Rights and messages may have gone since the drag began.
     const stored = await Promise.all(dragged.map(({ messageId }) => this.messageTable.getById(messageId).catch(() => null)));
     const messages = stored.flatMap((message) => (message && this.menu.canDeleteMessageWithMenuRules(message) ? message : []));
     if (messages.length < dragged.length) {
-      return this.actions.refuse({ text: 'Delete not available' }, at, 'You cannot delete the selected message(s)');
+      this.actions.refuse({ text: 'Delete not available' }, at, 'You cannot delete the selected message(s)');
+    } else {
+      await this.deletion.deleteMessages(messages, conversation, !!includeAttachmentsLabel && answer.includeAttachments);
     }
-    await this.deletion.deleteMessages(messages, conversation, !!includeAttachmentsLabel && answer.includeAttachments);
+    return true;
   }
 }
