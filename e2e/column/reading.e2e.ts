@@ -212,7 +212,7 @@ test('what passes through a watched column at its bottom is read, also when the 
   await column.row('Burst 60').locator('.vm-bubble').hover();
   await column.row('Burst 60').getByRole('button', { name: 'Add reaction' }).click();
   await page.locator('app-reaction-strip').getByRole('button', { name: '👍' }).click();
-  const reaction = column.row('Burst 60').locator('.vm-reaction');
+  const reaction = column.row('Burst 60').locator('.vm-reaction').first();
   const isWhole = () =>
     reaction.evaluate(
       (chip) => chip.getBoundingClientRect().bottom <= chip.closest('app-message-list')!.getBoundingClientRect().bottom,

@@ -151,8 +151,7 @@ test('a docked thread keeps its place and its text, is dimmed like any column, a
   await page.keyboard.press('Control+w');
   await docked.closed();
   expect(await shownColumns(page)).toEqual([ben]);
-  await page.locator('convo-list:focus-within').waitFor();
-  await page.locator('app-conversation-cell').click();
+  await page.locator('app-conversation-cell:focus-within').waitFor();
   await chat
     .row('Packing list for Friday')
     .getByRole('button', { name: /Open replies/ })
