@@ -105,10 +105,12 @@ test('an own deletion and the lines of a block do not stand between the person a
 test('an old message that is edited hides none, and the column goes to it with all that lies between', async () => {
   const { control } = shared.backend;
   const { ana, ben } = seeded;
-  const isOld = ({ from, threadId, createAt }: RelayJson) => from === ben && !threadId && createAt < Date.now() - 5 * DAY;
-  const { messageId } = (await control.history({ person: ana, conversation: ben })).findLast(isOld)!;
+  const isOldText = ({ from, threadId, createAt, contentType }: RelayJson) =>
+    from === ben && !threadId && contentType === MessageContentType.text && createAt < Date.now() - 5 * DAY;
+  const { messageId } = (await control.history({ person: ana, conversation: ben })).findLast(isOldText)!;
   await control.edit({ person: ben, messageId, text: 'Changed long after' });
   await control.write({ from: ben, to: ana, text: 'Written now' });
+  await shared.page.locator(`[id="unread_${ben}"]`).getByText('2').waitFor();
 
   const column = await Column.open(shared.page, ben);
   await column.row('Changed long after').waitFor();
