@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import type { Deployment } from '@core/records';
 import { deploymentFor } from './addresses';
 import { CallRooms } from './calls/call-rooms';
 import { Switches } from './control/switches';
@@ -29,13 +30,15 @@ export interface ServiceSettings {
   eventDelay?: number;
   /** Seconds for which the address of a stored file serves; a week unless given. */
   addressLife?: number;
+  /** What its desktops offer; what a new installation does unless given. */
+  featureFlags?: Deployment['featureFlags'];
 }
 
 export type Services = ReturnType<typeof createServices>;
 
 /** The server's parts, joined. They know nothing of the scripted phones and people, which are clients like any other. */
 export function createServices(store: Store, origin: string, storageOrigin: string, settings: ServiceSettings) {
-  const { folder, eventDelay, addressLife } = settings;
+  const { folder, eventDelay, addressLife, featureFlags } = settings;
   const callsKey = store.constant('calls-key', () => randomSecret(192).replace(/[^a-z]/gi, 'x'));
   const switches = new Switches();
   const log = new TrafficLog();
@@ -63,7 +66,7 @@ export function createServices(store: Store, origin: string, storageOrigin: stri
   return {
     ...{ origin, folder, switches, log, tokens, accounts, groups, groupActions, teams },
     ...{ relay, events, sequences, counts, countsChannel },
-    deployment: deploymentFor(origin, storageOrigin, callsKey),
+    deployment: { ...deploymentFor(origin, storageOrigin, callsKey), featureFlags },
     accountActions: new AccountActions(accounts, groups, groupActions, tokens, relay, events),
     preferences: new PreferenceBook(store, events),
     machineIds: new MachineIds(store),

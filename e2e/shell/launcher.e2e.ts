@@ -96,7 +96,9 @@ describe('the local back end', () => {
     await confirmProfile(asking.page);
     expect(other.logs()).not.toContain('Welcome Back');
 
-    const port = await asking.page.evaluate(() => (window as unknown as ShellGlobals).environment.velmoraCallPort);
+    const environment = await asking.page.evaluate(() => (window as unknown as ShellGlobals).environment);
+    expect(environment.featureFlags).toMatchObject({ hideNoteEntry: false, messageInfoModal: true });
+    const port = environment.velmoraCallPort;
     const reachCallsProgram = async () => {
       await asking.page.evaluate((port) => bridge.send('open-halyard-settings', { port }), port);
       return asking.logs();

@@ -3,7 +3,7 @@ import { LoggerName, LogLevel } from './log';
 /** The program's settings, constant from the moment the page starts. */
 export type Environment = Readonly<ReturnType<typeof createEnvironment>>;
 
-/** What differs from one installation to the next: addresses and keys. Bases have no slash at the end, save `appBaseUrl`. */
+/** What differs from one installation to the next. Bases have no slash at the end, save `appBaseUrl`. */
 export interface Deployment {
   apiBaseUrl: string;
   handlerApiBaseUrl: string;
@@ -23,6 +23,17 @@ export interface Deployment {
   otherOrigins: string[];
   callExtensionApiKey: string;
   mqtt: { protocol: 'ws' | 'wss'; host: string; port: number; path: string; clean: boolean };
+  /** What is offered. A flag that is left out keeps its value. */
+  featureFlags?: Partial<FeatureFlags>;
+}
+
+export interface FeatureFlags {
+  /** No thread beside a picture in the media viewer. */
+  hidePreviewSidebar: boolean;
+  /** Notes and tasks can be read and changed, but no new ones written. */
+  hideNoteEntry: boolean;
+  /** "Message info" in the menu of an own message: who has received and read it. */
+  messageInfoModal: boolean;
 }
 
 /** The fixed settings, overlaid with those of an installation. */
@@ -48,7 +59,6 @@ export function createEnvironment(given: Partial<Deployment> = {}) {
     production: true,
     hiddenFeature: false,
     aiFeature: false,
-    featureFlags: { hidePreviewSidebar: false, hideNoteEntry: true, messageInfoModal: false },
     mobileAppUrls: {
       android: 'https://play.google.com/store/search?q=Velmora&c=apps',
       ios: 'https://apps.apple.com/search?term=Velmora',
@@ -83,5 +93,6 @@ export function createEnvironment(given: Partial<Deployment> = {}) {
       },
     },
     ...given,
+    featureFlags: { hidePreviewSidebar: false, hideNoteEntry: true, messageInfoModal: false, ...given.featureFlags },
   };
 }
