@@ -21,8 +21,8 @@ export class NoteService {
   private readonly loggerService = inject(LoggerService);
 
   /**
-   * Sets these fields of the stored note and publishes it as an edit. Gives the new row; null when the note is gone, or
-   * once the person was told that it could not be saved.
+   * Sets these fields of the stored note and publishes it as an edit. Gives the new row; null when the note is gone or no
+   * longer the user's to change, or once the person was told that it could not be saved.
    */
   updateNoteMessageHandler(note: NoteRef, change: Partial<NoteContentJson>): Promise<RelayJson | null> {
     return this.edit(note, () => change);
@@ -40,7 +40,7 @@ export class NoteService {
 
   private async edit(note: NoteRef, changeOf: (content: NoteContentJson) => Partial<NoteContentJson>): Promise<RelayJson | null> {
     const conversation = this.conversations.getConversationById(note.conversationRefId);
-    if (!conversation) return null;
+    if (!conversation || conversation.isCutOff) return null;
     try {
       return await this.closingWork.hold(this.outgoing.editNote(conversation, note.messageId, changeOf));
     } catch (error) {

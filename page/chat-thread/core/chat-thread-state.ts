@@ -130,7 +130,7 @@ export class ChatThreadState {
   });
   readonly facts = computed<ColumnFacts>(() => ({
     isGroup: this.isGroup(),
-    isCutOff: this.hasLeftGroup() || this.isBlocked() || this.isUserAlreadyDeleted(),
+    isCutOff: !!this.shownConversation()?.isCutOff,
     isRestrictedGroup: this.isRestrictedGroup(),
     hasMessageInfo: this.ackEnabled() && environment.featureFlags.messageInfoModal,
     hasNoteEntry: !environment.featureFlags.hideNoteEntry,

@@ -102,6 +102,12 @@ export class Conversation extends ConversationBase {
     return isYesterday(this.lastMsgUpdateTime);
   }
 
+  /** Nothing can be written or changed here any more: the user has left or blocked it, or the other account is gone. */
+  get isCutOff(): boolean {
+    if (this.type === 'group') return !!this.hasLeftGroup;
+    return !!this.isUserDeleted || !!this.context.users.getUserFromState(this.id)?.blocked;
+  }
+
   /** Takes every field that the record gives and keeps the others. */
   initOrUpdate(record: ConversationRecord): this {
     if (!this.lastMessageId) this.noteActivity(record.modifiedAt ?? 0);

@@ -21,11 +21,11 @@ export function threadTitleOf({ threadInfo: root, name, threadTitle }: ThreadRec
   return ofRoot || truncateThreadPreview(stripHtmlTags(name ?? '') || coerceToString(threadTitle)) || 'Thread';
 }
 
-/** The first of a root's titles and texts that says anything. */
+/** The first of a root's titles and texts that says anything. What has a title of its own has a plain one. */
 export function resolveThreadPreview(root: Message, people: People): string {
   const { title, name, details, description, baseUrl, url } = contentOf(root);
-  const candidates = [title, root.rootThreadTitle, root.root_thread_title, name, root.msg, details, description, baseUrl, url];
-  return truncateThreadPreview(plainLineOf(firstText(...candidates), root, people));
+  const candidates = [root.rootThreadTitle, root.root_thread_title, name, root.msg, details, description, baseUrl, url];
+  return truncateThreadPreview(firstText(title) || plainLineOf(firstText(...candidates), root, people));
 }
 
 /** Stands for a message without text: "📷 Photo". Empty for a text message. */

@@ -80,16 +80,15 @@ export class ThreadCard {
   protected readonly title = computed(() => {
     const { name, threadTitle } = this.thread();
     const note = this.note();
-    if (note) return convertHTML(this.plain(note.title) || this.plain(threadTitle)) || name?.trim() || 'Note';
+    if (note) return convertHTML(note.title.trim() || this.plain(threadTitle)) || name?.trim() || 'Note';
     return name?.trim() || convertHTML(this.plain(threadTitle) || this.plain(this.root()?.msg));
   });
 
   protected readonly lastReply = computed(() => {
     this.today.date();
-    const { id, lastMessage, lastMessageId, lastMessageObj, lastMsgUpdateTime } = this.thread();
+    const { id, lastMessage, lastMessageId, lastMsgUpdateTime } = this.thread();
     if (!lastMessage || !lastMessageId || lastMessageId === id) return undefined;
-    // The row's own time goes back to the root's when a note is edited.
-    return { html: lastMessage, time: customDate(lastMessageObj?.createAt ?? lastMsgUpdateTime ?? NaN) };
+    return { html: lastMessage, time: customDate(lastMsgUpdateTime ?? NaN) };
   });
 
   constructor() {

@@ -62,6 +62,15 @@ describe('a thread', () => {
     expect(await thread()).toBeUndefined();
   });
 
+  it('keeps its place when its root changes, and has that of its root once its replies are gone', async () => {
+    const task = { ...root, contentType: MessageContentType.note, contentJson: '{"title":"Roof","noteType":"Task"}' };
+    const answer = reply();
+    await desk.receive(task, answer, desk.change(task, { quoteType: QuoteType.edited }, { modifyAt: answer.modifyAt + 1 }));
+    expect((await thread())?.lastMsgUpdateTime).toBe(answer.createAt);
+    await desk.receive(desk.change(answer, { quoteType: QuoteType.deleted }));
+    expect((await thread())?.lastMsgUpdateTime).toBe(root.createAt);
+  });
+
   it('follows the edit and the deletion of a root that is itself a reply', async () => {
     const outer = root;
     root = reply({ msg: 'Aside' });

@@ -106,7 +106,11 @@ export class MessageThreadService {
       const replies = await this.repliesOf([threadId]);
       if (isOver(thread.threadInfo, replies)) return this.db.threadTable.deleteThreadById(threadId);
       const last = lastReplyOf(replies);
-      await this.db.threadTable.save({ ...thread, ...lastReplyFields(last, this.preview), hasReplies: !!last }, 'put');
+      const lastMsgUpdateTime = (last ?? thread.threadInfo)?.createAt ?? thread.createdAt;
+      await this.db.threadTable.save(
+        { ...thread, ...lastReplyFields(last, this.preview), lastMsgUpdateTime, hasReplies: !!last },
+        'put',
+      );
     });
   }
 
@@ -257,8 +261,8 @@ export class MessageThreadService {
       const replies = await this.repliesOf([thread.id]);
       if (replies.length === 0 || isOver(root, replies)) return threadTable.deleteThreadById(thread.id);
     } else if (thread?.conversationRefId) {
-      const { modifyAt: modifiedAt, createAt: lastMsgUpdateTime, threadAvatar, threadTitle } = root;
-      await threadTable.save({ ...thread, modifiedAt, lastMsgUpdateTime, threadAvatar, threadTitle }, 'put');
+      const { modifyAt: modifiedAt, threadAvatar, threadTitle } = root;
+      await threadTable.save({ ...thread, modifiedAt, threadAvatar, threadTitle }, 'put');
     } else {
       await threadTable.save(constructThreadFromRootMessage(root, this.users.getCurrentUserLinkId(), this.preview), 'put');
     }
