@@ -70,8 +70,8 @@ export class GroupSwitches {
 
   private async toggleRestriction(): Promise<void> {
     const [turn, preset, writers] = this.isRestricted()
-      ? ['off', '', 'all participants']
-      : ['on', RESTRICTED_PRESET, 'only owner/admins'];
+      ? ['on', '', 'all participants']
+      : ['off', RESTRICTED_PRESET, 'only owner/admins'];
     this.progress.set({ index: 0, text: `Turning ${turn} message posting` });
     await this.settings.change(this.group(), 'access_preset', preset, `You allowed ${writers} to send messages to this group`);
     this.progress.set(undefined);
