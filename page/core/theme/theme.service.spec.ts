@@ -25,7 +25,7 @@ it('follows the system only while the selection is "auto", and stores choices al
 });
 
 it.each<[Theme, string, string]>([
-  ['dark', 'C0C0C0', '#737373'],
+  ['dark', 'C0C0C0', '#6E6E6E'],
   ['light', '#123', '#4285C7'],
   ['light', '808080', '#808080'],
   ['light', 'FF0000', '#FFFFFF'],

@@ -14,7 +14,7 @@ import {
 } from './theme-preferences';
 
 const STORAGE_KEY = 'velmora:themePrefs';
-const TEXT_COLOUR = { light: '#0F172A', dark: '#FFFFFF' };
+const TEXT_COLOUR = { light: '#0F172A', dark: '#F1F5FC' };
 const SAFE_BACKGROUND = { light: '#FFFFFF', dark: '#000000' };
 
 /** Light or dark, accent and page background: applied at once, kept over restarts. Its getters are tracked as signals. */
@@ -97,7 +97,7 @@ export class ThemeService {
 
     root.dataset['theme'] = body.dataset['theme'] = theme;
     root.style.setProperty('--accent', accent);
-    root.style.setProperty('--badge-fg', luminanceOf(accent) < 0.5 ? TEXT_COLOUR.dark : TEXT_COLOUR.light);
+    root.style.setProperty('--badge-fg', luminanceOf(accent) < 0.5 ? '#FFFFFF' : TEXT_COLOUR.light);
     root.style.setProperty('--pane-bg-a', shown(paneBg[theme].a));
     root.style.setProperty('--pane-bg-b', shown(paneBg[theme].b));
   }

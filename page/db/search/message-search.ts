@@ -6,6 +6,7 @@ import { TextIndex } from './text-index';
 export const MOST_HITS = 200;
 /** Writers wait while a batch is read. */
 const BATCH_SIZE = 1000;
+const FORMAT_IN_WORD = /[\p{L}\p{N}](\*+|~~)[\p{L}\p{N}]/u;
 
 export type MessageKind = 'messages' | 'notes';
 
@@ -64,8 +65,16 @@ export class MessageSearch {
     );
     // A deleted note lives on as a message of another kind.
     this.indexes[isNote ? 'messages' : 'notes'].delete(messageId);
-    this.indexes[isNote ? 'notes' : 'messages'].set(messageId, text, { messageId, createAt: message.createAt || 0 });
+    this.indexes[isNote ? 'notes' : 'messages'].set(messageId, withWholeWords(text), {
+      messageId,
+      createAt: message.createAt || 0,
+    });
   }
+}
+
+/** Signs of format split a word that is partly bold or struck out. It is found by its parts and as it is read. */
+function withWholeWords(text: string): string {
+  return FORMAT_IN_WORD.test(text) ? `${text}\n${text.replace(/\*+|~~/g, '')}` : text;
 }
 
 function noteText(note: RelayJson): string {

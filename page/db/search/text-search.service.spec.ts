@@ -27,12 +27,19 @@ describe('TextSearchService', () => {
     ['meet cat', []],
     ['afe', []],
     ['kat', []],
+    ['caterpillar', [2]],
     ['berg', [3]],
     ['東京', [4]],
     ['?!', []],
   ])('finds "%s" in %j', async (text, expected) => {
     await db.userTable.save(user({ id: 'u1', fullName: 'Ana Berg' }));
-    const texts = ['**Meeting** at the café, noon', 'The cat', 'Hello @[u1]', '明日は東京に行きます', undefined as never];
+    const texts = [
+      '**Meeting** at the café, noon',
+      'The **cat**erpillar',
+      'Hello @[u1]',
+      '明日は東京に行きます',
+      undefined as never,
+    ];
     await db.messageTable.bulkPut(texts.map((msg, place) => testMessage(place + 1, { msg })));
     expect(await found(text)).toEqual(expected);
   });

@@ -38,10 +38,11 @@ export class AddParticipantsModalComponent extends PeopleDialog implements OnIni
   protected readonly icons = { closeOutline, peopleOutline };
 
   private readonly candidates = computed(() => {
-    const members = new Set(this.threadInfo()?.membersLinkIds);
+    const group = this.threadInfo();
+    const unfit = new Set([...(group?.membersLinkIds ?? []), ...(group?.banned ?? [])]);
     const people = this.userService
       .getOnlyLinkedUsersInfoListFromUserState(false)
-      .filter(({ linkId, hasInContact, isSignedUp }) => (hasInContact || isSignedUp) && !members.has(linkId));
+      .filter(({ linkId, hasInContact, isSignedUp }) => (hasInContact || isSignedUp) && !unfit.has(linkId));
     return new Map(sortedByName(people).map((person) => [person.linkId, person]));
   });
 

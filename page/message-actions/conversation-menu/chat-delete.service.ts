@@ -48,7 +48,8 @@ export class ChatDeleteService {
     const isGroup = conversation.type === 'group';
     const isAdmin = !conversation.hasLeftGroup && isGroupOwnerOrAdmin(conversation, this.users.getCurrentUserLinkId());
     const title = 'Are you sure you want to delete this chat? ';
-    const deleteForOtherMsg = `Also delete for ${isGroup ? 'everyone' : conversation.fullName}`;
+    const isSelfChat = conversation.id === this.users.getCurrentUserLinkId();
+    const deleteForOtherMsg = isSelfChat ? '' : `Also delete for ${isGroup ? 'everyone' : conversation.fullName}`;
     const { role, data } = await this.overlays.open<ChatDeleteChoice>(ChatDeleteModalComponent, {
       id: 'logout-confirmation',
       ariaLabel: title,

@@ -67,7 +67,7 @@ export class AttachmentCard {
   protected readonly isText = computed(() => this.type() === Type.text);
   protected readonly isFile = computed(() => this.type() === Type.file || this.type() === Type.document);
   protected readonly isPlayable = computed(() =>
-    this.type() === Type.video
+    this.type() === Type.video || this.type() === Type.giphy
       ? !!this.thumbUrl()
       : this.type() === Type.webLink && isYoutubeVideoUrl(contentOf(this.attachment()).url),
   );

@@ -12,6 +12,7 @@ import { AttachmentThumbPipe, DownloadProgressStatusUiComponent, FileKind, hasTh
 import { Avatar } from '@ui/avatar';
 import { Icon } from '@ui/icon';
 import { Tooltip } from '@ui/tooltip';
+import { play } from 'ionicons/icons';
 import { NoteDetailsPreviewComponent } from '../card/note-details-preview.component';
 import { NoteKind } from '../card/note-kind';
 
@@ -65,6 +66,13 @@ import { NoteKind } from '../card/note-kind';
       max-height: 160px;
       border-radius: var(--vm-r-sm);
     }
+    .picture {
+      position: relative;
+      justify-self: start;
+    }
+    .picture img {
+      display: block;
+    }
     .vm-file,
     web-link-preview {
       max-width: 340px;
@@ -96,7 +104,12 @@ import { NoteKind } from '../card/note-kind';
           <time>{{ time() }}</time>
         </div>
         @if (hasThumb() && (message() | attachmentThumb | async); as url) {
-          <img draggable="false" [alt]="label()" [src]="url" />
+          <div class="picture">
+            <img draggable="false" [alt]="label()" [src]="url" />
+            @if (isMoving()) {
+              <span class="vm-play"><app-icon [icon]="playIcon" /></span>
+            }
+          </div>
         }
         @switch (form()) {
           @case ('file') {
@@ -129,6 +142,7 @@ export class SourceMessage {
   private readonly users = inject(UserState);
   private readonly mentionNames = inject(MentionNames);
 
+  protected readonly playIcon = play;
   private readonly type = computed(() => this.message().contentType);
   protected readonly note = computed(() => (this.type() === Type.note ? noteContentOf(this.message()) : null));
   protected readonly details = computed(() =>
@@ -142,6 +156,7 @@ export class SourceMessage {
   protected readonly icon = computed(() => resolveMessagePreviewIcon(this.message()));
   protected readonly size = computed(() => formatBytes(contentOf(this.message()).size));
   protected readonly hasThumb = computed(() => this.type() !== Type.webLink && hasThumbnail(this.message()));
+  protected readonly isMoving = computed(() => this.type() === Type.video || this.type() === Type.giphy);
   protected readonly form = computed(() => {
     if (this.type() === Type.file || this.type() === Type.document) return 'file';
     if (this.type() === Type.webLink) return 'link';
