@@ -1,5 +1,6 @@
 import { Column } from '../support/column';
 import { editorOf, send, write } from '../support/composer';
+import { storedRow } from '../support/database';
 import { Sidebar } from '../support/sidebar';
 import { seeded, shareSignedIn, startSignedIn } from '../support/signed-in';
 
@@ -7,7 +8,7 @@ const shared = shareSignedIn({
   backend: { manner: 'receives' },
   program: { deployment: { featureFlags: { messageInfoModal: true } } },
 });
-const { ana, ben, cleo, design, weekend } = seeded;
+const { allHands, ana, ben, cleo, design, weekend } = seeded;
 
 /** Types the text; what stands in braces is a key. */
 async function press(keys: string): Promise<void> {
@@ -213,9 +214,9 @@ test('formatted and hostile text looks the same on both sides', async () => {
   expect([await shared.desktop.pageErrors(), await bens.desktop.pageErrors()]).toEqual([[], []]);
 });
 
-test('blocking gives up what was begun, and unblocking brings an empty composer back', async () => {
+test('what was begun is hidden while one may not write, and comes back', async () => {
   const column = await openToWrite(cleo);
-  await press('begun');
+  await press('{Control+a}{Backspace}beg');
   const body = { prefs: { blocked: true } };
   await shared.backend.control.request({ person: ana, method: 'POST', path: `/v2/userpref/user/${cleo}`, body });
   await column.root.getByText('You can’t send messages to +12025550103.').waitFor();
@@ -223,8 +224,60 @@ test('blocking gives up what was begun, and unblocking brings an empty composer 
 
   await column.root.getByRole('button', { name: 'Unblock' }).click();
   await editorOf(column.root).and(shared.page.locator(':focus')).waitFor();
-  await press('anew{Enter}');
-  await expect.poll(async () => (await lastReceivedBy(cleo))?.msg).toBe('anew');
+  await press('un{Enter}');
+  await expect.poll(async () => (await lastReceivedBy(cleo))?.msg).toBe('begun');
+
+  const group = await openToWrite(allHands);
+  await press('begun too');
+  for (const [preset, isVisible] of [
+    ['restricted', false],
+    ['', true],
+  ] as const) {
+    const access = { access_preset: preset };
+    await shared.backend.control.request({ person: cleo, method: 'PUT', path: `/v2/group/${allHands}`, body: access });
+    await expect.poll(() => editorOf(group.root).isVisible()).toBe(isVisible);
+  }
+  expect(await editorOf(group.root).textContent()).toBe('begun too');
+  await press('{Control+a}{Backspace}');
+});
+
+test('a kill in the middle of a sentence costs none of what was begun', async () => {
+  const { desktop, backend } = await startSignedIn({ backend: { manner: 'receives' } });
+  const open = async (id: string) => {
+    const column = await Column.open(desktop.page, id);
+    await editorOf(column.root).and(desktop.page.locator(':focus')).waitFor();
+    return column;
+  };
+  const [{ messageId }] = await backend.control.write({ from: ben, to: ana, text: 'Which terminal?' });
+  const question = (await open(ben)).row('Which terminal?');
+  await question.locator('.vm-text').hover();
+  await question.getByRole('button', { name: 'Reply', exact: true }).click();
+  await desktop.page.keyboard.type('yes, that');
+  const group = await open(design);
+  await send(group.root, 'At noon');
+  await group.row('At noon').locator('.vm-text').click({ button: 'right' });
+  await desktop.page.getByRole('menuitem', { name: 'Edit', exact: true }).click();
+  await desktop.page.keyboard.type(' or');
+  await open(cleo);
+  await desktop.page.keyboard.type('**Good** to see', { delay: 120 });
+  await expect.poll(() => storedRow(desktop.page, 'drafts', cleo)).toMatchObject({ msg: '**Good** to see' });
+
+  await desktop.kill();
+  await desktop.start();
+  for (const [id, text, banner] of [
+    [cleo, 'Good to see', ''],
+    [design, 'At noon or', 'Edit Message'],
+    [ben, 'yes, that', 'Replying to Ben Ode'],
+  ]) {
+    const { root } = await open(id);
+    expect(await editorOf(root).textContent()).toBe(text);
+    if (banner) await root.getByText(banner).waitFor();
+  }
+  await desktop.page.keyboard.type(' one');
+  await desktop.page.keyboard.press('Enter');
+  const last = async () => (await backend.control.received({ person: ben })).at(-1);
+  await expect.poll(async () => (await last())?.msg).toBe('yes, that one');
+  expect(JSON.stringify((await last())?.quoteJson)).toContain(messageId);
 });
 
 test('a stranger of whom the phone has nothing older can be blocked', async () => {

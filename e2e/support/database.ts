@@ -1,7 +1,22 @@
-/** Trouble for the local database, made inside the workers that are running. */
+/** A look into the local database, and trouble for it, made inside the workers that are running. */
 import type { Page } from 'playwright-core';
 
 const DATABASE_NAME = 'VelmoraDB';
+
+/** As it would be found after a crash. */
+export function storedRow(page: Page, storeName: string, id: string): Promise<unknown> {
+  return page.evaluate(
+    async ([database, store, key]) => {
+      const opening = indexedDB.open(database);
+      await new Promise((resolve) => (opening.onsuccess = resolve));
+      const reading = opening.result.transaction(store).objectStore(store).get(key);
+      await new Promise((resolve) => (reading.onsuccess = resolve));
+      opening.result.close();
+      return reading.result as unknown;
+    },
+    [DATABASE_NAME, storeName, id],
+  );
+}
 
 /** Has a worker begin a write to all stores that never ends: from then on every request of every worker waits. */
 export async function holdDatabase(page: Page): Promise<void> {

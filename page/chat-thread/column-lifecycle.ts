@@ -71,7 +71,7 @@ export class ColumnLifecycle {
     this.reset();
     if (state.unreadCount() === 0) this.paging.readAhead();
     this.drafts.restore();
-    this.session.resume();
+    this.session.catchUp();
     this.becomeActive();
     this.conversation.enter().catch((error) => this.loggerService.error('ChatThread: entering the conversation failed', error));
 
@@ -92,7 +92,6 @@ export class ColumnLifecycle {
   private leave(): void {
     this.state.switchToken.update((token) => token + 1);
     this.drafts.save();
-    this.session.suspend();
     this.drag.reset();
     this.popovers.reset();
     this.queue.hold();

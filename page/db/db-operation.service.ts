@@ -9,6 +9,7 @@ import { DataMigrations } from './migrations/data-migrations';
 import { OldDatabases } from './migrations/old-databases';
 import { DATABASE_NAME, type HistoryBound } from './stores';
 import { DownloadTable } from './tables/device/download.table';
+import { DraftTable } from './tables/device/draft.table';
 import { PendingTaskTable } from './tables/device/pending-task.table';
 import { SignalStoreTable } from './tables/device/signal-store.table';
 import { VersionTable } from './tables/device/version.table';
@@ -49,6 +50,7 @@ export class DbOperationService {
   readonly teamMemberTable = new TeamMemberTable();
   readonly searchIndexTable = new SearchIndexTable();
   readonly conversationLabelTable = new ConversationLabelsTable();
+  readonly draftTable = new DraftTable();
 
   private readonly migrations = new DataMigrations(this.versionTable, this.threadTable, this.messageTable);
 

@@ -3,6 +3,7 @@ import type {
   ConversationLabelRecord,
   ConversationRow,
   DownloadState,
+  DraftRecord,
   MediaRecord,
   MessageStatusRecord,
   PendingTask,
@@ -36,6 +37,7 @@ export enum TableName {
   signalStoreDB = 'signalStore',
   reactionDB = 'reactions',
   conversationLabelsDB = 'conversationLabels',
+  draftDB = 'drafts',
 }
 
 /** The kind of row that each store holds. */
@@ -56,6 +58,7 @@ export interface Rows {
   signalStore: SignalStoreRecord;
   reactions: ReactionRecord;
   conversationLabels: ConversationLabelRecord;
+  drafts: DraftRecord;
 }
 
 /** Some fields of the row with that id. */

@@ -5,6 +5,7 @@ import { ShellBridge } from '@core/shell/shell-bridge';
 import { UserState } from '@core/state/user-state';
 import { isGroupFetchedFromServer } from '@core/device/stored-keys';
 import { DbOperationService } from '@db/db-operation.service';
+import { Drafts } from '@db/drafts';
 import { TextSearchService } from '@db/search/text-search.service';
 import { MessageOrderingControlService } from '@relay/connection/message-ordering-control.service';
 import { SignalManagerService } from '@relay/encryption/signal-manager.service';
@@ -38,6 +39,7 @@ export class StartUpRun {
   private readonly resynchronisation = inject(Resynchronisation);
   private readonly updateOffer = inject(UpdateOffer);
   private readonly db = inject(DbOperationService);
+  private readonly drafts = inject(Drafts);
   private readonly textSearch = inject(TextSearchService);
   private readonly storedConversations = inject(StoredConversations);
   private readonly userService = inject(UserService);
@@ -126,7 +128,7 @@ export class StartUpRun {
   /** Needs the migrated database. Users come first, since conversations name them. */
   private async loadWhatIsStored(): Promise<void> {
     await this.memberSync.fetchUsersFromDb();
-    await this.storedConversations.loadAllConvoFromDB();
+    await Promise.all([this.storedConversations.loadAllConvoFromDB(), this.drafts.load()]);
     setTimeout(() => void this.textSearch.buildIndexes(), SEARCH_INDEX_DELAY_MS);
   }
 

@@ -1,6 +1,6 @@
 import { computed, DOCUMENT, inject, Injectable } from '@angular/core';
 import { MessageContentType } from '@core/records';
-import { Drafts } from '@core/state/drafts';
+import { Drafts } from '@db/drafts';
 import { kindOfFile } from '@media';
 import { Alerts } from '@ui/overlays';
 import { ChatThreadState } from '../core';
@@ -68,8 +68,8 @@ export class ComposerAttachments {
   }
 
   private setFiles(files: readonly File[], isActualSize = files.length > 0 && this.composer.composerActualSizeAll()): void {
-    if (this.composer.isEditing()) this.composer.editFiles.set({ files, isActualSize });
-    else this.drafts.setDraft(this.state.getThreadId() ?? '', { files, isActualSize });
+    const [attached, { edit }] = [{ files, isActualSize }, this.composer.draft()];
+    this.drafts.setDraft(this.state.getThreadId() ?? '', edit ? { edit: { ...edit, replacement: attached } } : attached);
   }
 
   private checkSize({ name, size }: File): boolean {

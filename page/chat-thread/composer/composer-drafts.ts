@@ -1,12 +1,15 @@
-import { DestroyRef, inject, Injectable } from '@angular/core';
+import { DestroyRef, DOCUMENT, inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
-import { Drafts } from '@core/state/drafts';
+import { Drafts } from '@db/drafts';
+import { auditTime, debounceTime, fromEvent, map, merge } from 'rxjs';
 import { ChatThreadState, Presence } from '../core';
 import { ComposerEditor } from './composer-editor';
 import { ComposerState } from './composer-state';
 import { LinkPreview } from './link-preview';
 
 const TYPING_PAUSE_MS = 300;
+/** Who types without a pause loses no more than this when the program is killed. */
+const SAVE_INTERVAL_MS = 1000;
 
 /** Keeps what was written and not sent, and tells the other side that the user is typing. */
 @Injectable()
@@ -19,38 +22,41 @@ export class ComposerDrafts {
   private readonly drafts = inject(Drafts);
   private readonly destroyRef = inject(DestroyRef);
 
-  private pauseTimer?: ReturnType<typeof setTimeout>;
   /** What came back last, so that several failed messages return in their order. */
   private givenBack = '';
 
   constructor() {
-    this.editor.changed$.pipe(takeUntilDestroyed()).subscribe(() => {
-      clearTimeout(this.pauseTimer);
-      this.pauseTimer = setTimeout(() => this.onTypingPause(), TYPING_PAUSE_MS);
+    const { changed$ } = this.editor;
+    const wasTypedHere$ = changed$.pipe(map(() => this.state.sameSwitch()));
+    wasTypedHere$.pipe(debounceTime(TYPING_PAUSE_MS), takeUntilDestroyed()).subscribe((isCurrent) => {
+      if (isCurrent()) this.onTypingPause();
     });
+    merge(changed$.pipe(auditTime(SAVE_INTERVAL_MS)), fromEvent(inject(DOCUMENT), 'visibilitychange'))
+      .pipe(takeUntilDestroyed())
+      .subscribe(() => this.save());
   }
 
-  /** Under the key that the column has now: call it before a switch. The text of an edit is no draft. */
+  /** Under the key that the column has now: call it before a switch. */
   save(): void {
-    clearTimeout(this.pauseTimer);
-    const key = this.state.getThreadId();
-    const msg = this.editor.getMarkdownFromHtml();
-    if (this.composer.isEditing()) return;
-    if (key && msg !== this.drafts.getMsgDraftFromMap(key).msg) this.drafts.setDraft(key, { msg });
+    const [{ msg, edit }, text] = [this.composer.draft(), this.editor.getMarkdownFromHtml()];
+    if (text === (edit ? edit.text : msg)) return;
+    this.drafts.setDraft(this.state.getThreadId() ?? '', edit ? { edit: { ...edit, text } } : { msg: text });
   }
 
   /** Call it in the same turn as the switch, so that no key can fall between the two. */
   restore(): void {
-    this.editor.setComposerMarkdownValue(this.composer.draft().msg);
-    this.linkPreview.cancelLinkPreview();
-    this.linkPreview.detect();
+    const { msg, edit } = this.composer.draft();
+    this.editor.setComposerMarkdownValue(edit ? edit.text : msg);
+    if (edit) this.linkPreview.applyWebLinkEditState(edit.message);
+    else this.linkPreview.cancelLinkPreview();
+    if (!edit || edit.text !== edit.message.msg) this.linkPreview.detect();
   }
 
-  clear(): void {
-    clearTimeout(this.pauseTimer);
+  /** `sending` settles when the text is safe elsewhere. */
+  clear(sending: Promise<unknown>): void {
     this.editor.setComposerMarkdownValue('');
     this.linkPreview.cancelLinkPreview();
-    this.drafts.setDraft(this.state.getThreadId() ?? '', { msg: '' });
+    this.drafts.setDraft(this.state.getThreadId() ?? '', { msg: '' }, sending);
   }
 
   /** Puts a text that could not be sent before whatever was written since, also when the column has moved on. */

@@ -1,13 +1,12 @@
-import { effect, inject, Injectable, untracked } from '@angular/core';
+import { inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { isTombstone, MessageLayout, type RelayJson } from '@core/records';
-import { Drafts, type MessageDraft } from '@core/state/drafts';
 import { DbOperationService } from '@db/db-operation.service';
+import { Drafts, type MessageDraft } from '@db/drafts';
 import { ChatThreadState, MessageWindow } from '../core';
 import { ComposerDrafts } from './composer-drafts';
 import { ComposerEditor } from './composer-editor';
 import { ComposerState } from './composer-state';
-import { LinkPreview } from './link-preview';
 
 /** Begins and ends a reply, an edit or an attachment. What had been written before an edit waits as the draft, and returns after it. */
 @Injectable()
@@ -15,7 +14,6 @@ export class ComposerSession {
   private readonly state = inject(ChatThreadState);
   private readonly composer = inject(ComposerState);
   private readonly editor = inject(ComposerEditor);
-  private readonly linkPreview = inject(LinkPreview);
   private readonly drafts = inject(ComposerDrafts);
   private readonly keptDrafts = inject(Drafts);
   private readonly messageTable = inject(DbOperationService).messageTable;
@@ -30,21 +28,19 @@ export class ComposerSession {
       .onMessageDbChanges()
       .pipe(takeUntilDestroyed())
       .subscribe((message) => this.follow(message));
-    effect(() => {
-      if (this.state.getThreadId() && this.composer.isShutOut()) untracked(() => this.giveUp());
-    });
   }
 
   onReplyButtonClick(message: RelayJson): void {
     this.closeReplyUI();
-    this.resetMediaAttachmentLayout();
-    this.composer.replyWindowData.set({ msgPayload: message, isEditing: false });
+    this.keep({ quoted: message, layout: undefined });
     this.editor.focusTextArea();
   }
 
   handleEditOptionSelection(message: RelayJson, text = message.msg): void {
     this.drafts.save();
-    this.openEdit({ message, text, replacement: null });
+    this.keep({ edit: { message, text, replacement: null } });
+    this.drafts.restore();
+    this.catchUp();
     this.editor.focusTextArea();
   }
 
@@ -61,50 +57,23 @@ export class ComposerSession {
 
   /** Ends an edit, whose text goes, or else a reply or an attachment, whose text stays. */
   closeReplyUI(): void {
-    const wasEditing = this.composer.isEditing();
-    this.composer.replyWindowData.set(null);
-    if (wasEditing) this.drafts.restore();
-    else this.resetMediaAttachmentLayout();
+    const { edit, quoted, layout } = this.composer.draft();
+    if (edit) {
+      this.keep({ edit: null });
+      this.drafts.restore();
+    } else if (quoted || layout) this.keep({ quoted: null, layout: undefined });
   }
 
-  /** The column moves on, its draft saved: a reply ends, while an edit and an attachment that was begun wait for `resume`. */
-  suspend(): void {
-    const [session, { msg, files }] = [this.composer.replyWindowData(), this.composer.draft()];
-    if (session?.isEditing) {
-      const text = this.editor.getMarkdownFromHtml();
-      this.keep({ edit: { message: session.msgPayload, text, replacement: this.composer.editFiles() } });
-    }
-    if (!msg && files.length === 0) this.resetMediaAttachmentLayout();
-    this.composer.replyWindowData.set(null);
-  }
-
-  resume(): void {
-    const { edit } = this.composer.draft();
-    if (!edit) return;
-    this.keep({ edit: null });
-    if (this.composer.isShutOut()) return;
-    this.openEdit(edit);
-    if (edit.text !== edit.message.msg) this.linkPreview.detect();
-  }
-
-  /** The message may have been changed or deleted while nobody followed it. */
-  private openEdit({ message, text, replacement }: NonNullable<MessageDraft['edit']>): void {
-    const session = { msgPayload: message, isEditing: true };
-    this.composer.editFiles.set(replacement);
-    this.composer.replyWindowData.set(session);
-    this.linkPreview.applyWebLinkEditState(message);
-    this.editor.setComposerMarkdownValue(text);
+  /** The message that is answered or edited may have been changed or deleted while nobody followed it. */
+  catchUp(): void {
+    const message = this.composer.replyWindowData()?.msgPayload;
+    if (!message) return;
+    const isCurrent = this.state.sameSwitch();
     void this.messageTable.getById(message.messageId).then((stored) => {
-      if (this.composer.replyWindowData() !== session) return;
+      if (!isCurrent() || this.composer.replyWindowData()?.msgPayload !== message) return;
       if (stored) this.follow(stored);
       else this.closeReplyUI();
     });
-  }
-
-  private giveUp(): void {
-    this.composer.replyWindowData.set(null);
-    this.keptDrafts.deleteDraftFromMap(this.state.getThreadId() ?? '');
-    this.drafts.clear();
   }
 
   private keep(changes: Partial<MessageDraft>): void {
@@ -113,9 +82,9 @@ export class ComposerSession {
 
   /** A reply quotes its message as it reads when the reply is sent. */
   private follow(message: RelayJson): void {
-    const session = this.composer.replyWindowData();
-    if (session?.msgPayload.messageId !== message.messageId) return;
+    const { edit, quoted } = this.composer.draft();
+    if ((edit?.message ?? quoted)?.messageId !== message.messageId) return;
     if (isTombstone(message)) this.closeReplyUI();
-    else this.composer.replyWindowData.set({ ...session, msgPayload: message });
+    else this.keep(edit ? { edit: { ...edit, message } } : { quoted: message });
   }
 }

@@ -1,7 +1,7 @@
 import { computed, inject, Injectable, linkedSignal, signal } from '@angular/core';
 import { isMedia } from '@core/files/file-kinds';
 import { MessageContentType, type RelayJson } from '@core/records';
-import { Drafts, type DraftFiles } from '@core/state/drafts';
+import { Drafts } from '@db/drafts';
 import { DragForwardService } from '@message-actions/drag-forward';
 import type { MentionSuggestions, TextFormat } from '@ui/editor/editor-host';
 import { ChatThreadState } from '../core';
@@ -24,13 +24,6 @@ export class ComposerState {
   readonly activeFormats = signal<readonly TextFormat[]>([], { equal: (a, b) => a.join() === b.join() });
   readonly mentionSuggestions = signal<MentionSuggestions | null>(null);
 
-  // Written by `ComposerSession`.
-  readonly replyWindowData = signal<ReplyWindowData | null>(null);
-
-  // Written by `ComposerAttachments`, and emptied when an edit begins.
-  /** What an edit has in place of its message's own file; null as long as that stays. */
-  readonly editFiles = signal<DraftFiles | null>(null);
-
   // Written by `MessageSender`.
   /** The files that were last sent from here, until they have their bubbles or the column shows something else. */
   readonly awaitedBatch = linkedSignal<unknown, Promise<unknown> | null>({
@@ -39,25 +32,38 @@ export class ComposerState {
   });
   readonly composerAttachmentProcessing = computed(() => !!this.awaitedBatch());
 
-  readonly isEditing = computed(() => !!this.replyWindowData()?.isEditing);
+  /** All that was begun here. It is kept by conversation, so it waits over a switch and a restart as it is. */
   readonly draft = computed(() => this.drafts.getMsgDraftFromMap(this.state.getThreadId() ?? ''));
+  readonly replyWindowData = computed<ReplyWindowData | null>(
+    () => {
+      const { edit, quoted } = this.draft();
+      if (edit) return { msgPayload: edit.message, isEditing: true };
+      return quoted && { msgPayload: quoted, isEditing: false };
+    },
+    { equal: (a, b) => a?.msgPayload === b?.msgPayload && a?.isEditing === b?.isEditing },
+  );
+  readonly isEditing = computed(() => !!this.draft().edit);
   /** "Note" while what is written becomes an attachment of the thread. */
   readonly mediaAttachmentLayout = computed(() => this.draft().layout);
-  private readonly attached = computed(() => (this.isEditing() ? this.editFiles() : this.draft()));
+  private readonly attached = computed(() => (this.isEditing() ? this.draft().edit?.replacement : this.draft()));
   readonly draftFiles = computed(() => this.attached()?.files ?? []);
   readonly composerActualSizeAll = computed(() => !!this.attached()?.isActualSize);
   /** The message under edit, as long as it has a file and keeps it. */
   readonly keptAttachment = computed(() => {
-    const message = this.isEditing() && !this.editFiles() ? this.replyWindowData()?.msgPayload : null;
-    return message && carriesFile(message) ? message : null;
+    const { edit } = this.draft();
+    return edit && !edit.replacement && carriesFile(edit.message) ? edit.message : null;
   });
   readonly hasAttachments = computed(() => this.draftFiles().length > 0 || !!this.keptAttachment());
-  /** The user was shut out, or has shut the peer out: what was begun is given up. */
-  readonly isShutOut = computed(() => this.state.hasLeftGroup() || this.state.isRestrictedGroup() || this.state.isBlocked());
   /** Messages are being ticked or dragged, and the composer waits. */
   readonly isSuspended = computed(() => this.state.dragForwardMultiSelectActive() || !!this.dragSession());
+  /** As long as it is false, what was begun waits out of sight. */
   readonly canWrite = computed(
-    () => !this.isShutOut() && !this.state.isFetchingUserDetails() && !this.state.isUserAlreadyDeleted(),
+    () =>
+      !this.state.hasLeftGroup() &&
+      !this.state.isRestrictedGroup() &&
+      !this.state.isBlocked() &&
+      !this.state.isFetchingUserDetails() &&
+      !this.state.isUserAlreadyDeleted(),
   );
   /** The keyboard is meant for it. */
   readonly isActive = computed(() => !this.state.isCurrentColumnDisabled() && this.canWrite() && !this.isSuspended());

@@ -1,7 +1,7 @@
 import { ElementRef } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
-import { Drafts } from '@core/state/drafts';
+import { Drafts } from '@db/drafts';
 import { provideTestDatabase } from '@db/testing/test-database';
 import { UploadBatches, WebLinkSender } from '@media';
 import { OutgoingMessages } from '@relay/outgoing/outgoing-messages';

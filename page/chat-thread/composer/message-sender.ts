@@ -3,6 +3,7 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { LoggerService } from '@core/logging/logger.service';
 import { UploadBatches, WebLinkSender } from '@media';
 import { type DraftOptions, OutgoingMessages } from '@relay/outgoing/outgoing-messages';
+import { MessageTooLongError } from '@relay/outgoing/message.service';
 import { Toasts } from '@ui/overlays';
 import { ChatThreadState } from '../core';
 import { ComposerAttachments } from './composer-attachments';
@@ -49,7 +50,7 @@ export class MessageSender {
     const sending = this.handOver(text, options);
     this.attachments.clearComposerAttachments();
     this.session.closeReplyUI();
-    this.drafts.clear();
+    this.drafts.clear(sending);
     if (await sending) return;
     this.drafts.giveBack(key, text);
     if (!isCurrent() || this.composer.replyWindowData()) return;
@@ -96,6 +97,9 @@ export class MessageSender {
 
   private reportFailure(error: unknown): void {
     this.loggerService.error('ChatThread: error in saving message in message db', error);
-    this.toasts.presentToast('Could not send the message');
+    const isTooLong = error instanceof MessageTooLongError;
+    this.toasts.presentToast(
+      isTooLong ? 'This text is too long for a message. Send it as a file.' : 'Could not send the message',
+    );
   }
 }

@@ -2,7 +2,6 @@ import { TestBed } from '@angular/core/testing';
 import { ConversationListModel } from '../conversations/conversation-list.model';
 import { getUserInformationFromUserObject as user } from '../records';
 import { DataShareService } from './data-share.service';
-import { Drafts } from './drafts';
 import { MessageJumps } from './message-jumps';
 import { TeamState } from './team-state';
 import { UserState } from './user-state';
@@ -36,16 +35,14 @@ it("lets a person's desktop rename the phone's record without touching its keys"
 it('keeps nothing of an account after it signed out', () => {
   const [users, teams] = [TestBed.inject(UserState), TestBed.inject(TeamState)];
   const conversations = TestBed.inject(ConversationListModel);
-  const [state, drafts, jumps] = [TestBed.inject(DataShareService), TestBed.inject(Drafts), TestBed.inject(MessageJumps)];
+  const [state, jumps] = [TestBed.inject(DataShareService), TestBed.inject(MessageJumps)];
   users.setOrUpdateUserInState('ben', user({ id: 'ben' }));
   conversations.addOrUpdate({ id: 'ben' });
   teams.teamListMapById.set({ t: { id: 't', teamId: 't', teamName: 'Coast' } });
-  drafts.setDraft('ben', { msg: 'secret' });
   jumps.fetchAndScrollToMessage({ messageId: 'm', conversationRefId: 'ben' });
 
   state.init();
   expect([users.getUserFromState('ben'), conversations.getConversationById('ben')]).toEqual([undefined, undefined]);
   expect(teams.teamListMapById()).toEqual({});
-  expect(drafts.getMsgDraftFromMap('ben').msg).toBe('');
   expect(jumps.consumeFetchAndScrollRequests(() => true)).toEqual([]);
 });

@@ -21,7 +21,7 @@ describe('AppDatabase', () => {
     return (await db.table<Row>(name).toArray())[0];
   }
 
-  it.each([2, 3, 4, 5, 6, 7, 8, 9, 10])(
+  it.each([2, 3, 4, 5, 6, 7, 8, 9, 10, 11])(
     'upgrades schema %i with its rows untouched and found by the new indexes',
     async (version) => {
       const old = new Dexie(DATABASE_NAME, platform);

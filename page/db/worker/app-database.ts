@@ -27,6 +27,7 @@ export const SCHEMA_VERSIONS: Record<number, Partial<Record<keyof Rows, string>>
   9: { threads: 'id, sortingId, modifiedAt' },
   10: { conversationLabels: 'id, conversationRefId, label' },
   11: { conversationLabels: 'id, conversationRefId, messageId, label' },
+  12: { drafts: 'id' },
 };
 
 /** One connection to the database. Rows that may exist already are written with `putRows` or `updateRow`, which run the hooks. */

@@ -17,14 +17,21 @@ import { InboxQueue } from '../encryption/inbox-queue';
 import { type CopyOutcome, SequentialTaskService } from '../encryption/sequential-task.service';
 import { ConversationService } from '../phone/conversation.service';
 import { MessageInfoService } from '../receipts/message-info.service';
+import { MAX_RECORD_LENGTH } from '../incoming/rules/record-shape';
 import { PendingTasks } from './pending-tasks';
 import { type Addressee, getPendingTaskTableEntry, showsTick, targetsOf } from './publication-rules';
+
+/** What each copy adds to the record, in characters. */
+const ROOM_FOR_ADDRESS = 5000;
 
 /** A message whose copies are written down as pending tasks. Exactly one of the two members is to be called. */
 export interface PreparedPublication {
   publish(): void;
   cancel(): void;
 }
+
+/** No reader would take it, though the relay does. */
+export class MessageTooLongError extends Error {}
 
 /** The one path by which a message leaves: in the clear to a large group's topic, else as an encrypted copy for each device. */
 @Injectable({ providedIn: 'root' })
@@ -46,6 +53,9 @@ export class MessageService {
 
   /** Stores the pending tasks and sends nothing yet. What waits of an earlier version of the message is withdrawn. */
   async prepare(record: RelayJson, conversation: Addressee): Promise<PreparedPublication> {
+    const { length } = JSON.stringify(updatePayloadBeforePublishing(record));
+    if (length > MAX_RECORD_LENGTH - ROOM_FOR_ADDRESS)
+      throw new MessageTooLongError(`${record.messageId} has ${length} characters`);
     const tasks = targetsOf(record, conversation, this.users).map((target) => getPendingTaskTableEntry(record, target));
     await this.pendingTasks.save(tasks);
     return {

@@ -1,5 +1,6 @@
 import { type ChainedCommands, createDocument, Editor } from '@tiptap/core';
 import { Placeholder } from '@tiptap/extensions';
+import type { Node } from '@tiptap/pm/model';
 import { EditorState, Selection } from '@tiptap/pm/state';
 import StarterKit from '@tiptap/starter-kit';
 import { toEditorHtml } from '../markdown/editor-html';
@@ -25,6 +26,7 @@ const FORMATS = Object.keys(TOGGLES) as TextFormat[];
 /** A rich-text field whose value is a message's Markdown. It is heavy: load this file with `import()`. */
 export class RichEditor {
   private readonly editor: Editor;
+  private written?: { doc: Node; markdown: string };
 
   /** The editor lives inside `element`, and keeps text, caret and undo history wherever that is moved. */
   constructor(
@@ -80,7 +82,11 @@ export class RichEditor {
 
   /** Empty when nothing but white space and empty blocks was written. */
   getMarkdown(): string {
-    return this.editor.isEmpty ? '' : toMarkdown(this.editor.getHTML());
+    const { doc } = this.editor.state;
+    if (this.written?.doc !== doc) {
+      this.written = { doc, markdown: this.editor.isEmpty ? '' : toMarkdown(this.editor.getHTML()) };
+    }
+    return this.written.markdown;
   }
 
   /** Starts anew with this text, the caret at its end. Undo can't reach what was there before, and the host hears no change. */

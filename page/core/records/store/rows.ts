@@ -1,6 +1,6 @@
 /** Rows of the local database that never travel. */
 import type { ConversationRow } from '../directory/conversation';
-import type { MediaType, RelayJson } from '../message/message';
+import type { MediaType, MessageLayout, RelayJson } from '../message/message';
 import type { MessageStatusRecord } from '../message/receipts';
 
 /** The bytes of a message's content, thumbnail or quote thumbnail. */
@@ -94,3 +94,16 @@ export type DownloadStatus =
   | 'download-failed'
   | 'decryption-failed'
   | 'canAlreadyBeDownloaded';
+
+/** What was written and not sent in a conversation or thread, whose id it has. */
+export interface DraftRecord {
+  id: string;
+  /** Markdown. */
+  msg: string;
+  /** "Note" when text and files are meant as an attachment of the thread. */
+  layout?: MessageLayout;
+  /** The message that it answers. */
+  quoted: RelayJson | null;
+  /** An edit that is not finished. */
+  edit: { message: RelayJson; text: string } | null;
+}

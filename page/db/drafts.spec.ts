@@ -1,0 +1,32 @@
+import { TestBed } from '@angular/core/testing';
+import { DataShareService } from '@core/state/data-share.service';
+import { DbOperationService } from './db-operation.service';
+import { Drafts } from './drafts';
+import { testMessage } from './testing/rows';
+import { provideTestDatabase, TestDatabase } from './testing/test-database';
+
+function start(indexedDB?: IDBFactory): Drafts {
+  TestBed.resetTestingModule().configureTestingModule({ providers: [provideTestDatabase(indexedDB)] });
+  return TestBed.inject(Drafts);
+}
+
+it('keeps begun texts, answers and edits over a restart, without their files, and nothing after a logout', async () => {
+  let drafts = start();
+  const [quoted, message] = [testMessage(1), testMessage(2)];
+  const files = { files: [new File([], 'a')], isActualSize: true };
+  drafts.setDraft('ben', { msg: 'yes, that o', ...files });
+  drafts.setDraft('ben', { quoted });
+  drafts.setDraft('cleo', { msg: 'sent' });
+  drafts.setDraft('cleo', { msg: '' });
+  drafts.setDraft('thread', { edit: { message, text: 'sooner', replacement: files } });
+  const { draftTable } = TestBed.inject(DbOperationService);
+  expect((await draftTable.getAllDrafts()).map(({ id }) => id)).toEqual(['ben', 'thread']);
+
+  drafts = start(TestBed.inject(TestDatabase).indexedDB);
+  await drafts.load();
+  expect(drafts.getMsgDraftFromMap('ben')).toMatchObject({ msg: 'yes, that o', quoted, files: [] });
+  expect(drafts.getMsgDraftFromMap('thread').edit).toEqual({ message, text: 'sooner', replacement: null });
+
+  TestBed.inject(DataShareService).init();
+  expect(drafts.getMsgDraftFromMap('ben').msg).toBe('');
+});

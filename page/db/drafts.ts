@@ -1,0 +1,75 @@
+import { inject, Injectable, signal } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { LoggerService } from '@core/logging/logger.service';
+import type { DraftRecord, RelayJson } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { DbOperationService } from './db-operation.service';
+
+export interface DraftFiles {
+  readonly files: readonly File[];
+  /** The pictures and films among them are to be sent as they are. */
+  readonly isActualSize: boolean;
+}
+
+export interface DraftEdit {
+  readonly message: RelayJson;
+  /** Markdown. */
+  readonly text: string;
+  /** What it has in place of its message's own file; null as long as that stays. */
+  readonly replacement: DraftFiles | null;
+}
+
+export interface MessageDraft extends DraftFiles, Omit<DraftRecord, 'id' | 'edit'> {
+  /** The draft itself waits behind it. */
+  readonly edit: DraftEdit | null;
+}
+
+const EMPTY: MessageDraft = { msg: '', files: [], isActualSize: false, layout: undefined, quoted: null, edit: null };
+
+/**
+ * What was written and not sent, by the id of the conversation or thread, with the message that it answers or edits. Tracked as a
+ * signal. All but the files is stored too, and outlasts the program.
+ */
+@Injectable({ providedIn: 'root' })
+export class Drafts {
+  private readonly table = inject(DbOperationService).draftTable;
+  private readonly loggerService = inject(LoggerService);
+  private readonly messageDraft = signal<ReadonlyMap<string, MessageDraft>>(new Map());
+
+  constructor() {
+    inject(DataShareService)
+      .signedOut$.pipe(takeUntilDestroyed())
+      .subscribe(() => this.messageDraft.set(new Map()));
+  }
+
+  /** Call it before the first composer opens. */
+  async load(): Promise<void> {
+    const stored = await this.table.getAllDrafts();
+    const drafts = stored.map(({ id, edit, ...draft }): [string, MessageDraft] => [
+      id,
+      { ...EMPTY, ...draft, edit: edit && { ...edit, replacement: null } },
+    ]);
+    this.messageDraft.update((current) => new Map([...drafts, ...current]));
+  }
+
+  getMsgDraftFromMap(id: string): MessageDraft {
+    return this.messageDraft().get(id) ?? EMPTY;
+  }
+
+  /**
+   * Changes the given pieces and keeps the others. With `sending`, the store follows only once that has settled: till then, the
+   * message could be lost with the program.
+   */
+  setDraft(id: string, changes: Partial<MessageDraft>, sending?: Promise<unknown>): void {
+    if (!id) return;
+    const draft = { ...this.getMsgDraftFromMap(id), ...changes };
+    this.messageDraft.update((drafts) => new Map(drafts).set(id, draft));
+    const storing = sending ? sending.then(() => this.store(id, this.getMsgDraftFromMap(id))) : this.store(id, draft);
+    storing.catch((error: unknown) => this.loggerService.error('Drafts: a draft was not stored', error));
+  }
+
+  private async store(id: string, { msg, layout, quoted, edit }: MessageDraft): Promise<void> {
+    if (!msg && !layout && !quoted && !edit) return this.table.deleteById(id);
+    await this.table.save({ id, msg, layout, quoted, edit: edit && { message: edit.message, text: edit.text } });
+  }
+}
