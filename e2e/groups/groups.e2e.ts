@@ -103,6 +103,7 @@ test('a small group is made by keys, a large one in a team; they open at once an
   await page.getByRole('menuitem', { name: 'Create Group', exact: true }).click();
   await button(page, 'Next').click();
   await page.getByLabel('Group name').fill('Notices');
+  await press(page, 'Control+k');
   await page.getByRole('switch', { name: 'Unlimited participants' }).click();
   await backend.control.switch('status', 500, { match: '/groups', times: 1 });
   await button(page, 'Create').click();

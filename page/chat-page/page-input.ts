@@ -49,7 +49,7 @@ export class PageInput {
 
   /** The list offers no new chat while it shows a search or the hidden chats. */
   private pressNewChat(): boolean {
-    this.overlays.closeAllModal();
+    if (!this.overlays.makeWay()) return true;
     const button = this.document.getElementById('contactIcon');
     if (!button) return true;
     this.leaveFocusMode();

@@ -48,7 +48,7 @@ export class ListOpening {
   constructor() {
     inject(NotificationService)
       .notificationObserver.pipe(takeUntilDestroyed())
-      .subscribe((click) => void this.followNotification(click));
+      .subscribe((click) => this.followNotification(click));
     this.dataShareService.onOpenConversationFromShareUrl$
       .pipe(takeUntilDestroyed())
       .subscribe(({ id }) => this.awaitedId.set(id));
@@ -130,8 +130,8 @@ export class ListOpening {
   }
 
   /** A reply's conversation opens behind its thread, unless a floating window is there to show the thread. */
-  private async followNotification({ conversation, thread, targetMessage }: NotificationClickEvent): Promise<void> {
-    await this.overlays.getTop('modal')?.dismiss();
+  private followNotification({ conversation, thread, targetMessage }: NotificationClickEvent): void {
+    this.overlays.makeWay();
     if (!thread) return this.awaitedId.set(conversation.id);
     if (!this.threadViews.floatingRoot() && !this.columns.isVisibleInUI(conversation.id))
       this.onConversationSelectEmit(conversation);

@@ -62,8 +62,10 @@ export class SearchField implements OnDestroy {
     clearTimeout(this.timer);
   }
 
+  /** What is typed next takes the place of the former search. */
   focus(): void {
     this.field().nativeElement.focus();
+    this.field().nativeElement.select();
   }
 
   clear(): void {

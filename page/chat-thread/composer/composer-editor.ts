@@ -16,6 +16,7 @@ import { LoggerService } from '@core/logging/logger.service';
 import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
 import type { EditorHost, Mentionable, TextFormat } from '@ui/editor/editor-host';
+import { DirectoryEntries } from '@groups';
 import { PlainEditor } from '@ui/editor/plain-editor';
 import type { RichEditor } from '@ui/editor/rich-editor';
 import { KeyboardFocus } from '@ui/keyboard-focus';
@@ -35,6 +36,7 @@ export class ComposerEditor {
   private readonly conversation = inject(ColumnConversation);
   private readonly highlights = inject(MessageHighlights);
   private readonly columns = inject(ChatThreadInfoList);
+  private readonly entries = inject(DirectoryEntries);
   private readonly users = inject(UserState);
   private readonly overlays = inject(Overlays);
   private readonly focus = inject(KeyboardFocus);
@@ -161,10 +163,14 @@ export class ComposerEditor {
   }
 
   private getFeedItems(query: string): Mentionable[] {
-    return this.conversation
+    const people = this.conversation
       .optionList()
-      .map(({ id, linkId, fullName, photo }) => ({ id: linkId ?? id, name: fullName ?? '', photo }))
-      .filter(({ name }) => name.toLowerCase().includes(query.toLowerCase()))
+      .filter(({ fullName }) => fullName?.toLowerCase().includes(query.toLowerCase()))
       .slice(0, MOST_SUGGESTIONS);
+    return people.map(({ id, linkId, fullName, photo, phone }) => {
+      const hasNamesake = people.some((other) => other.id !== id && other.fullName === fullName);
+      const detail = hasNamesake ? this.entries.phoneLine(phone ?? '', linkId) : undefined;
+      return { id: linkId ?? id, name: fullName ?? '', photo, detail };
+    });
   }
 }

@@ -57,7 +57,8 @@ export class GroupCreation {
 
   private async openNewGroupModal(inputs: Record<string, unknown>): Promise<GroupDraft | undefined> {
     const { NewGroupComponent } = await import('./new-group.component');
-    return (await this.overlays.open<GroupDraft>(NewGroupComponent, { ariaLabel: 'New group', inputs }).didDismiss).data;
+    return (await this.overlays.open<GroupDraft>(NewGroupComponent, { ariaLabel: 'New group', isForm: true, inputs }).didDismiss)
+      .data;
   }
 
   /** Gives the group's id once it is listed, and so opens; its members and photo follow. None if it failed, which is said. */

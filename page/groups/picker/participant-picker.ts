@@ -74,7 +74,7 @@ export class ParticipantPicker {
 
   private async present(component: Type<unknown>, id: string, ariaLabel: string, inputs: Inputs): Promise<User[] | undefined> {
     if (this.overlays.isModalOpen(id)) return undefined;
-    const dialog = this.overlays.open<User[]>(component, { id, ariaLabel, inputs });
+    const dialog = this.overlays.open<User[]>(component, { id, ariaLabel, isForm: id === ADD_PARTICIPANTS_ID, inputs });
     this.latest = { dialog, threadInfo: inputs.threadInfo };
     const { data } = await dialog.didDismiss;
     this.latest = undefined;

@@ -23,6 +23,7 @@ export class NoteFloatShellService {
     const dialog = this.overlays.open<NotesModalSaveData>(NotesModalComponent, {
       id: NOTES_MODAL,
       ariaLabel: 'New note',
+      isForm: true,
       inputs: { conversation, srcMessage },
     });
     return (await dialog.didDismiss).data;

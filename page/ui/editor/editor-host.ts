@@ -6,6 +6,8 @@ export interface Mentionable {
   id: string;
   name: string;
   photo?: string | null;
+  /** Tells people of the same name apart. */
+  detail?: string;
 }
 
 /** The people on offer after "@". */

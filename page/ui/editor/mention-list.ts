@@ -24,6 +24,9 @@ import type { MentionSuggestions } from './editor-host';
       >
         <app-avatar size="sm" [name]="person.name" [picture]="person.photo" />
         <span class="vm-cut mention-list-item-fullname" dir="auto">{{ person.name }}</span>
+        @if (person.detail) {
+          <kbd>{{ person.detail }}</kbd>
+        }
       </button>
     }
   `,

@@ -16,6 +16,7 @@ export class OpenOverlay<Data = unknown> implements OverlayHandle<Data> {
     readonly id: string,
     readonly kind: OverlayKind,
     private readonly guard?: DismissGuard,
+    readonly isForm = false,
   ) {}
 
   attach(dialog: DialogRef): void {

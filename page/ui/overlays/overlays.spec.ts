@@ -62,6 +62,15 @@ it('keeps an alert back until the person pauses in their writing', async () => {
   editor.remove();
 });
 
+it('makes way for something else only where nobody fills a form', () => {
+  const overlays = TestBed.inject(Overlays);
+  const form = overlays.open(Question, { isForm: true });
+  overlays.open(Question);
+  expect([overlays.makeWay(), overlays.stack().length]).toEqual([false, 2]);
+  void form.dismiss();
+  expect([overlays.makeWay(), overlays.stack().length]).toEqual([true, 0]);
+});
+
 it('keeps the three newest toasts, each for its own time', () => {
   vi.useFakeTimers();
   const toasts = TestBed.inject(Toasts);

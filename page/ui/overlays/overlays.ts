@@ -22,6 +22,8 @@ export interface OverlayOptions {
   /** False: the page beneath stays within reach of the pointer. */
   showBackdrop?: boolean;
   canDismiss?: DismissGuard;
+  /** The person makes something in it: nothing but the person closes it. */
+  isForm?: boolean;
   /** Lets the component inject what its opener can, such as the features of a column. */
   injector?: Injector;
 }
@@ -63,7 +65,7 @@ export class Overlays {
     const kind = options.at ? 'popover' : 'modal';
     if (kind === 'modal') this.closePopovers();
 
-    const handle = new OpenOverlay<Data>(options.id ?? `overlay-${++this.count}`, kind, options.canDismiss);
+    const handle = new OpenOverlay<Data>(options.id ?? `overlay-${++this.count}`, kind, options.canDismiss, options.isForm);
     const dialog = this.dialog.open(component, {
       disableClose: true,
       closeOnNavigation: false,
@@ -104,6 +106,13 @@ export class Overlays {
   /** Closes every dialog and popover, the topmost first, without asking their guards. */
   closeAllModal(): void {
     for (const handle of this.opened().toReversed()) handle.close();
+  }
+
+  /** Closes all for something that the person wants to see now. A form stays, with what lies over and under it: then the answer is false. */
+  makeWay(): boolean {
+    if (this.opened().some(({ isForm }) => isForm)) return false;
+    this.closeAllModal();
+    return true;
   }
 
   closePopovers(): void {
