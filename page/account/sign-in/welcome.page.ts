@@ -40,7 +40,7 @@ const TO_PHONE_SCREEN_MS = 1600;
       </footer>
     </section>
   `,
-  styleUrl: './sign-in-screen.scss',
+  styleUrl: './sign-in-screen.css',
   styles: `
     img {
       margin-bottom: 52px;

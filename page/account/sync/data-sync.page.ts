@@ -23,7 +23,7 @@ const REDIRECT_DELAY_MS = 200;
   providers: [StartUpRun, StartUpFailures],
   host: { class: 'vm-page' },
   templateUrl: './data-sync.page.html',
-  styleUrl: './data-sync.page.scss',
+  styleUrl: './data-sync.page.css',
 })
 export class DataSyncPage {
   private readonly startUp = inject(StartUpRun);

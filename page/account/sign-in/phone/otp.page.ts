@@ -25,7 +25,7 @@ const FINAL_ALERTS = [AlertType.otpExpire, AlertType.maximumAttempts, AlertType.
   imports: [CodeInputComponent, FormatTimePipe, Icon, RouterLink],
   host: { class: 'vm-page' },
   templateUrl: './otp.page.html',
-  styleUrl: '../sign-in-screen.scss',
+  styleUrl: '../sign-in-screen.css',
   styles: `
     b {
       font-weight: 600;

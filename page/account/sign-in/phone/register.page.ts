@@ -24,7 +24,7 @@ const TO_CODE_SCREEN_MS = 1500;
   imports: [PhoneField],
   host: { class: 'vm-page' },
   templateUrl: './register.page.html',
-  styleUrls: ['../sign-in-screen.scss', './register.page.scss'],
+  styleUrls: ['../sign-in-screen.css', './register.page.css'],
 })
 export class RegisterPage {
   private readonly auth = inject(AuthService);
