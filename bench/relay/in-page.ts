@@ -5,7 +5,7 @@ import { directoryProviders } from '@account/account.providers';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { getUserInformationFromUserObject, GroupCategory, type RelayJson } from '@core/records';
 import { UserState } from '@core/state/user-state';
-import { setSignalDeviceId } from '@core/device/stored-keys';
+import { ProtectedStorage } from '@core/shell/protected-storage';
 import { DbOperationService } from '@db/db-operation.service';
 import { toStoredMessage } from '@db/worker/message-places';
 import { MQTT_CLIENT, MqttConnectorService } from '@relay/connection/mqtt-connector.service';
@@ -49,7 +49,7 @@ export async function start(port: number) {
   brokerPort = port;
   users.setCurrentUserId(OWN.userId);
   users.setCurrentUserLinkId(OWN.linkId);
-  setSignalDeviceId(OWN.deviceId);
+  injector.get(ProtectedStorage).setItem('signal_device_id', String(OWN.deviceId));
   users.setOrUpdateUserInState(SENDER, getUserInformationFromUserObject({ id: SENDER }));
   conversations.addOrUpdate({ id: SENDER, type: 'oneToOne' });
   const upload = await injector.get(SignalManagerService).initialize();

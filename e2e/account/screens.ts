@@ -14,9 +14,10 @@ export async function logOut(page: Page, scope: 'This Device' | 'All Devices'): 
   await button(page, scope).click();
 }
 
-/** The values in protected storage: tokens, passwords and the key of the encryption's store. */
+/** The tokens, the passwords and the key of the encryption's store. */
 export async function secretsOf({ page }: Program): Promise<string[]> {
-  return Object.values(await page.evaluate(() => bridge.protectedStorage?.read() ?? {}));
+  const session = await page.evaluate(() => bridge.protectedStorage?.read() ?? {});
+  return ['access_token', 'refresh_token', 'mqtt_c', 'ws_t', 'signal_store_key'].flatMap((key) => session[key] ?? []);
 }
 
 /** Which of the texts stand readable in which of the desktop's files, as "file: text". */

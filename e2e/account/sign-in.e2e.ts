@@ -89,7 +89,7 @@ test('links do their work whether the program runs or not, and a sign-in link do
   await desktop.secondStart(await invitationTo(seeded.design));
   await button(desktop.page, 'Open Group').click();
   await desktop.page.locator('chat-thread').getByText('Design', { exact: true }).first().waitFor();
-  expect(await desktop.page.evaluate(() => localStorage.getItem('user_link_id'))).toBe(seeded.ana);
+  expect(await desktop.page.evaluate(() => bridge.protectedStorage?.read()['user_link_id'])).toBe(seeded.ana);
   expect((await backend.control.requests('/auth/token')).filter(({ status }) => status === 200)).toHaveLength(1);
 
   await desktop.stop();

@@ -106,15 +106,10 @@ describe('the life of the program', () => {
     await expect.poll(() => heardOn(program, 'share-url')).toEqual([{ data: 'qvr-chat://open?share_url_id=7' }]);
   });
 
-  it('ends when the platform asks, and opens no page that would take a locked key store for a logout', async () => {
+  it('ends when the platform asks', async () => {
     const program = await startBareShell();
     await program.act({ kind: 'app-event', name: 'before-quit', values: [] });
     await program.ended();
-
-    const file = join(program.dataFolder, 'browser/protected-storage');
-    writeFileSync(file, '{"encrypted":"AAAA"}');
-    await expect(program.start()).rejects.toThrow('ended at its start');
-    expect([program.logs(), readFileSync(file, 'utf8')]).toEqual([expect.stringContaining('key store'), '{"encrypted":"AAAA"}']);
   });
 
   it('has no tray on macOS, hides at the close button, takes links from the system, and ends when that asks', async () => {

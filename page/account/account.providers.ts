@@ -1,6 +1,7 @@
 import { HTTP_INTERCEPTORS } from '@angular/common/http';
-import type { Provider } from '@angular/core';
+import { type EnvironmentProviders, inject, provideEnvironmentInitializer, type Provider } from '@angular/core';
 import { FileAddresses } from '@core/files/attachment-transfer';
+import { ProtectedStorage } from '@core/shell/protected-storage';
 import {
   ContactDirectory,
   Directory,
@@ -18,6 +19,7 @@ import { GroupMemberSyncService } from './directory/group-member-sync.service';
 import { GroupService } from './directory/group.service';
 import { TeamService } from './directory/team.service';
 import { UserService } from './directory/user.service';
+import { matchLocalStorage } from './session/local-storage-owner';
 
 /** What the relay needs of the account. */
 export const directoryProviders: Provider[] = [
@@ -31,7 +33,8 @@ export const directoryProviders: Provider[] = [
   { provide: RelayCredentials, useExisting: AuthService },
 ];
 
-export const accountProviders: Provider[] = [
+export const accountProviders: (Provider | EnvironmentProviders)[] = [
+  provideEnvironmentInitializer(() => matchLocalStorage(inject(ProtectedStorage))),
   directoryProviders,
   { provide: HTTP_INTERCEPTORS, useClass: TokenInterceptor, multi: true },
 ];

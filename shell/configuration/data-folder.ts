@@ -2,6 +2,7 @@ import { mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { app, dialog } from 'electron';
 import { appInfo } from './app-info';
+import { isDiskFull } from './start-troubles';
 
 /** Whether anything can be kept there, if only there is room for it. */
 export function mayWriteData(): boolean {
@@ -10,8 +11,8 @@ export function mayWriteData(): boolean {
     mkdirSync(trial, { recursive: true, mode: 0o700 });
     rmSync(trial, { recursive: true });
     return true;
-  } catch {
-    return false;
+  } catch (error) {
+    return isDiskFull(error);
   }
 }
 

@@ -26,7 +26,7 @@ export async function runProgram(dataFolder, options, env, ending) {
   const run = await withLock(`${hostFile}.lock`, async () => {
     const wanted = process.env.VELMORA_HOST ?? (existsSync(hostFile) ? readFileSync(hostFile, 'utf8').trim() : undefined);
     const run = await start(wanted, dataFolder, options, env, ending);
-    writeFileSync(hostFile, run.host);
+    if (run.host !== wanted) writeFileSync(hostFile, run.host);
     return run;
   });
   return run.toTheEnd();

@@ -1,28 +1,19 @@
 import { TestBed } from '@angular/core/testing';
-import { setAppName, setDeviceId, setGroupFetchedFromServer, setLastAppCloseTime } from '@core/device/stored-keys';
-import { FakeBackend, provideFakeBackend } from '../testing/fake-backend';
+import { isGroupFetchedFromServer, setAppName, setDeviceId, setGroupFetchedFromServer } from '@core/device/stored-keys';
+import type { ProtectedStorage } from '@core/shell/protected-storage';
+import { UserState } from '@core/state/user-state';
+import { matchLocalStorage } from '../session/local-storage-owner';
+import { FakeBackend, protectedStorage, provideFakeBackend } from '../testing/fake-backend';
 import { AuthService } from './auth.service';
 
-const HOUR = 3_600_000;
+const TOKENS = { access_token: 'access', refresh_token: 'refresh', user_id: 'ana-desk' };
 
 function signedIn(backend = new FakeBackend()): AuthService {
   TestBed.configureTestingModule({ providers: [provideFakeBackend(backend)] });
-  for (const key of ['user_id', 'refresh_token', 'mqtt_p_c', 'mqtt_n_p_c', 'mqtt_u', 'mqtt_c', 'mqtt_cl'])
-    sessionStorage.setItem(key, 'x');
-  return TestBed.inject(AuthService);
+  const auth = TestBed.inject(AuthService);
+  auth.beginSession(TOKENS);
+  return auth;
 }
-
-it.each<[string, () => void, boolean]>([
-  ['nothing is amiss', () => undefined, false],
-  ['the refresh token is missing', () => sessionStorage.removeItem('refresh_token'), true],
-  ['a credential of the relay is missing', () => sessionStorage.removeItem('mqtt_cl'), true],
-  ['the last use was 647 hours ago', () => setLastAppCloseTime(Date.now() - 647 * HOUR), false],
-  ['the last use was 648 hours ago', () => setLastAppCloseTime(Date.now() - 648 * HOUR), true],
-])('judges the stored session when %s', (_, change, isStale) => {
-  const auth = signedIn();
-  change();
-  expect(auth.shouldLogOut()).toBe(isStale);
-});
 
 it("keeps only the edition and the computer's id when the session is cleared", () => {
   const auth = signedIn();
@@ -31,6 +22,30 @@ it("keeps only the edition and the computer's id when the session is cleared", (
   setGroupFetchedFromServer();
   auth.clearSessionDataBeforeLogout();
   expect({ ...localStorage, ...sessionStorage }).toEqual({ app_name: 'velmora-agent', user_device_id: 'machine' });
+});
+
+it.each([
+  ['of this session', {}, true],
+  ['of the session before, since a crash kept the newer from the disk', { session_id: 'before' }, false],
+])('starts with the local storage %s', (_, written, staysThere) => {
+  signedIn();
+  setGroupFetchedFromServer();
+  Object.assign(localStorage, written);
+  matchLocalStorage(protectedStorage as ProtectedStorage);
+  expect(isGroupFetchedFromServer()).toBe(staysThere);
+  expect(localStorage.getItem('session_id')).toBe(sessionStorage.getItem('session_id'));
+});
+
+it('takes over a session whose ids an earlier version kept in local storage', () => {
+  TestBed.configureTestingModule({ providers: [provideFakeBackend(new FakeBackend())] });
+  Object.assign(sessionStorage, { refresh_token: 'refresh', mqtt_c: 'password' });
+  const ids = { user_id: 'ana-desk', user_link_id: 'ana', mqtt_p_c: '1', mqtt_n_p_c: '2', mqtt_u: 'ana-desk', mqtt_cl: 'local' };
+  Object.assign(localStorage, ids, { isGroupFetchingCompleted: 'true' });
+  matchLocalStorage(protectedStorage as ProtectedStorage);
+
+  expect(TestBed.inject(AuthService).isAllMqttFieldsAvailable()).toBe(true);
+  expect(TestBed.inject(UserState).getCurrentUserLinkId()).toBe('ana');
+  expect(Object.keys(localStorage).sort()).toEqual(['isGroupFetchingCompleted', 'session_id']);
 });
 
 it('fetches the remote configuration when a device id is to be encrypted, and again when that has failed', async () => {

@@ -1,15 +1,17 @@
 import { inject, Injectable } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
-import type { HalyardLaunchParameters, TokenAnswer } from '@core/records';
+import type { HalyardLaunchParameters, RegisterInfoResponse, TokenAnswer } from '@core/records';
 import { ProtectedStorage } from '@core/shell/protected-storage';
-import { ShellBridge } from '@core/shell/shell-bridge';
 import { UserState } from '@core/state/user-state';
 import { getDeviceType } from '@core/device/platform';
-import { getAppName, getDeviceId, isLastLoginOld, setAppName, setDeviceId } from '@core/device/stored-keys';
+import { getDeviceId, removeAccountKeys } from '@core/device/stored-keys';
 import type { RelayCredentials } from '@relay/directory';
+import { matchLocalStorage } from '../session/local-storage-owner';
 import { BackendApi } from './backend-api';
 import { CryptographyService } from './cryptography.service';
 import { FirebaseRemoteConfigService } from './firebase-remote-config.service';
+
+const SHORTEST_REGISTRATION_MS = 3_600_000;
 
 /** The device ids in these forms are the plain ones. */
 export interface LoginSmsForm {
@@ -40,16 +42,15 @@ export class AuthService implements RelayCredentials {
   private readonly remoteConfig = inject(FirebaseRemoteConfigService);
   private readonly users = inject(UserState);
   private readonly logger = inject(LoggerService);
-  private readonly secrets = inject(ProtectedStorage);
-  /** In a browser the whole session lies in cookies, so that it expires as one. */
-  private readonly plain = inject(ShellBridge).isInShell ? localStorage : this.secrets;
+  /** Holds the whole session, secret or not, so that no part of it can be another one's. */
+  private readonly session = inject(ProtectedStorage);
 
   /** Proves, between the request for an SMS code and the registration, that this device asked for it. */
   verifyToken: string | null = null;
   private renewal?: Promise<string>;
 
   get isLoggedIn(): boolean {
-    return !!this.refreshToken && !!this.getUserId();
+    return !!this.refreshToken;
   }
 
   get isVerifying(): boolean {
@@ -57,59 +58,66 @@ export class AuthService implements RelayCredentials {
   }
 
   get authToken(): string | null {
-    return this.secrets.getItem('access_token');
+    return this.session.getItem('access_token');
   }
 
   get refreshToken(): string | null {
-    return this.secrets.getItem('refresh_token');
+    return this.session.getItem('refresh_token');
   }
 
-  readonly getUserId = () => this.plain.getItem('user_id');
-  readonly getMqttPersistentClient = () => this.plain.getItem('mqtt_p_c');
-  readonly getMqttNonPersistentClient = () => this.plain.getItem('mqtt_n_p_c');
-  readonly getMqttUserName = () => this.plain.getItem('mqtt_u');
-  readonly getMqttPassword = () => this.secrets.getItem('mqtt_c');
-  readonly getMqttClusterId = () => this.plain.getItem('mqtt_cl');
-  readonly getWebsocketToken = () => this.secrets.getItem('ws_t');
-  readonly getWebsocketAcknowledgementUrl = () => this.plain.getItem('ws_u');
+  readonly getUserId = () => this.session.getItem('user_id');
+  readonly getMqttPersistentClient = () => this.session.getItem('mqtt_p_c');
+  readonly getMqttNonPersistentClient = () => this.session.getItem('mqtt_n_p_c');
+  readonly getMqttUserName = () => this.session.getItem('mqtt_u');
+  readonly getMqttPassword = () => this.session.getItem('mqtt_c');
+  readonly getMqttClusterId = () => this.session.getItem('mqtt_cl');
+  readonly getWebsocketToken = () => this.session.getItem('ws_t');
+  readonly getWebsocketAcknowledgementUrl = () => this.session.getItem('ws_u');
 
-  readonly setUserId = (id: string) => this.plain.setItem('user_id', id);
-  readonly setAuthToken = (token: string) => this.secrets.setItem('access_token', token);
-  readonly setRefreshToken = (token: string) => this.secrets.setItem('refresh_token', token);
-  readonly setMqttPersistentClient = (id: string) => this.plain.setItem('mqtt_p_c', id);
-  readonly setMqttNonPersistentClient = (id: string) => this.plain.setItem('mqtt_n_p_c', id);
-  readonly setMqttUserName = (name: string) => this.plain.setItem('mqtt_u', name);
-  readonly setMqttPassword = (password: string) => this.secrets.setItem('mqtt_c', password);
-  readonly setMqttClusterId = (id: string) => this.plain.setItem('mqtt_cl', id);
-  readonly setWebsocketToken = (token: string) => this.secrets.setItem('ws_t', token);
-  readonly setWebsocketAcknowledgementUrl = (url: string) => this.plain.setItem('ws_u', url);
+  readonly setWebsocketToken = (token: string) => this.session.setItem('ws_t', token);
+  readonly setWebsocketAcknowledgementUrl = (url: string) => this.session.setItem('ws_u', url);
 
+  /** False between the sign-in and the registration, which gives the device its access to the relay. */
   isAllMqttFieldsAvailable(): boolean {
-    return [
-      this.getMqttPersistentClient(),
-      this.getMqttNonPersistentClient(),
-      this.getMqttUserName(),
-      this.getMqttPassword(),
-      this.getMqttClusterId(),
-    ].every(Boolean);
+    return ['mqtt_p_c', 'mqtt_n_p_c', 'mqtt_u', 'mqtt_c', 'mqtt_cl'].every((key) => this.session.getItem(key));
   }
 
-  /** The stored session is incomplete, or older than the relay keeps messages for an absent device. */
-  shouldLogOut(): boolean {
-    const findings = { isLoggedIn: this.isLoggedIn, hasMqtt: this.isAllMqttFieldsAvailable(), isOld: isLastLoginOld() };
-    this.logger.log('AuthService: shouldLogOut:: isLoggedIn', findings);
-    return !findings.isLoggedIn || !findings.hasMqtt || findings.isOld;
+  /** Follows a wipe. */
+  beginSession(tokens: TokenAnswer): void {
+    this.storeTokens(tokens, { session_id: crypto.randomUUID() });
+    matchLocalStorage(this.session);
   }
 
-  /** Of all stored keys only the edition's name and the computer's id remain. */
+  /** Throws when the answer gives no access to the relay. */
+  storeRegistration(answer: RegisterInfoResponse, signalDeviceId: number): void {
+    this.session.setItems({
+      user_id: answer.user_id,
+      user_link_id: answer.link_id,
+      signal_device_id: String(signalDeviceId),
+      registered_at: String(Date.now()),
+      mqtt_p_c: answer.mqtt_persistent_client ?? '',
+      mqtt_n_p_c: answer.mqtt_non_persistent_client ?? '',
+      mqtt_u: answer.mqtt_username ?? '',
+      mqtt_c: answer.mqtt_password ?? '',
+      mqtt_cl: answer.cluster_id ?? '',
+    });
+    if (!this.isAllMqttFieldsAvailable()) throw new Error('The answer gives no access to the relay');
+    this.users.setCurrentUserId(answer.user_id);
+    this.users.setCurrentUserLinkId(answer.link_id);
+  }
+
+  /** The next start then registers the device anew. False soon after a registration: a relay that refuses that is at fault itself. */
+  dropRegistration(): boolean {
+    if (Date.now() - Number(this.session.getItem('registered_at')) < SHORTEST_REGISTRATION_MS) return false;
+    this.session.removeItem('mqtt_c');
+    return true;
+  }
+
+  /** Of all stored keys only those of the computer and its window remain. */
   clearSessionDataBeforeLogout(): void {
-    const appName = getAppName();
-    const deviceId = getDeviceId();
-    this.secrets.clear();
+    this.session.clear();
     sessionStorage.clear();
-    localStorage.clear();
-    if (appName) setAppName(appName);
-    if (deviceId) setDeviceId(deviceId);
+    removeAccountKeys();
   }
 
   async deviceIdEncryption(deviceId: string): Promise<string> {
@@ -126,22 +134,23 @@ export class AuthService implements RelayCredentials {
     this.verifyToken = answer.verify_token;
   }
 
-  async verifySms(form: VerifySmsForm): Promise<void> {
-    this.storeTokens(await this.api.post('/auth/verify-sms', await this.withEncryptedDeviceId(form), this.verifyToken));
+  async verifySms(form: VerifySmsForm): Promise<TokenAnswer> {
+    return this.api.post('/auth/verify-sms', await this.withEncryptedDeviceId(form), this.verifyToken);
   }
 
   async resendOtp(voice = false): Promise<void> {
     await this.api.post('/auth/resend-otp', { voice }, this.verifyToken);
   }
 
-  async getNewAccessTokenFromGrantToken(grantToken: string): Promise<void> {
+  async getNewAccessTokenFromGrantToken(grantToken: string): Promise<TokenAnswer> {
     const body = {
       device_id: await this.deviceIdEncryption(getDeviceId() ?? ''),
       device_type: getDeviceType(),
       device_sec_version: this.fireBaseKeyVersion(),
     };
-    this.storeTokens(await this.api.post('/auth/token', body, grantToken));
+    const answer = await this.api.post<TokenAnswer>('/auth/token', body, grantToken);
     this.logger.log('AuthService: auth-service-got-new-token from grantToken');
+    return answer;
   }
 
   /** Renews both tokens and gives the access token. Callers share a renewal under way, as a refresh token serves once. */
@@ -181,15 +190,12 @@ export class AuthService implements RelayCredentials {
     return accessToken;
   }
 
-  private storeTokens(answer: TokenAnswer | null): string {
-    if (!answer?.access_token || !answer.refresh_token) throw new Error('The answer holds no tokens');
-    this.setRefreshToken(answer.refresh_token);
-    this.setAuthToken(answer.access_token);
-    if (answer.user_id) {
-      this.setUserId(answer.user_id);
-      this.users.setCurrentUserId(answer.user_id);
-    }
-    return answer.access_token;
+  private storeTokens(answer: TokenAnswer | null, more: Record<string, string> = {}): string {
+    const { access_token, refresh_token, user_id } = answer ?? {};
+    if (!access_token || !refresh_token) throw new Error('The answer holds no tokens');
+    this.session.setItems({ access_token, refresh_token, ...(user_id && { user_id }), ...more });
+    if (user_id) this.users.setCurrentUserId(user_id);
+    return access_token;
   }
 
   private async withEncryptedDeviceId(form: { user_device_id: string }): Promise<object> {

@@ -19,8 +19,7 @@ function setUp(renewal: () => unknown = () => NEW_TOKENS) {
     ],
   });
   const auth = TestBed.inject(AuthService);
-  auth.setAuthToken('access-1');
-  auth.setRefreshToken('refresh-1');
+  auth.beginSession({ access_token: 'access-1', refresh_token: 'refresh-1' });
   backend.answer = ({ path, bearer }) => {
     if (path === '/auth/refresh') return renewal();
     return bearer === 'access-2' ? 'served' : 401;

@@ -53,26 +53,26 @@ export class LogoutService {
 
   /** Never rejects: the device is signed out even when the back end cannot be told. */
   async logOut(allDevices = false): Promise<void> {
-    if (this.ending || this.auth.isLoggedIn) return (this.ending ??= this.end(() => this.tellBackEnd(allDevices)));
+    if (this.ending || this.auth.isLoggedIn) return (this.ending ??= this.end(allDevices));
     // A refused sign-in. Without a restart its alert stays to be read.
     await this.router.navigateByUrl('/auth/welcome', { replaceUrl: true });
-  }
-
-  /** The same without a word to the back end, for a session that is of no use to it any more. */
-  resetAllTheStateVariables(): Promise<void> {
-    return (this.ending ??= this.end());
   }
 
   /** The shell clears the database's files on the way. */
   restartPage(): void {
     if (this.shellBridge.isInShell) this.shellBridge.bridge.send('restart-for-logout', {});
-    else this.document.location.replace(this.document.baseURI);
+    else this.restart();
   }
 
-  private async end(tellBackEnd?: () => Promise<void>): Promise<void> {
+  /** Starts the page anew, with all that is stored. */
+  restart(): void {
+    this.document.location.replace(this.document.baseURI);
+  }
+
+  private async end(allDevices: boolean): Promise<void> {
     this.overlays.closeAllModal();
     await this.attempt('leaving the screen', () => this.router.navigateByUrl('/loading', { skipLocationChange: true }));
-    if (tellBackEnd) await this.attempt('calling logout', tellBackEnd);
+    await this.attempt('calling logout', () => this.tellBackEnd(allDevices));
     await this.attempt('stopping the services', () => this.liveConnections.stop());
     await this.attempt('removing the sessions', () => this.signalManager.removeAllSingalSession());
     this.shellBridge.bridge.send('close-halyard', {});

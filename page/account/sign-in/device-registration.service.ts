@@ -1,10 +1,9 @@
 import { inject, Injectable } from '@angular/core';
 import { Router } from '@angular/router';
 import { LoggerService } from '@core/logging/logger.service';
-import type { RegisterInfoResponse } from '@core/records';
-import { UserState } from '@core/state/user-state';
+import type { TokenAnswer } from '@core/records';
 import { getDeviceType } from '@core/device/platform';
-import { setSignalDeviceId } from '@core/device/stored-keys';
+import { forgetSynchronisation } from '@core/device/stored-keys';
 import { SignalManagerService } from '@relay/encryption/signal-manager.service';
 import { firstValueFrom } from 'rxjs';
 import { AuthService } from '../auth/auth.service';
@@ -17,7 +16,7 @@ const HIGHEST_DEVICE_ID = 2 ** 31 - 1;
 /** Time for the back end to add the new device to the account's groups. */
 const SETTLING_MS = 1500;
 
-/** The end of both ways to sign in: the device gets its Signal identity and its access to the relay. */
+/** Gives the device its Signal identity and its access to the relay. */
 @Injectable({ providedIn: 'root' })
 export class DeviceRegistration {
   private readonly auth = inject(AuthService);
@@ -25,32 +24,35 @@ export class DeviceRegistration {
   private readonly signalManager = inject(SignalManagerService);
   private readonly shellEvents = inject(ShellEvents);
   private readonly sessionWipe = inject(SessionWipe);
-  private readonly users = inject(UserState);
   private readonly router = inject(Router);
   private readonly logger = inject(LoggerService);
 
-  /** Needs tokens, and leads on to the synchronisation. False after a failure, which leaves no partial session. */
-  async register(): Promise<boolean> {
+  /**
+   * The end of both ways to sign in: takes the place of the session before, and leads on to the synchronisation. False after a
+   * failure, which leaves no partial session.
+   */
+  async signIn(tokens: TokenAnswer): Promise<boolean> {
     try {
-      this.store(await this.sendBundle());
+      await this.sessionWipe.wipe();
+      this.auth.beginSession(tokens);
+      await this.register();
     } catch (error) {
       this.logger.error('DeviceRegistration: error during register-info', error);
       await this.sessionWipe.wipe();
       return false;
     }
-    await pause(SETTLING_MS);
     this.auth.verifyToken = null;
     await this.router.navigate(['/data-sync'], { queryParams: { from: 'otp' }, replaceUrl: true });
     return true;
   }
 
-  private async sendBundle(): Promise<RegisterInfoResponse> {
+  /** Needs tokens. Whatever the device had been registered with before is worth nothing afterwards. */
+  async register(): Promise<void> {
     const bundle = await this.signalManager.initialize();
     if (!bundle) throw new Error('No Signal identity could be made');
     // From 1, since a user record reads 0 as no device.
     const deviceId = 1 + Math.floor(Math.random() * HIGHEST_DEVICE_ID);
-    setSignalDeviceId(deviceId);
-    return firstValueFrom(
+    const answer = await firstValueFrom(
       this.userService.registerUserInfo({
         ...bundle,
         apns_id: '',
@@ -59,17 +61,9 @@ export class DeviceRegistration {
         device_id: deviceId,
       }),
     );
-  }
-
-  private store(answer: RegisterInfoResponse): void {
-    this.users.setCurrentUserLinkId(answer.link_id);
-    this.users.setCurrentUserId(answer.user_id);
-    this.auth.setMqttPersistentClient(answer.mqtt_persistent_client ?? '');
-    this.auth.setMqttNonPersistentClient(answer.mqtt_non_persistent_client ?? '');
-    this.auth.setMqttUserName(answer.mqtt_username ?? '');
-    this.auth.setMqttPassword(answer.mqtt_password ?? '');
-    this.auth.setMqttClusterId(answer.cluster_id ?? '');
-    if (!this.auth.isAllMqttFieldsAvailable()) throw new Error('The answer gives no access to the relay');
+    this.auth.storeRegistration(answer, deviceId);
+    forgetSynchronisation();
     this.logger.log('DeviceRegistration: registered', answer.user_id);
+    await pause(SETTLING_MS);
   }
 }

@@ -1,19 +1,20 @@
-import { ChangeDetectionStrategy, Component, DestroyRef, inject } from '@angular/core';
+import { ChangeDetectionStrategy, Component, DestroyRef, inject, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
+import { AppInfo } from '@core/shell/app-info';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { getDeviceName } from '@core/device/stored-keys';
+import { DbOperationService } from '@db/db-operation.service';
 import { Overlays } from '@ui/overlays';
 import { timer } from 'rxjs';
 import { ignoreHistoryButtons } from '../host/history-buttons';
 import { addressOf, type MakerPage } from '../links/maker-pages';
-import { SessionWipe } from '../session/session-wipe.service';
 import { UpdateOffer } from '../update/update-offer.service';
 import { WebSignIn } from './web-sign-in.service';
 
 const TO_PHONE_SCREEN_MS = 1600;
 
-/** Where every signed-out start and every logout ends. It wipes what is left of the session before. */
+/** Where every signed-out start and every logout ends. */
 @Component({
   selector: 'app-welcome',
   changeDetection: ChangeDetectionStrategy.OnPush,
@@ -23,6 +24,12 @@ const TO_PHONE_SCREEN_MS = 1600;
       <h1>Welcome</h1>
       <p class="lead">Velmora encrypts every message from end to end. Only you and the people you write to can read them.</p>
       <img src="assets/appIcon_splash.png" alt="" width="128" height="128" draggable="false" />
+      @if (hasLockedMessages()) {
+        <p role="alert">
+          The keys of this computer's messages are missing, so you have to sign in again. That removes the messages here; your
+          phone keeps its own.
+        </p>
+      }
       <footer>
         <span>
           <button type="button" class="vm-link" role="link" (click)="openPage('/terms-use')">Terms of Use</button> and
@@ -53,23 +60,28 @@ const TO_PHONE_SCREEN_MS = 1600;
   `,
 })
 export class WelcomePage {
-  private readonly sessionWipe = inject(SessionWipe);
   private readonly webSignIn = inject(WebSignIn);
   private readonly shellBridge = inject(ShellBridge);
   private readonly overlays = inject(Overlays);
   private readonly router = inject(Router);
   private readonly destroyRef = inject(DestroyRef);
   protected readonly showProgress = this.webSignIn.showProgress;
+  /** A logout leaves no database. One that is there belongs to a session whose keys were lost. */
+  protected readonly hasLockedMessages = signal(false);
 
   constructor() {
     const updateOffer = inject(UpdateOffer);
     ignoreHistoryButtons();
     this.showProgress.set(false);
-    void this.sessionWipe.wipe().then(() => updateOffer.processAppUpdateAvailability());
+    void inject(AppInfo)
+      .requestAppInfoFromShell()
+      .then(() => updateOffer.processAppUpdateAvailability());
+    void inject(DbOperationService)
+      .versionTable.getInstalledDbVersion()
+      .then((version) => this.hasLockedMessages.set(version > 0));
   }
 
   protected async signIn(): Promise<void> {
-    await this.sessionWipe.finished;
     // No link finds its way back to a tab of a browser.
     if (getDeviceName() !== 'browser') return this.webSignIn.begin();
     this.showProgress.set(true);

@@ -1,6 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { createMessageStatusRecord, MessageStatus, PendingTaskQuery } from '@core/records';
-import { getConversationStoreCompleted, setConversationStoreCompleted } from '@core/device/stored-keys';
+import { getConversationStoreCompleted, setConversationStoreCompleted, setLastAppCloseTime } from '@core/device/stored-keys';
 import { testMessage } from '@db/testing/rows';
 import { AccountDialogs } from '../dialogs/account-dialogs.service';
 import { setUpDirectory } from '../testing/test-directory';
@@ -10,7 +10,9 @@ it.each([
   ['nothing was lost', '0', true, ['sent', 'unsent']],
   ['the user declines', '2', false, ['sent', 'unsent']],
   ['the user agrees', '2', true, ['unsent']],
-])('keeps the right messages when %s', async (_, lost, agrees, kept) => {
+  ['the device was away for longer than the relay keeps messages', '0', true, ['unsent'], 1],
+])('keeps the right messages when %s', async (_, lost, agrees, kept, lastUse = Date.now()) => {
+  setLastAppCloseTime(lastUse);
   const { db } = setUpDirectory();
   for (const messageId of ['sent', 'unsent']) {
     await db.messageTable.save(testMessage(1, { messageId }));

@@ -2,7 +2,13 @@ import { inject, Injectable } from '@angular/core';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { type PendingTask, PendingTaskQuery } from '@core/records';
 import { UserState } from '@core/state/user-state';
-import { getUndecryptedMessages, getUnprocessedMessages, setUnprocessedMessages } from '@core/device/stored-keys';
+import {
+  getUndecryptedMessages,
+  getUnprocessedMessages,
+  isLastLoginOld,
+  noteMissedMessage,
+  setUnprocessedMessages,
+} from '@core/device/stored-keys';
 import { DbOperationService } from '@db/db-operation.service';
 import { AccountDialogs } from '../dialogs/account-dialogs.service';
 
@@ -18,6 +24,7 @@ export class Resynchronisation {
 
   /** Asks only when something was lost; "No" leaves the question to the next start. */
   async offer(): Promise<void> {
+    if (isLastLoginOld()) noteMissedMessage();
     if (!getUnprocessedMessages() && !getUndecryptedMessages()) return;
     if (!(await this.dialogs.confirm(QUESTION, { id: 'logout-confirmation' }))) return;
     await this.clearHistory();

@@ -1,10 +1,11 @@
 import { TestBed } from '@angular/core/testing';
-import { setGroupFetchedFromServer, setLastAppCloseTime } from '@core/device/stored-keys';
+import { setGroupFetchedFromServer } from '@core/device/stored-keys';
 import { TextSearchService } from '@db/search/text-search.service';
 import { SignalManagerService } from '@relay/encryption/signal-manager.service';
 import { Overlays } from '@ui/overlays';
 import { AuthService } from '../auth/auth.service';
 import { LogoutService } from '../session/logout.service';
+import { DeviceRegistration } from '../sign-in/device-registration.service';
 import { restUser, setUpDirectory } from '../testing/test-directory';
 import { LiveConnections } from './live-connections.service';
 import { PhoneQueries } from './phone-queries.service';
@@ -22,8 +23,7 @@ const ANSWERS: Record<string, unknown> = {
 
 /** Each of the given paths fails once. */
 function setUp(failures: Record<string, number> = {}) {
-  const [connect, askPhone, logOut, reset] = [vi.fn(), vi.fn(), vi.fn(), vi.fn()];
-  const leave = (spy: () => void) => () => (spy(), TestBed.resetTestingModule());
+  const [connect, askPhone, logOut, register] = [vi.fn(), vi.fn(), vi.fn(), vi.fn()];
   TestBed.configureTestingModule({
     providers: [
       StartUpRun,
@@ -31,7 +31,8 @@ function setUp(failures: Record<string, number> = {}) {
       { provide: LiveConnections, useValue: { start: connect } },
       { provide: PhoneQueries, useValue: { start: askPhone } },
       { provide: TextSearchService, useValue: { buildIndexes: vi.fn() } },
-      { provide: LogoutService, useValue: { logOut: leave(logOut), resetAllTheStateVariables: leave(reset) } },
+      { provide: LogoutService, useValue: { logOut: () => (logOut(), TestBed.resetTestingModule()) } },
+      { provide: DeviceRegistration, useValue: { register } },
     ],
   });
   const { backend, db, conversations } = setUpDirectory();
@@ -42,8 +43,8 @@ function setUp(failures: Record<string, number> = {}) {
     return failure ?? ANSWERS[path] ?? 501;
   };
   const auth = TestBed.inject(AuthService);
-  auth.setUserId('ana-desk');
-  vi.spyOn(auth, 'isAllMqttFieldsAvailable').mockReturnValue(true);
+  auth.beginSession({ access_token: 'access', refresh_token: 'refresh', user_id: 'ana-desk' });
+  const hasAccess = vi.spyOn(auth, 'isAllMqttFieldsAvailable').mockReturnValue(true);
   vi.spyOn(db, 'getLatestDbVersion').mockResolvedValue(8);
   const migrate = vi.spyOn(db, 'performDbMigration').mockResolvedValue('');
   const hasIdentity = vi.fn().mockResolvedValue(true);
@@ -55,7 +56,21 @@ function setUp(failures: Record<string, number> = {}) {
     await overlays.dismissModal(undefined, id);
   };
   const run = () => TestBed.inject(StartUpRun).run();
-  return { backend, db, conversations, connect, askPhone, logOut, reset, migrate, hasIdentity, opened, closeDialog, run };
+  return {
+    backend,
+    db,
+    conversations,
+    connect,
+    askPhone,
+    logOut,
+    register,
+    migrate,
+    hasAccess,
+    hasIdentity,
+    opened,
+    closeDialog,
+    run,
+  };
 }
 
 it.each([
@@ -108,16 +123,14 @@ it.each([
   expect([migrate.mock.calls.length, logOut.mock.calls.length]).toEqual(goesOn ? [1, 0] : [0, 1]);
 });
 
-it('logs out a device whose keys are gone, before the relay hands it anything', async () => {
-  const { hasIdentity, logOut, connect, run } = setUp();
-  hasIdentity.mockResolvedValue(false);
-  expect(await run()).toBe(false);
-  expect([logOut.mock.calls.length, connect.mock.calls.length]).toEqual([1, 0]);
-});
-
-it('ends a session that was not used for too long, before it connects', async () => {
-  const { connect, reset, run } = setUp();
-  setLastAppCloseTime(1);
-  expect(await run()).toBe(false);
-  expect([reset.mock.calls.length, connect.mock.calls.length]).toEqual([1, 0]);
+it.each([
+  ['whose keys are gone', false, true],
+  ['whose sign-in was cut off before it had access to the relay', true, false],
+])('registers a device anew %s, before the relay hands it anything', async (_, hasKeys, isRegistered) => {
+  const { hasIdentity, hasAccess, register, logOut, connect, run } = setUp();
+  hasIdentity.mockResolvedValue(hasKeys);
+  hasAccess.mockReturnValue(isRegistered);
+  register.mockRejectedValueOnce(new Error('no keys')).mockImplementation(() => expect(connect).not.toHaveBeenCalled());
+  expect(await run()).toBe(true);
+  expect([register.mock.calls.length, logOut.mock.calls.length, connect.mock.calls.length]).toEqual([2, 0, 1]);
 });

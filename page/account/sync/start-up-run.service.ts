@@ -15,6 +15,7 @@ import { DirectoryLists } from '../directory/directory-lists.service';
 import { GroupMemberSyncService } from '../directory/group-member-sync.service';
 import { UserService } from '../directory/user.service';
 import { LogoutService } from '../session/logout.service';
+import { DeviceRegistration } from '../sign-in/device-registration.service';
 import { UpdateOffer } from '../update/update-offer.service';
 import { LiveConnections } from './live-connections.service';
 import { PhoneQueries } from './phone-queries.service';
@@ -35,6 +36,7 @@ const SEARCH_INDEX_DELAY_MS = 500;
 export class StartUpRun {
   private readonly auth = inject(AuthService);
   private readonly logoutService = inject(LogoutService);
+  private readonly registration = inject(DeviceRegistration);
   private readonly failures = inject(StartUpFailures);
   private readonly resynchronisation = inject(Resynchronisation);
   private readonly updateOffer = inject(UpdateOffer);
@@ -60,7 +62,7 @@ export class StartUpRun {
   private readonly steps: (() => unknown)[] = [
     () => this.prepare(),
     () => this.renewTokens(),
-    () => this.logOutWhenStale(),
+    () => this.completeRegistration(),
     () => this.resynchronisation.offer(),
     () => this.updateOffer.processAppUpdateAvailability(),
     () => this.migrateDatabase(),
@@ -109,11 +111,11 @@ export class StartUpRun {
     return this.failures.insist(() => this.auth.getNewAccessToken());
   }
 
-  private async logOutWhenStale(): Promise<void> {
-    if (this.auth.shouldLogOut()) return this.logoutService.resetAllTheStateVariables();
-    if (await this.signalManager.hasIdentity()) return;
-    this.logger.error('DataSyncPage: the keys of this device are gone, logging out');
-    await this.logoutService.logOut();
+  /** The tokens are enough to replace lost keys, and to finish a sign-in that was cut off. */
+  private async completeRegistration(): Promise<void> {
+    if (this.auth.isAllMqttFieldsAvailable() && (await this.signalManager.hasIdentity())) return;
+    this.logger.warn('DataSyncPage: this device is registered anew');
+    await this.failures.insist(() => this.registration.register());
   }
 
   private async migrateDatabase(): Promise<void> {

@@ -13,6 +13,8 @@ import { ProtectedStorage } from '@core/shell/protected-storage';
 import { defer, type Observable } from 'rxjs';
 import { onTestFinished } from 'vitest';
 
+type Public<Type> = Pick<Type, keyof Type>;
+
 export const HANDLER_BASE = 'https://api.test';
 export const API_BASE = `${HANDLER_BASE}/desktop`;
 
@@ -44,6 +46,15 @@ export class FakeBackend implements HttpBackend {
   }
 }
 
+/** Keeps the session's secrets where no other test finds them. */
+export const protectedStorage: Public<ProtectedStorage> = {
+  getItem: (key) => sessionStorage.getItem(key),
+  setItem: (key, value) => sessionStorage.setItem(key, value),
+  setItems: (items) => Object.entries(items).forEach(([key, value]) => sessionStorage.setItem(key, value)),
+  removeItem: (key) => sessionStorage.removeItem(key),
+  clear: () => sessionStorage.clear(),
+};
+
 /** Also points the environment at the fake, and keeps the session's secrets apart, for the length of the test. */
 export function provideFakeBackend(backend: FakeBackend): (Provider | EnvironmentProviders)[] {
   const original = { ...environment };
@@ -56,6 +67,6 @@ export function provideFakeBackend(backend: FakeBackend): (Provider | Environmen
   return [
     provideHttpClient(withInterceptorsFromDi()),
     { provide: HttpBackend, useValue: backend },
-    { provide: ProtectedStorage, useValue: sessionStorage },
+    { provide: ProtectedStorage, useValue: protectedStorage },
   ];
 }

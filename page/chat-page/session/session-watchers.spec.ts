@@ -1,10 +1,11 @@
+import { AuthService } from '@account/auth/auth.service';
 import { ShellEvents } from '@account/host/shell-events.service';
 import { WindowEvents } from '@account/host/window-events.service';
 import { TestBed } from '@angular/core/testing';
 import { LogoutService } from '@account/session/logout.service';
 import { CompatibilityDialogs } from '@account/update/compatibility-dialogs.service';
 import { UserState } from '@core/state/user-state';
-import { getLastOfflineTime, setDeviceId } from '@core/device/stored-keys';
+import { getLastOfflineTime, getUnprocessedMessages, setDeviceId } from '@core/device/stored-keys';
 import { ConnectionState } from '@relay/connection/connection-state';
 import { PayloadProcessorService } from '@relay/incoming/payload-processor.service';
 import { Subject } from 'rxjs';
@@ -13,6 +14,7 @@ import { SessionWatchers } from './session-watchers';
 const HOUR = 3_600_000;
 const userEvents$ = new Subject<unknown>();
 const logOut = vi.fn();
+const restart = vi.fn();
 
 const expire = (device_id: string) => userEvents$.next({ type: 'session_expired', data: { device_id } });
 const push = (user_id: string) =>
@@ -29,10 +31,12 @@ function stayOffline(hours: number): void {
 beforeEach(() => {
   vi.useFakeTimers();
   logOut.mockClear();
+  restart.mockClear();
   TestBed.configureTestingModule({
     providers: [
       SessionWatchers,
-      { provide: LogoutService, useValue: { logOut } },
+      { provide: LogoutService, useValue: { logOut, restart } },
+      { provide: AuthService, useValue: { dropRegistration: () => true } },
       { provide: CompatibilityDialogs, useValue: {} },
       { provide: PayloadProcessorService, useValue: { userEvents$ } },
     ],
@@ -54,12 +58,21 @@ it.each<[string, () => unknown, number]>([
   ['a push logs another out', () => push('another'), 0],
   ['a push is no record', () => TestBed.inject(ShellEvents).sessionExpireFcmPushObserver.next('?'), 0],
   ['event and push both arrive', () => [expire('this-computer'), push('me')], 1],
-  ['the relay is back after 647 hours', () => stayOffline(647), 0],
-  ['the relay is back after 648 hours', () => stayOffline(648), 1],
-  ['two shorter absences add up to more', () => [stayOffline(400), stayOffline(400)], 0],
 ])('when %s, logs out as often as it should', (_, happen, logouts) => {
   happen();
   expect(logOut).toHaveBeenCalledTimes(logouts);
+});
+
+it.each<[string, () => unknown, boolean]>([
+  ['the relay is back after 647 hours', () => stayOffline(647), false],
+  ['the relay is back after 648 hours', () => stayOffline(648), true],
+  ['two shorter absences add up to more', () => [stayOffline(400), stayOffline(400)], false],
+  ['the relay keeps refusing this device', () => TestBed.inject(ConnectionState).relayRefusal$.next(), true],
+])('when %s, starts anew and signs nobody out: %s', (_, happen, startsAnew) => {
+  happen();
+  expect([restart.mock.calls.length, getUnprocessedMessages(), logOut.mock.calls.length]).toEqual(
+    startsAnew ? [1, 1, 0] : [0, 0, 0],
+  );
 });
 
 it('leaves no offline mark when the connection ends because the program closes', () => {

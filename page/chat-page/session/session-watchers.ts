@@ -1,3 +1,4 @@
+import { AuthService } from '@account/auth/auth.service';
 import { ShellEvents } from '@account/host/shell-events.service';
 import { WindowEvents } from '@account/host/window-events.service';
 import { DestroyRef, Injectable, inject } from '@angular/core';
@@ -8,7 +9,13 @@ import { environment } from '@core/environment';
 import { LoggerService } from '@core/logging/logger.service';
 import { EventType, isJson, tryParse } from '@core/records';
 import { UserState } from '@core/state/user-state';
-import { getDeviceId, getLastOfflineTime, setLastAppCloseTime, setLastOfflineTime } from '@core/device/stored-keys';
+import {
+  getDeviceId,
+  getLastOfflineTime,
+  noteMissedMessage,
+  setLastAppCloseTime,
+  setLastOfflineTime,
+} from '@core/device/stored-keys';
 import { ConnectionState } from '@relay/connection/connection-state';
 import { PayloadProcessorService } from '@relay/incoming/payload-processor.service';
 import { PhoneVersion } from '@relay/phone/phone-version';
@@ -19,6 +26,7 @@ const HOUR_MS = 3_600_000;
 /** Watches whether this device may stay signed in, and whether the phone's app still fits. */
 @Injectable()
 export class SessionWatchers {
+  private readonly auth = inject(AuthService);
   private readonly compatibilityDialogs = inject(CompatibilityDialogs);
   private readonly windowEvents = inject(WindowEvents);
   private readonly phoneVersion = inject(PhoneVersion);
@@ -34,11 +42,19 @@ export class SessionWatchers {
   private previousConnectionStatus: boolean | null = null;
 
   start(): void {
-    merge(this.expiryEvents(), this.logoutPushes(), this.returnsAfterTooLong())
+    merge(this.expiryEvents(), this.logoutPushes())
       .pipe(take(1), takeUntil(this.windowEvents.appClosedCall), takeUntilDestroyed(this.destroyRef))
       .subscribe((reason) => {
         this.loggerService.info('SessionWatchers: logging out', reason);
         void this.logoutService.logOut(false);
+      });
+
+    merge(this.returnsAfterTooLong(), this.refusals())
+      .pipe(take(1), takeUntil(this.windowEvents.appClosedCall), takeUntilDestroyed(this.destroyRef))
+      .subscribe((reason) => {
+        this.loggerService.info('SessionWatchers: starting anew', reason);
+        noteMissedMessage();
+        this.logoutService.restart();
       });
 
     this.phoneVersion.versionIncompatible$
@@ -63,7 +79,15 @@ export class SessionWatchers {
     );
   }
 
-  /** After so long the relay no longer holds what the device has missed. */
+  /** The start then asks the back end, which ends the session or gives new access. */
+  private refusals(): Observable<string> {
+    return this.connections.relayRefusal$.pipe(
+      filter(() => this.auth.dropRegistration()),
+      map(() => 'the relay refuses this device'),
+    );
+  }
+
+  /** After so long the relay no longer holds what the device has missed; the start offers to fetch it from the phone. */
   private returnsAfterTooLong(): Observable<string> {
     return this.connections.mqttConnectionStatus$.pipe(
       map((isConnected) => this.noteConnection(isConnected)),

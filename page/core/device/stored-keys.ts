@@ -4,9 +4,16 @@ import { environment } from '../environment';
 import type { PlatformName } from '../records';
 
 const HOUR = 3_600_000;
+const DEVICE_KEYS = ['app_name', 'user_device_id', 'browser_window', 'platform_theme'];
+const SYNCHRONISATION_KEYS = [
+  ...['isGroupFetchingCompleted', 'ContactStoreCompletedStatus', 'conversationStoreCompletedStatus'],
+  ...['teamStoreCompletedStatus', 'contact_version'],
+];
 
 export const [getPlatFormName, setPlatformName] = text<PlatformName>('current_platform');
 export const [getAppName, setAppName] = text('app_name');
+/** The session that this storage belongs to. */
+export const [getSessionId, setSessionId] = text('session_id');
 /** The computer's id; neither the Signal device id nor the user id. */
 export const [getDeviceId, setDeviceId] = text('user_device_id');
 export const [getDeviceName, setDeviceName] = text('user_device_name');
@@ -25,8 +32,9 @@ export const [getContactStoreCompleted, setContactStoreCompleted] = flag('Contac
 export const [getTeamStoreCompleted, setTeamStoreCompleted] = flag('teamStoreCompletedStatus');
 export const [getAlreadyActive, setAlreadyActive] = flag('AlreadyActive');
 
-/** Messages whose handling failed; start-up then offers to fetch the history anew. */
+/** Messages that this device has missed or could not handle; start-up then offers to fetch the history anew. */
 export const [getUnprocessedMessages, setUnprocessedMessages] = count('unprocessed_messages');
+export const noteMissedMessage = () => setUnprocessedMessages(getUnprocessedMessages() + 1);
 /** Messages that could not be deciphered, with the same consequence. */
 export const [getUndecryptedMessages, setUndecryptedMessages] = count('encrypted_messages');
 /** The names of the files that were sent and have no bubble yet, parted by commas. */
@@ -42,12 +50,20 @@ export const setTheme = (isDark: boolean) => localStorage.setItem('platform_them
 export const isGroupFetchedFromServer = () => localStorage.getItem('isGroupFetchingCompleted') === 'true';
 export const setGroupFetchedFromServer = () => localStorage.setItem('isGroupFetchingCompleted', 'true');
 
-/** 0 before the device is registered. */
-export const getSignalDeviceId = () => Number(localStorage.getItem('signal_device_id'));
-export const setSignalDeviceId = (id: number) => localStorage.setItem('signal_device_id', String(id));
-
 export const isBrowserWindowInFocus = () => getBrowserWindow() === 'focus';
 export const isBrowserWindowOutOfFocus = () => getBrowserWindow() === 'blur';
+
+/** Has all that the first synchronisation fetches be fetched again. */
+export function forgetSynchronisation(): void {
+  for (const key of SYNCHRONISATION_KEYS) localStorage.removeItem(key);
+}
+
+/** Leaves only what describes the program, the computer and its window. */
+export function removeAccountKeys(): void {
+  const kept = DEVICE_KEYS.map((key) => [key, localStorage.getItem(key)] as const);
+  localStorage.clear();
+  for (const [key, value] of kept) if (value !== null) localStorage.setItem(key, value);
+}
 
 /** The device was closed or offline for so long that the relay no longer holds its messages. */
 export function isLastLoginOld(): boolean {

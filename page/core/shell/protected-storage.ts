@@ -3,11 +3,16 @@ import { environment } from '../environment';
 import type { Bridge } from '../records';
 import { ShellBridge } from './shell-bridge';
 
-type Store = Pick<Storage, 'getItem' | 'setItem' | 'removeItem' | 'clear'>;
+interface Store extends Pick<Storage, 'getItem' | 'removeItem' | 'clear'> {
+  setItems(items: Readonly<Record<string, string>>): void;
+}
 
 const SECONDS_PER_DAY = 86_400;
 
-/** Keeps secrets: the shell's encrypted file, or cookies in a browser. A change is durable when its call returns. */
+/**
+ * Keeps secrets, and whatever else makes a session: in the shell's encrypted file, or in a browser's cookies. A change is
+ * durable when its call returns.
+ */
 @Injectable({ providedIn: 'root' })
 export class ProtectedStorage implements Store {
   private readonly file = inject(ShellBridge).bridge.protectedStorage;
@@ -19,7 +24,12 @@ export class ProtectedStorage implements Store {
 
   /** Throws when the value could not be kept; the former one then stays. */
   setItem(key: string, value: string): void {
-    this.store.setItem(key, value);
+    this.store.setItems({ [key]: value });
+  }
+
+  /** In the shell, all of them or none are kept, whenever the program ends. */
+  setItems(items: Readonly<Record<string, string>>): void {
+    this.store.setItems(items);
   }
 
   removeItem(key: string): void {
@@ -43,8 +53,9 @@ class ShellStore implements Store {
     return this.items.get(key) ?? null;
   }
 
-  setItem(key: string, value: string): void {
-    if (this.items.get(key) !== value) this.replace([...this.items, [key, value]]);
+  setItems(items: Readonly<Record<string, string>>): void {
+    const entries = Object.entries(items);
+    if (entries.some(([key, value]) => this.items.get(key) !== value)) this.replace([...this.items, ...entries]);
   }
 
   removeItem(key: string): void {
@@ -67,8 +78,9 @@ class CookieStore implements Store {
     return value === undefined ? null : decodeURIComponent(value);
   }
 
-  setItem(key: string, value: string): void {
-    this.write(encodeURIComponent(key), encodeURIComponent(value), environment.cookieOptions.expires * SECONDS_PER_DAY);
+  setItems(items: Readonly<Record<string, string>>): void {
+    const seconds = environment.cookieOptions.expires * SECONDS_PER_DAY;
+    for (const [key, value] of Object.entries(items)) this.write(encodeURIComponent(key), encodeURIComponent(value), seconds);
   }
 
   removeItem(key: string): void {

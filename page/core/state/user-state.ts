@@ -1,4 +1,4 @@
-import { Injectable, signal, untracked } from '@angular/core';
+import { inject, Injectable, signal, untracked } from '@angular/core';
 import { Subject } from 'rxjs';
 import {
   getUserInformationFromUserObject,
@@ -10,7 +10,7 @@ import {
   type User,
   WEB_USER_ROLE,
 } from '../records';
-import { getSignalDeviceId, setSignalDeviceId } from '../device/stored-keys';
+import { ProtectedStorage } from '../shell/protected-storage';
 
 /** Who is signed in, and every registration known in memory. All that is read here is tracked as a signal. */
 @Injectable({ providedIn: 'root' })
@@ -18,8 +18,9 @@ export class UserState {
   /** A known user changed. */
   readonly userUpdate = new Subject<User>();
 
-  private readonly currentUserId = signal(localStorage.getItem('user_id') ?? '');
-  private readonly currentUserLinkId = signal(localStorage.getItem('user_link_id') ?? '');
+  private readonly session = inject(ProtectedStorage);
+  private readonly currentUserId = signal(this.session.getItem('user_id') ?? '');
+  private readonly currentUserLinkId = signal(this.session.getItem('user_link_id') ?? '');
   private readonly users = new Map<string, User>();
   private readonly registrationsByLinkId = new Map<string, Set<string>>();
   private readonly revision = signal(0);
@@ -47,7 +48,12 @@ export class UserState {
   setCurrentUserLinkId(id: string): void {
     if (!id) return;
     this.currentUserLinkId.set(id);
-    localStorage.setItem('user_link_id', id);
+    this.session.setItem('user_link_id', id);
+  }
+
+  /** The own device among the account's, as the encryption numbers them. 0 before it is registered. */
+  getSignalDeviceId(): number {
+    return Number(this.session.getItem('signal_device_id'));
   }
 
   getCurrentUserInfo(): User | undefined {
@@ -138,7 +144,7 @@ export class UserState {
   private adoptIdentity({ linkId, device_id }: User): void {
     this.setCurrentUserLinkId(linkId);
     // The id drawn at registration holds: a record that names another is from an earlier or a later sign-in.
-    if (device_id && !getSignalDeviceId()) setSignalDeviceId(device_id);
+    if (device_id && !this.getSignalDeviceId()) this.session.setItem('signal_device_id', String(device_id));
   }
 
   /** The record under the link id is also the phone's, so it keeps its keys and loses nothing. */

@@ -12,6 +12,8 @@ export interface BrokerConnectionSettings {
   /** True at every connection, false at every loss and failed attempt. */
   readonly onStatus?: (isConnected: boolean) => void;
   readonly onError: (error: unknown) => void;
+  /** The broker has answered every attempt of the last minutes that it does not know this client. It is still asked. */
+  readonly onRefused: () => void;
 }
 
 interface Publication {
@@ -27,6 +29,10 @@ interface PacketWriter {
   _sendPacket(packet: { cmd: 'puback'; messageId?: number }): void;
 }
 
+/** What a broker says to an unknown client, to wrong credentials, and to a login without rights. */
+const REFUSALS = [2, 4, 5];
+/** One that has just been started may refuse everybody until it knows its clients again. */
+const LONGEST_REFUSAL_MS = 180_000;
 const NOT_CONFIRMED_YET = new Error('Not confirmed yet');
 /** Publications that may be read ahead of their write. More would make the write a long task. */
 const LONGEST_BACKLOG = 100;
@@ -46,6 +52,7 @@ export class BrokerConnection {
   private isClosed = false;
   private backlog = 0;
   private pauseMs = FIRST_PAUSE_MS;
+  private refusedSince?: number;
   private pauseTimer?: ReturnType<typeof setTimeout>;
 
   private readonly topics = new Set<string>();
@@ -127,9 +134,23 @@ export class BrokerConnection {
   private adopt(client: MqttClient): void {
     this.client = client;
     client.handleMessage = (packet, readOn) => void this.receive(client, packet, readOn);
+    let isRefused = false;
     client.on('connect', () => client === this.client && this.onConnected());
-    client.on('close', () => this.onLost(client));
-    client.on('error', (error) => this.settings.onError(error));
+    client.on('close', () => {
+      this.noteRefusal(isRefused);
+      this.onLost(client);
+    });
+    client.on('error', (error) => {
+      isRefused = 'code' in error && REFUSALS.includes(Number(error.code));
+      this.settings.onError(error);
+    });
+  }
+
+  private noteRefusal(isRefused: boolean): void {
+    const since = this.refusedSince ?? Date.now();
+    const isLasting = isRefused && Date.now() - since >= LONGEST_REFUSAL_MS;
+    this.refusedSince = isRefused && !isLasting ? since : undefined;
+    if (isLasting && !this.isClosed) this.settings.onRefused();
   }
 
   /**

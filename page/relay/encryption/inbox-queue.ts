@@ -2,7 +2,7 @@ import { DestroyRef, inject, Injectable } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
 import { type EncryptedInboxEnvelope, isJson, parseMqttTopic, tryParse } from '@core/records';
 import { UserState } from '@core/state/user-state';
-import { getUnprocessedMessages, setUndecryptedMessages, setUnprocessedMessages } from '@core/device/stored-keys';
+import { noteMissedMessage, setUndecryptedMessages } from '@core/device/stored-keys';
 import { DbOperationService } from '@db/db-operation.service';
 import { isRefusal, ProtocolError } from '../signal';
 import { InboxJournal, type JournalEntry } from './inbox-journal';
@@ -222,7 +222,7 @@ export class InboxQueue {
   private reportFailure(topic: string, payload: Payload, error: unknown): void {
     this.logger.error(`InboxQueue: ${idOf(payload['messageId'] ?? payload['id'])} on ${topic} could not be taken in`, error);
     const isMessage = topic.endsWith('inbox');
-    if (isMessage) setUnprocessedMessages(getUnprocessedMessages() + 1);
+    if (isMessage) noteMissedMessage();
   }
 
   private pause(): void {

@@ -2,7 +2,6 @@ import { inject, Injectable } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
 import { type EncryptedInboxEnvelope, parseMqttTopic, type RelayJson, SignalErrorStatus } from '@core/records';
 import { UserState } from '@core/state/user-state';
-import { getSignalDeviceId } from '@core/device/stored-keys';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { KeyedQueue } from '../keyed-queue';
 import { SignalError, SignalManagerService } from './signal-manager.service';
@@ -68,7 +67,7 @@ export class SequentialTaskService {
         groupId,
         messageId: record.messageId,
         msg: body,
-        sessionId: getSignalDeviceId(),
+        sessionId: this.users.getSignalDeviceId(),
         receivers: record.receivers ?? [],
       };
     } catch (error) {

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { temporaryFolder } from '../../testing/fixtures';
 import { SecretFile } from './secret-file';
@@ -11,6 +11,16 @@ const safeStorage = vi.hoisted(() => ({
 vi.mock('electron', () => ({ safeStorage }));
 
 describe('SecretFile', () => {
+  it.each(['secrets', 'secrets.copy'])('loses nothing with the file "%s"', (name) => {
+    const folder = temporaryFolder();
+    const file = new SecretFile(join(folder, 'secrets'));
+    for (const damage of [rmSync, (path: string) => writeFileSync(path, '{"items":{"to')]) {
+      file.write({ token: 'kept' });
+      damage(join(folder, name));
+      expect([file.isLocked(), file.read()]).toEqual([false, { token: 'kept' }]);
+    }
+  });
+
   it("uses the system's key store once there is one, and puts aside what that cannot open", () => {
     const folder = temporaryFolder();
     const file = new SecretFile(join(folder, 'secrets'));
@@ -23,6 +33,10 @@ describe('SecretFile', () => {
     safeStorage.decryptString.mockImplementation(() => {
       throw new Error('locked');
     });
-    expect([file.read(), readdirSync(folder)]).toEqual([{}, ['secrets.unreadable']]);
+    expect([file.isLocked(), file.read(), readdirSync(folder)]).toEqual([
+      true,
+      {},
+      ['secrets.copy.unreadable', 'secrets.unreadable'],
+    ]);
   });
 });

@@ -1,6 +1,7 @@
 import { ChangeDetectionStrategy, Component, DestroyRef, inject, signal, viewChild } from '@angular/core';
 import { ActivatedRoute, Router, RouterLink } from '@angular/router';
 import { LoggerService } from '@core/logging/logger.service';
+import type { TokenAnswer } from '@core/records';
 import { getDeviceId } from '@core/device/stored-keys';
 import { Icon } from '@ui/icon';
 import { callOutline, chatbubbleOutline } from 'ionicons/icons';
@@ -70,8 +71,9 @@ export class OtpPage {
   protected async verify(otp: string): Promise<void> {
     if (this.isVerifying()) return;
     this.isVerifying.set(true);
+    let tokens: TokenAnswer;
     try {
-      await this.auth.verifySms({ otp, user_device_id: getDeviceId() ?? '' });
+      tokens = await this.auth.verifySms({ otp, user_device_id: getDeviceId() ?? '' });
     } catch (error) {
       this.logger.error('OtpPage: error during otp verification', error);
       this.isVerifying.set(false);
@@ -79,7 +81,7 @@ export class OtpPage {
       if (alert !== AlertType.incorrectOtp && !this.destroyRef.destroyed) this.codeInput().clear();
       return this.present(alert);
     }
-    if (await this.registration.register()) return;
+    if (await this.registration.signIn(tokens)) return;
     this.isVerifying.set(false);
     await this.present(AlertType.genericError, true);
   }

@@ -2,6 +2,7 @@ import { HttpErrorResponse } from '@angular/common/http';
 import { ChangeDetectionStrategy, Component, inject, signal, viewChild } from '@angular/core';
 import { Router } from '@angular/router';
 import { LoggerService } from '@core/logging/logger.service';
+import { AppInfo } from '@core/shell/app-info';
 import { getDeviceType } from '@core/device/platform';
 import { getDeviceId, getDeviceName } from '@core/device/stored-keys';
 import { Overlays } from '@ui/overlays';
@@ -10,7 +11,6 @@ import { statusOf } from '../../auth/backend-api';
 import { AccountDialogs } from '../../dialogs/account-dialogs.service';
 import { AlertType } from '../../dialogs/alert-type';
 import { pause } from '../../pause';
-import { SessionWipe } from '../../session/session-wipe.service';
 import { NotRegisteredComponent } from './not-registered.component';
 import { PhoneField } from './phone-field';
 import { RegisterConfirmationComponent } from './register-confirmation.component';
@@ -28,7 +28,7 @@ const TO_CODE_SCREEN_MS = 1500;
 })
 export class RegisterPage {
   private readonly auth = inject(AuthService);
-  private readonly sessionWipe = inject(SessionWipe);
+  private readonly appInfo = inject(AppInfo);
   private readonly dialogs = inject(AccountDialogs);
   private readonly overlays = inject(Overlays);
   private readonly router = inject(Router);
@@ -38,7 +38,6 @@ export class RegisterPage {
   protected readonly isSending = signal(false);
 
   constructor() {
-    void this.sessionWipe.wipe();
     this.dialogs.coverWhileOffline();
   }
 
@@ -54,7 +53,7 @@ export class RegisterPage {
   private async requestCode(phone: string): Promise<void> {
     this.isSending.set(true);
     try {
-      await this.sessionWipe.finished;
+      await this.appInfo.requestAppInfoFromShell();
       await this.auth.loginSms({
         phone,
         user_device_id: getDeviceId() ?? '',
