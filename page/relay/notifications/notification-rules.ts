@@ -13,10 +13,12 @@ export interface NotificationFacts {
   isColumnDisabled: boolean;
 }
 
+/** By the system, or, for what appears before the person's eyes, by their screen reader alone. */
+export type Notice = 'shown' | 'spoken';
+
 /** A muted thread is silent only while the window has the focus. */
-export function deservesNotification(facts: NotificationFacts): boolean {
-  if (facts.isOwn || facts.isSystemMessage || facts.isReadByMe || facts.isSilenced) return false;
-  if (!facts.isWindowFocused) return true;
-  if (facts.isThreadMuted) return false;
-  return facts.isModalOpen || !facts.isOnScreen || facts.isColumnDisabled;
+export function noticeFor(facts: NotificationFacts): Notice | null {
+  if (facts.isOwn || facts.isSystemMessage || facts.isSilenced || (facts.isWindowFocused && facts.isThreadMuted)) return null;
+  if (facts.isWindowFocused && facts.isOnScreen && !facts.isModalOpen && !facts.isColumnDisabled) return 'spoken';
+  return facts.isReadByMe ? null : 'shown';
 }

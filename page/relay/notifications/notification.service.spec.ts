@@ -2,26 +2,27 @@ import { MessageContentType as Kind, MessagePayloadType, QuoteType, type RelayJs
 import { Subject } from 'rxjs';
 import { eventually, TestDesktop } from '../incoming/testing/test-desktop';
 import { limitBursts } from './limit-bursts';
-import { deservesNotification, type NotificationFacts } from './notification-rules';
+import { type Notice, noticeFor, type NotificationFacts } from './notification-rules';
 import { notificationBody, notificationTitle } from './notification-texts';
 import { type NotificationClickEvent, NotificationService } from './notification.service';
 
-describe('deservesNotification', () => {
-  it.each<[(keyof NotificationFacts)[], boolean]>([
-    [['isOnScreen'], true],
-    [['isThreadMuted'], true],
-    [['isOwn'], false],
-    [['isSystemMessage'], false],
-    [['isReadByMe'], false],
-    [['isSilenced'], false],
-    [['isWindowFocused'], true],
-    [['isWindowFocused', 'isOnScreen'], false],
-    [['isWindowFocused', 'isOnScreen', 'isModalOpen'], true],
-    [['isWindowFocused', 'isOnScreen', 'isColumnDisabled'], true],
-    [['isWindowFocused', 'isThreadMuted', 'isModalOpen'], false],
+describe('noticeFor', () => {
+  it.each<[(keyof NotificationFacts)[], Notice | null]>([
+    [['isOnScreen'], 'shown'],
+    [['isThreadMuted'], 'shown'],
+    [['isOwn'], null],
+    [['isSystemMessage'], null],
+    [['isReadByMe'], null],
+    [['isSilenced'], null],
+    [['isWindowFocused'], 'shown'],
+    [['isWindowFocused', 'isOnScreen'], 'spoken'],
+    [['isWindowFocused', 'isOnScreen', 'isReadByMe'], 'spoken'],
+    [['isWindowFocused', 'isOnScreen', 'isModalOpen'], 'shown'],
+    [['isWindowFocused', 'isOnScreen', 'isColumnDisabled'], 'shown'],
+    [['isWindowFocused', 'isThreadMuted', 'isModalOpen'], null],
   ])('%j: %s', (holding, expected) => {
     const facts = new Proxy({} as NotificationFacts, { get: (_, fact: keyof NotificationFacts) => holding.includes(fact) });
-    expect(deservesNotification(facts)).toBe(expected);
+    expect(noticeFor(facts)).toBe(expected);
   });
 });
 

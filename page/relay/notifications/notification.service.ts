@@ -1,3 +1,4 @@
+import { LiveAnnouncer } from '@angular/cdk/a11y';
 import { inject, Injectable } from '@angular/core';
 import { ChatThreadInfoList, dockedThreadColumnId } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
@@ -19,7 +20,7 @@ import { Directory } from '../directory';
 import { MessageInfoService } from '../receipts/message-info.service';
 import { rootOfThread } from '../threads/thread-rows';
 import { limitBursts } from './limit-bursts';
-import { deservesNotification } from './notification-rules';
+import { type Notice, noticeFor } from './notification-rules';
 import { type EventNotice, NotificationSources } from './notification-sources';
 import { notificationBody, notificationTitle } from './notification-texts';
 import { OpenNotifications } from './open-notifications';
@@ -37,7 +38,10 @@ const NOTIFICATION_DURATION_MS = 5000;
 const MOST_IN_A_BURST = 5;
 const BURST_MS = 2000;
 
-/** Shows the system's notifications for messages and for new groups, and tells where a click on one leads. */
+/**
+ * Shows the system's notifications for messages and for new groups, and tells where a click on one leads. What appears in an
+ * open chat is told to the screen reader instead.
+ */
 @Injectable({ providedIn: 'root' })
 export class NotificationService {
   private readonly db = inject(DbOperationService);
@@ -53,6 +57,7 @@ export class NotificationService {
   private readonly messageInfoService = inject(MessageInfoService);
   private readonly sources = inject(NotificationSources);
   private readonly open = inject(OpenNotifications);
+  private readonly announcer = inject(LiveAnnouncer);
   private readonly loggerService = inject(LoggerService);
 
   readonly notificationObserver = new Subject<NotificationClickEvent>();
@@ -66,13 +71,14 @@ export class NotificationService {
       this.loggerService.error('NotificationService: could not notify of', message.messageId, error);
     this.subscriptions = this.sources.notificationPayload$
       .pipe(
-        mergeMap(async (message) =>
-          (await this.shouldShowNotification(message).catch(drop(message))) === true ? [message] : [],
-        ),
+        mergeMap(async (message) => {
+          const notice = await this.noticeFor(message).catch(drop(message));
+          return notice ? [{ message, notice }] : [];
+        }),
         mergeAll(),
-        limitBursts(MOST_IN_A_BURST, BURST_MS, ({ conversationRefId }) => conversationRefId),
+        limitBursts(MOST_IN_A_BURST, BURST_MS, ({ message }) => message.conversationRefId),
       )
-      .subscribe((message) => void this.showNotificationV1(message).catch(drop(message)));
+      .subscribe(({ message, notice }) => void this.tellOf(message, notice).catch(drop(message)));
     this.subscriptions.add(this.sources.eventNotificationPayload$.subscribe((notice) => this.showEventNotification(notice)));
   }
 
@@ -82,7 +88,7 @@ export class NotificationService {
     this.open.closeWhere(() => true);
   }
 
-  async shouldShowNotification(message: RelayJson): Promise<boolean> {
+  private async noticeFor(message: RelayJson): Promise<Notice | null> {
     const { conversationRefId, messageId } = message;
     const threadId = isThreadReply(message) ? message.threadId : undefined;
     const thread = threadId && this.windowState.isFocused() ? await this.db.threadTable.getThreadByID(threadId) : undefined;
@@ -90,7 +96,7 @@ export class NotificationService {
     const columnKey = threadId ? dockedThreadColumnId(conversationRefId, threadId) : conversationRefId;
     // A floating thread covers all columns.
     const floating = this.threadViews.floatingRoot();
-    return deservesNotification({
+    return noticeFor({
       isOwn: this.users.isMe(message),
       isSystemMessage: message.contentType === MessageContentType.systemMessage,
       isReadByMe: this.messageInfoService.isReadByMe(messageId),
@@ -103,20 +109,22 @@ export class NotificationService {
     });
   }
 
-  private async showNotificationV1(message: RelayJson): Promise<void> {
-    if (!isNotificationPermissionGranted()) {
+  private async tellOf(message: RelayJson, notice: Notice): Promise<void> {
+    if (notice === 'shown' && !isNotificationPermissionGranted()) {
       this.loggerService.info('NotificationService: notification-permission', await Notification.requestPermission());
     }
     const sender = await this.directory.getUserDetails(message.fromLinkId ?? message.from);
     // It may have been deleted or read while it was held back.
     const stored = await this.db.messageTable.getById(message.messageId);
-    if (!stored || this.messageInfoService.isReadByMe(message.messageId)) return;
+    if (!stored || (notice === 'shown' && this.messageInfoService.isReadByMe(message.messageId))) return;
     const names = {
       sender: sender?.fullName || message.senderName || 'Unknown Contact',
       group: this.conversations.getConversationById(message.groupId)?.name ?? '',
     };
     const body = notificationBody(message, names, (text) => this.mentionNames.getFilteredChatMsgForNotification(text, message));
-    this.open.add(message, this.show(notificationTitle(message, names), body, message.conversationRefId, message));
+    const title = notificationTitle(message, names);
+    if (notice === 'spoken') await this.announcer.announce(`${title}: ${body}`);
+    else this.open.add(message, this.show(title, body, message.conversationRefId, message));
   }
 
   private showEventNotification({ title, notificationMessage, conversationRefId }: EventNotice): void {
