@@ -14,7 +14,13 @@ import { badgeText } from '@ui/badge-text';
     @let shown = conversation();
     <app-avatar size="lg" [kind]="shown.isOneToOne() ? 'person' : 'group'" [name]="shown.fullName" [picture]="shown.avatar">
       @if (unreadLabel(); as label) {
-        <b class="vm-badge convo-unread-count-badge" [id]="'unread_indicator_' + shown.id">{{ label }}</b>
+        <b
+          class="vm-badge convo-unread-count-badge"
+          role="img"
+          [attr.aria-label]="label + ' unread'"
+          [id]="'unread_indicator_' + shown.id"
+          >{{ label }}</b
+        >
       }
     </app-avatar>
     <div class="conversation-name vm-cut" dir="auto">{{ shown.fullName }}</div>

@@ -45,7 +45,11 @@ export class MultiColumnLandingComponent {
 
   protected async openColumnMenu(button: HTMLElement): Promise<void> {
     const selected = this.preferences.getMultiThreadMaxColumnPreference();
-    const menu = this.overlays.open<ColumnLimit>(ColumnOptionsComponent, { at: button, inputs: { selected } });
+    const menu = this.overlays.open<ColumnLimit>(ColumnOptionsComponent, {
+      at: button,
+      ariaLabel: 'Columns',
+      inputs: { selected },
+    });
     this.columnMenu.set(menu);
     const { data: chosen } = await menu.didDismiss;
     this.columnMenu.set(undefined);

@@ -49,6 +49,8 @@ export class ListSearch {
     }),
   );
 
+  readonly hasFoundNothing = computed(() => !!this.results() && this.sections().length === 0);
+
   constructor() {
     this.request$
       .pipe(

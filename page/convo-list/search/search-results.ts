@@ -1,4 +1,5 @@
-import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
+import { LiveAnnouncer } from '@angular/cdk/a11y';
+import { ChangeDetectionStrategy, Component, effect, inject } from '@angular/core';
 import { DirectoryRow } from '@groups';
 import { ListOpening } from '../list-opening';
 import { HitRow } from './hit-row';
@@ -42,6 +43,12 @@ export class SearchResultsPanel {
   protected readonly search = inject(ListSearch);
   protected readonly keyboard = inject(SearchKeyboard);
   private readonly opening = inject(ListOpening);
+
+  constructor() {
+    // An empty panel says so to the eye alone.
+    const announcer = inject(LiveAnnouncer);
+    effect(() => this.search.hasFoundNothing() && void announcer.announce('No results'));
+  }
 
   protected open(result: SearchResult): void {
     this.keyboard.rememberSearchResultSelection(result.key);

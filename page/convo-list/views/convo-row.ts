@@ -63,13 +63,13 @@ import { getLastMessage, getListItemDisplayTime, getThreadPreviewText, type List
     @if (item.type === 'thread') {
       <app-thread-picture [root]="rootOfThread(item.record)" [conversation]="item.conversation">
         @if (badge(); as text) {
-          <span class="vm-badge" [attr.id]="elementId('unread')">{{ text }}</span>
+          <span class="vm-badge" role="img" [attr.aria-label]="text + ' unread'" [attr.id]="elementId('unread')">{{ text }}</span>
         }
       </app-thread-picture>
     } @else {
       <app-avatar [name]="item.name" [picture]="item.avatar" [kind]="item.type === 'group' ? 'group' : 'person'">
         @if (badge(); as text) {
-          <span class="vm-badge" [attr.id]="elementId('unread')">{{ text }}</span>
+          <span class="vm-badge" role="img" [attr.aria-label]="text + ' unread'" [attr.id]="elementId('unread')">{{ text }}</span>
         }
       </app-avatar>
     }

@@ -35,7 +35,7 @@ export class Menus {
     items: readonly MenuItem<Value>[],
     { menuClass = '', outdated$ }: MenuOptions = {},
   ): Promise<Value | undefined> {
-    const menu = this.overlays.open<Value>(Menu, { at, inputs: { items, menuClass } });
+    const menu = this.overlays.open<Value>(Menu, { at, ariaLabel: 'Menu', inputs: { items, menuClass } });
     const watch = outdated$?.subscribe(() => void menu.dismiss());
     const { data } = await menu.didDismiss;
     watch?.unsubscribe();

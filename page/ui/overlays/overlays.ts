@@ -16,6 +16,7 @@ export interface OverlayOptions {
   /** A popover opens below its anchor where it fits; with this, centred on that side of it. */
   side?: 'above' | 'below';
   cssClass?: string | string[];
+  /** Without it the overlay is named by its heading. */
   ariaLabel?: string;
   /** False: neither Escape nor a click outside closes it. */
   backdropDismiss?: boolean;
@@ -73,12 +74,15 @@ export class Overlays {
       backdropClass: kind === 'modal' ? 'vm-backdrop' : 'vm-backdrop--clear',
       panelClass: [`app-${kind}`, options.cssClass ?? []].flat(),
       ariaLabel: options.ariaLabel,
+      ariaLabelledBy: `${handle.id}-heading`,
       ariaModal: kind === 'modal',
       positionStrategy: options.at && this.placeAt(options.at, options.side),
       injector: options.injector,
       providers: [{ provide: OverlayHandle, useValue: handle }],
     });
-    dialog.overlayRef.overlayElement.id = handle.id;
+    const { overlayElement } = dialog.overlayRef;
+    overlayElement.id = handle.id;
+    overlayElement.querySelector('h2')?.setAttribute('id', `${handle.id}-heading`);
 
     const entry = handle as OpenOverlay;
     this.opened.update((stack) => [...stack, entry]);
