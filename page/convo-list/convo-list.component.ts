@@ -60,6 +60,8 @@ const LEAD_PX = 400;
     }
     .vm-panel__body {
       scroll-padding-block: var(--vm-4);
+      /* The scroll bar takes its room. */
+      padding-inline-end: 0;
     }
     /* These shift while the list is half drawn, and the view must not follow them. */
     .gap,
