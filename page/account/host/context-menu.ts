@@ -2,9 +2,11 @@ import type { ContextMenuRequest, SpellChecker } from '@core/records';
 import { isMacPlatform } from '@core/device/platform';
 
 const MOST_SUGGESTIONS = 5;
+const PLAIN_FIELD = 'textarea, input:not([type="checkbox"], [type="radio"])';
 
 /** What the shell's menu must offer for a right-click on this element. Selects the word or link that the menu is about. */
 export function contextMenuRequestFor(target: Element, spellChecker: SpellChecker): ContextMenuRequest {
+  if (target.matches(PLAIN_FIELD)) return { value: 'text-area' };
   const selection = getSelection();
 
   if (target.closest('[contenteditable="true"]')) {

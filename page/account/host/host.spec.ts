@@ -18,7 +18,8 @@ it.each([
   ['<span id="target">text</span>', false, { value: 'chat', isTextSelected: false }],
   ['<span id="target">text</span>', true, { value: 'chat', isTextSelected: true }],
   ['<div contenteditable="true"><p id="target">wrd</p></div>', true, { value: 'text-area', suggestionList: [...'abcde'] }],
-  ['<button id="target"></button>', false, { value: 'other' }],
+  ['<input type="search" id="target">', false, { value: 'text-area' }],
+  ['<input type="checkbox" id="target">', false, { value: 'other' }],
 ])('asks for the right menu on %s', (html, isSelected, request) => {
   const target = render(html);
   getSelection()?.removeAllRanges();
