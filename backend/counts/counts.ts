@@ -6,6 +6,7 @@ import type { CountsChannel } from './counts-channel';
 
 /** Link ids. Whoever has read is no longer among the `delivered`. */
 export interface Tally {
+  groupId?: string;
   read: string[];
   delivered: string[];
 }
@@ -35,6 +36,10 @@ export class Counts {
     this.tallies.set(messageId, tally);
   }
 
+  forgetGroup(groupId: string): void {
+    this.tallies.deleteWhere((tally) => tally.groupId === groupId);
+  }
+
   observe({ sender, id, suffix, payload }: Publication): void {
     const { messageId } = payload;
     if (typeof messageId !== 'string') return;
@@ -43,17 +48,18 @@ export class Counts {
       if (quoteType === QuoteType.edited || quoteType === QuoteType.deleted) this.tallies.delete(messageId);
     }
     if ((suffix !== 'read' && suffix !== 'delivered') || payload['msgOriginatorLinkId'] === sender.linkId) return;
-    this.count(messageId, sender.linkId, suffix);
-    if (payload['groupId'] !== id) return;
+    const groupId = payload['groupId'] === id ? id : undefined;
+    this.count(messageId, sender.linkId, suffix, groupId);
+    if (!groupId) return;
     const aggregate = this.of(messageId);
     this.channel.publish(id, aggregate);
     if (this.switches.is('counts', 'repeated')) this.channel.publish(id, aggregate);
   }
 
-  private count(messageId: string, linkId: string, kind: keyof Tally): void {
+  private count(messageId: string, linkId: string, kind: 'read' | 'delivered', groupId?: string): void {
     const tally = this.tallies.get(messageId) ?? NOBODY;
     if (tally.read.includes(linkId) || tally[kind].includes(linkId)) return;
     const delivered = tally.delivered.filter((other) => other !== linkId);
-    this.set(messageId, { ...tally, delivered, [kind]: [...tally[kind], linkId] });
+    this.set(messageId, { ...tally, groupId, delivered, [kind]: [...tally[kind], linkId] });
   }
 }

@@ -133,5 +133,9 @@ describe('the relay', { timeout: 30_000 }, () => {
     await eventually(() => expect(counts.at(-1)).toEqual({ message_id: messageId, read: 1, delivered: 2 }));
     const asked = await desktop.call('POST', '/v2/messaging/ack-count', { message_ids: [messageId, 'x'], group_id: weekend });
     expect(asked.body).toEqual({ success: [counts.at(-1), { message_id: 'x', read: 0, delivered: 0 }] });
+
+    await desktop.call('PUT', `/v2/group/${weekend}`, { ack_enabled: true });
+    const askedAgain = await desktop.call('POST', '/v2/messaging/ack-count', { message_ids: [messageId], group_id: weekend });
+    expect(askedAgain.body).toEqual({ success: [{ message_id: messageId, read: 0, delivered: 0 }] });
   });
 });

@@ -19,7 +19,7 @@ import type { Api, Call } from './api';
 const GROUPS_PER_PAGE = 50;
 const CHANGED = { success: {} };
 
-export function addGroupRoutes(api: Api, { groups, groupActions, preferences, storage }: Services): void {
+export function addGroupRoutes(api: Api, { groups, groupActions, preferences, storage, counts }: Services): void {
   function groupRecord(group: Group, asker: string): RestGroup {
     const flags = preferences.get(asker, 'group', group.id);
     const isMember = group.members.includes(asker);
@@ -91,9 +91,12 @@ export function addGroupRoutes(api: Api, { groups, groupActions, preferences, st
     success: groupRecord(groupActions.create(newGroupOf(body, linkId)), linkId),
   }));
 
-  api.route('PUT', '/v2/group/:id', ({ params: { id }, body, linkId }) => ({
-    success: groupRecord(groupActions.change(linkId, id, settingsOf(body)), linkId),
-  }));
+  api.route('PUT', '/v2/group/:id', ({ params: { id }, body, linkId }) => {
+    const { ackEnabled } = groups.get(id);
+    const group = groupActions.change(linkId, id, settingsOf(body));
+    if (group.ackEnabled !== ackEnabled) counts.forgetGroup(id);
+    return { success: groupRecord(group, linkId) };
+  });
 
   api.route('POST', '/v2/group/add-group-member/:id', ({ params: { id }, body, linkId }) => ({
     success: { added: groupActions.add(linkId, id, textsOf(body, 'members')) },

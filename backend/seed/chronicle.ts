@@ -38,7 +38,7 @@ export class Chronicle {
       const message = updatePayloadBeforePublishing({ ...line, sequenceId: ++sequenceId });
       const orderId = generateMessageOrderId(sequenceId, message.createAt);
       const read = takesReceipts(message) ? people.filter((linkId) => linkId !== message.fromLinkId) : [];
-      if (read.length > 0) this.services.counts.set(message.messageId, { read, delivered: [] });
+      if (read.length > 0) this.services.counts.set(message.messageId, { groupId: message.groupId, read, delivered: [] });
       for (const { history, device } of phones.filter((phone) => people.includes(phone.device.author.linkId))) {
         const conversationRefId =
           message.groupId || message.fromLinkId === device.author.linkId ? message.conversationRefId : message.fromLinkId!;
