@@ -20,6 +20,8 @@ import { provideTestDatabase } from '@db/testing/test-database';
 import { CentrifugalService } from '@relay/connection/centrifugal.service';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { PayloadProcessorService } from '@relay/incoming/payload-processor.service';
+import { storedFormOf } from '@relay/incoming/stored-form';
+import { ConversationService } from '@relay/phone/conversation.service';
 import type { HistoryAnswer } from '@relay/phone/phone-payloads';
 import { MessageInfoService } from '@relay/receipts/message-info.service';
 import { ReceiptStore } from '@relay/receipts/receipt-store';
@@ -215,6 +217,50 @@ describe('PhoneHistory', () => {
     answer(Array.from({ length: 25 }, (_, index) => fromAna(72 - index)));
     await vi.waitFor(() => expect(shown().slice(0, 4)).toEqual([48, 49, 50, 51]));
   });
+
+  it.each([1, 2, 3, 4])(
+    'shows no gap and reaches every message, whichever old ones were edited on the first day (%i)',
+    async (seed) => {
+      const { conversation, upstream, payloads } = await openColumn();
+      const [history, paging] = [TestBed.inject(PhoneHistory), TestBed.inject(MessagePaging)];
+      const [list, { messageTable }] = [TestBed.inject(ConversationService), TestBed.inject(DbOperationService)];
+      const lastQuery = () =>
+        upstream.mock.calls.map(([content]) => content).findLast(({ messageType }) => messageType === RelayMessageType.query)!;
+      const onPhone = Array.from({ length: 80 }, (_, index) => fromAna(index + 1, { createAt: (index + 1) * 3_600_000 }));
+      let random = seed;
+      const anyOld = () => onPhone[(random = (random * 48_271) % 2_147_483_647) % 70];
+      const takeIn = async (record: RelayJson) => {
+        conversation.updateLastMessageObj(await messageTable.save(storedFormOf(record, null), conversation.lastMessageObj));
+      };
+      const editOld = () => takeIn({ ...anyOld(), quoteJson: { quoteType: QuoteType.edited } });
+
+      await editOld();
+      await editOld();
+      for (const message of onPhone.slice(75, 78)) await takeIn(message);
+      list.publishConversationQueryToRelay();
+      const answer = { messageId: lastQuery().messageId, senderId: 'desk', messageType: RelayMessageType.response };
+      await list.processConversationsQueryResponse({ ...answer, payloads: [{ id: 'ana', lastMessageObj: onPhone[77] }] });
+      await editOld();
+      for (const message of onPhone.slice(78)) await takeIn(message);
+
+      while (history.mayHaveMore()) {
+        await paging.clearChatsAndLoadNewestMessages();
+        const numbers = shown();
+        expect(numbers).toEqual(onPhone.slice(-numbers.length).map(({ sequenceId }) => sequenceId));
+        history.onLoadMessage();
+        while (history.isPaginationFromMobileCallActive()) {
+          const { messageId, lastMessageId } = lastQuery();
+          const end = onPhone.findIndex((message) => message.messageId === lastMessageId);
+          const page = onPhone.slice(Math.max(0, end - 25), end).reverse();
+          payloads.messageResponsePayload$.next({ ...answer, messageId, payloads: page, itemCount: page.length });
+          await vi.waitFor(() =>
+            expect(history.isPaginationFromMobileCallActive() && lastQuery().messageId === messageId).toBe(false),
+          );
+        }
+      }
+      expect(await messageTable.getMessagesByConvRefId('ana')).toHaveLength(80);
+    },
+  );
 
   it('believes "not found" only of its own query', async () => {
     const { history, answer } = await askPhone();

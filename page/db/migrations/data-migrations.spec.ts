@@ -95,6 +95,7 @@ describe('data migrations', () => {
     const day = 86_400_000;
     const old = { isSynced: true };
     const rows = [
+      testMessage(9, { createAt: day, isEdited: true, msg: 'Edited after the phone had sent it' }),
       testMessage(10, { ...old, createAt: day }),
       testMessage(11, { createAt: 2 * day, isEdited: true }),
       testMessage(50, { createAt: 5 * day }),
@@ -109,7 +110,7 @@ describe('data migrations', () => {
     await db.performDbMigration();
 
     const messages = await db.messageTable.getMessagesByConvRefId('chat');
-    expect(messages.map(({ sequenceId }) => sequenceId)).toEqual([10, 11, 50, 51, 52, 3]);
+    expect(messages.map(({ sequenceId }) => sequenceId)).toEqual([9, 10, 11, 50, 51, 52, 3]);
     expect(messages.filter(({ hasGapAfter }) => hasGapAfter)).toMatchObject([{ sequenceId: 11 }]);
     const conversations = await db.conversationTable.getAllConversation();
     expect(conversations.map((row) => [row.olderMessageNotFound, row.oldestMsgSyncCompleted])).toEqual([

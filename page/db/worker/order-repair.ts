@@ -1,4 +1,4 @@
-import { generateMessageOrderId, isThreadReply, placedSequenceId, type RelayJson, sortingBase } from '@core/records';
+import { generateMessageOrderId, isThreadReply, isTombstone, placedSequenceId, type RelayJson, sortingBase } from '@core/records';
 import type { AppDatabase } from './app-database';
 
 interface Seen {
@@ -10,6 +10,7 @@ interface Seen {
   createAt: number;
   /** An own message or an arrival, not from a page of the phone's history. */
   isLive: boolean;
+  isDeleted: boolean;
   isEdited: boolean;
   isReply: boolean;
 }
@@ -18,9 +19,9 @@ interface Seen {
 const CLEARLY_MS = 60_000;
 
 /**
- * For rows of the time when each sender's own count gave a message its place. Those that sank below clearly older ones are
- * lifted. Where an old message was stored for its edit alone, the gap behind it is marked. And the phone is asked once more for
- * whatever it was said to lack.
+ * For rows of the time when each sender's own count gave a message its place, and for those of a new device that came before
+ * the phone's list of conversations. Those that sank below clearly older ones are lifted. Where an old message was stored for
+ * its edit alone, the gap behind it is marked. And the phone is asked once more for whatever it was said to lack.
  */
 export function repairOrder(db: AppDatabase): Promise<{ moved: number; gaps: number }> {
   return db.transaction('rw', db.messages, db.conversations, async () => {
@@ -63,12 +64,26 @@ function sunkMessages(messages: Seen[]): Seen[] {
   return sunk;
 }
 
-/** Whatever came by itself was written after this device had signed in; only an edit brings a message from before. */
+/**
+ * Whatever came by itself was written after this device had signed in; only an edit brings a message from before. Where the
+ * phone's history has brought the next message, it has brought all between them as well.
+ */
 function storedForTheirEdit(messages: Seen[]): Seen[] {
-  const live = messages.filter(({ isLive }) => isLive);
-  const signedInAt = live.reduce((first, { isEdited, createAt }) => (isEdited ? first : Math.min(first, createAt)), Infinity);
+  // An own "Message was deleted" counts as live, whatever its message was.
+  const kept = messages.filter(({ isDeleted }) => !isDeleted);
+  const arrivals = kept.filter(({ isLive, isEdited }) => isLive && !isEdited);
+  const signedInAt = arrivals.reduce((first, { createAt }) => Math.min(first, createAt), Infinity);
   if (signedInAt === Infinity) return [];
-  return live.filter(({ isEdited, isReply, createAt }) => isEdited && !isReply && createAt < signedInAt - CLEARLY_MS);
+  const isOldEdit = ({ isLive, isEdited, isReply, createAt }: Seen) =>
+    isLive && isEdited && !isReply && createAt < signedInAt - CLEARLY_MS;
+
+  const alone: Seen[] = [];
+  let next: Seen | undefined;
+  for (const message of kept.toReversed()) {
+    if (!isOldEdit(message)) next = message;
+    else if (next?.key !== message.key || next.isLive) alone.push(message);
+  }
+  return alone;
 }
 
 function seen(row: RelayJson): Seen {
@@ -79,6 +94,7 @@ function seen(row: RelayJson): Seen {
     sequenceId: placedSequenceId(row),
     createAt: row.createAt,
     isLive: !row.isSynced,
+    isDeleted: isTombstone(row),
     isEdited: !!row.isEdited,
     isReply: isThreadReply(row),
   };

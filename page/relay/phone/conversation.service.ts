@@ -65,6 +65,8 @@ export class ConversationService {
       : [];
     this.loggerService.info('ConversationService: payload-has-arrived-for-conversations', entries.length);
     for (const chunk of getParticipantsChunksList(entries)) await Promise.all(chunk.map((entry) => this.merge(entry)));
+    // What came earlier was stored without knowing where its conversation ends.
+    await this.db.messageTable.repairOrder();
     setConversationStoreCompleted(true);
     this.conversationQueryMessageId = null;
   }

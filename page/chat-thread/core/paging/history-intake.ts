@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
-import { MessageContentType, type RelayJson } from '@core/records';
+import { isThreadReply, MessageContentType, type RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
@@ -40,6 +40,8 @@ export class HistoryIntake {
       return row && !checkIfAnyKeyHasChanged(record, row) ? [] : updateMessageAfterSyncFromMobile(record, row);
     });
 
+    const oldest = texts.findLast((record) => !isThreadReply(record));
+    if (oldest) await this.messageTable.markGapBefore(oldest);
     await this.messageTable.bulkPut(messages);
     await this.messageInfoService.saveMsgStatusFromMessageResponsePayload(texts.filter((_, index) => !rows[index]));
     await this.messageReactionService.storeReactionsFromMobileMessageResponseIntoDB(answer);

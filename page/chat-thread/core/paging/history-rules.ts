@@ -5,9 +5,9 @@ export function numberOfNonReactionMessageInPayload(records: RelayJson[]): numbe
   return records.filter((record) => record.contentType !== MessageContentType.reaction && !isThreadReply(record)).length;
 }
 
-/** The phone keeps neither what was deleted or never sent, nor the lines that this device wrote. */
+/** The phone keeps neither what was deleted or has not been sent yet, nor the lines that this device wrote. */
 export function isKnownToPhone(message: RelayJson): boolean {
-  return !!message.from && !isTombstone(message) && !isUploadUnfinished(message);
+  return !!message.from && !isTombstone(message) && !isUploadUnfinished(message) && !message.isOnItsWay;
 }
 
 /** Whether the phone's record says something that the stored one doesn't. */

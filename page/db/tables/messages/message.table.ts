@@ -82,7 +82,7 @@ export class MessageTable extends WorkerTable<TableName.messageDB> {
     return moved;
   }
 
-  /** For the migration of older rows. */
+  /** For rows that were stored before their place could be known. */
   repairOrder(): Promise<{ moved: number; gaps: number }> {
     return this.write('repairOrder', {}, 'MessageTable:- error in repairOrder');
   }
