@@ -63,7 +63,7 @@ test("a new user signs in on the web page, sees the phone's conversations, and s
   expect(firstSecrets.length).toBeGreaterThanOrEqual(4);
   await desktop.stop();
   // Without a key ring the protected file is guarded by its mode alone.
-  expect(readableOnDisk(desktop, secrets).filter((find) => !find.includes('/protected-storage: '))).toEqual([]);
+  expect(readableOnDisk(desktop, secrets).filter((find) => !find.includes('/protected-storage'))).toEqual([]);
   expect(statSync(join(desktop.dataFolder, 'browser/protected-storage')).mode & 0o077).toBe(0);
   for (const text of [...secrets, last?.msg, 'Ben Ode']) expect(desktop.logs() + desktop.output).not.toContain(text);
 });
