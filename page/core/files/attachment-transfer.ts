@@ -17,6 +17,7 @@ export interface TransferOptions {
 export class FileTooLarge extends Error {}
 
 const EXPIRED = 403;
+const PIECE_BYTES = 4 * 1024 * 1024;
 
 /** Where a message's file lies in the storage; empty when it has no such file. */
 export function addressOf(message: RelayJson, kind: MediaType): string {
@@ -36,7 +37,7 @@ export class AttachmentTransfer {
   private readonly injector = inject(Injector);
 
   /** An address that has expired is renewed once. Rejects on every other failure. */
-  async fetchEncrypted(message: RelayJson, kind: MediaType, options: TransferOptions = {}): Promise<ArrayBuffer> {
+  async fetchEncrypted(message: RelayJson, kind: MediaType, options: TransferOptions = {}): Promise<Blob> {
     const { signal } = options;
     // A refusal without the cross-origin header looks like no answer at all.
     let response = await request(addressOf(message, kind), signal).catch(() => null);
@@ -59,19 +60,27 @@ async function request(address: string, signal?: AbortSignal): Promise<Response>
   return fetch(address, { credentials: 'omit', cache: 'no-store', signal });
 }
 
-/** Counts the bytes as they come, since a storage may tell a false size, or none. */
-async function bodyOf({ headers, body }: Response, { onProgress, isTooLarge }: TransferOptions): Promise<ArrayBuffer> {
+/**
+ * Counts the bytes as they come, since a storage may tell a false size, or none. The browser gets them piece by piece, so that
+ * the page never holds a large file.
+ */
+async function bodyOf({ headers, body }: Response, { onProgress, isTooLarge }: TransferOptions): Promise<Blob> {
   const total = Number(headers.get('content-length')) || undefined;
-  const chunks: Uint8Array<ArrayBuffer>[] = [];
+  const pieces: Blob[] = [];
+  let chunks: Uint8Array<ArrayBuffer>[] = [];
   const reader = body?.getReader();
   let loaded = 0;
   try {
     for (;;) {
       if (isTooLarge?.(Math.max(loaded, total ?? 0))) throw new FileTooLarge('The file is larger than it may be');
       const part = await reader?.read();
-      if (!part?.value) return await new Blob(chunks).arrayBuffer();
+      if (!part?.value) return new Blob([...pieces, ...chunks]);
       chunks.push(part.value);
       loaded += part.value.length;
+      if (loaded >= (pieces.length + 1) * PIECE_BYTES) {
+        pieces.push(new Blob(chunks));
+        chunks = [];
+      }
       onProgress?.({ loaded, total });
     }
   } finally {

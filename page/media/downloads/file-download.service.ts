@@ -1,7 +1,7 @@
 import { DOCUMENT, inject, Injectable } from '@angular/core';
 import { AccountDialogs } from '@account/dialogs/account-dialogs.service';
 import { AlertType } from '@account/dialogs/alert-type';
-import type { AttachmentSecret } from '@core/files/attachment-cipher';
+import { type AttachmentSecret, decryptAttachment } from '@core/files/attachment-cipher';
 import { addressOf, AttachmentTransfer, fileKeyOf } from '@core/files/attachment-transfer';
 import { readFileAsync } from '@core/files/data-url';
 import { appendThumbPrefix } from '@core/files/media-rules';
@@ -13,7 +13,6 @@ import { makeFilenameCompatible } from '@core/utils/text-patterns';
 import { DbOperationService } from '@db/db-operation.service';
 import { Toasts } from '@ui/overlays';
 import { Subject } from 'rxjs';
-import { MediaProcessorService } from '../loading/media-processor.service';
 import { DownloadList } from './download-list';
 import { completed, isUnderWay, newDownloadState, progressed, sized } from './download-state';
 
@@ -39,7 +38,6 @@ export class FileDownloadService {
   private readonly list = inject(DownloadList);
   private readonly db = inject(DbOperationService);
   private readonly transfer = inject(AttachmentTransfer);
-  private readonly processor = inject(MediaProcessorService);
   private readonly shellBridge = inject(ShellBridge);
   private readonly dialogs = inject(AccountDialogs);
   private readonly toasts = inject(Toasts);
@@ -165,9 +163,7 @@ export class FileDownloadService {
     });
     signal.throwIfAborted();
     this.list.change(this.running(downloadId) ?? state, { status: 'processing' });
-    const file = await this.processor
-      .decryptMedia(payload, encrypted)
-      .catch((error) => this.fail(state, run, 'decryption-failed', error));
+    const file = await decryptAttachment(encrypted, payload).catch((error) => this.fail(state, run, 'decryption-failed', error));
     if (file && !signal.aborted) this.saveInBrowser(state, file);
   }
 

@@ -25,14 +25,9 @@ export class MediaProcessorService {
       signal: AbortSignal.timeout(THUMB_TIMEOUT_MS),
       isTooLarge: (bytes) => bytes > MOST_THUMB_BYTES,
     });
-    const picture = await this.decryptMedia(message, encrypted);
+    const picture = await decryptAttachment(encrypted, message);
     checkPictureSize(await picture.arrayBuffer(), MOST_PIXELS.thumb);
     return kind === MediaType.thumb ? this.ensureImageConstraints(picture, message) : picture;
-  }
-
-  /** The result has no type: the one that a peer names must not decide how the browser treats the bytes. */
-  async decryptMedia(message: RelayJson, encrypted: ArrayBuffer): Promise<Blob> {
-    return new Blob([await decryptAttachment(new Uint8Array(encrypted), message)]);
   }
 
   /** Scales a large thumbnail of a still picture down. Never rejects: what can't be scaled stays as it is. */

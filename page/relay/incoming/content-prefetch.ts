@@ -2,9 +2,10 @@ import { inject, Injectable } from '@angular/core';
 import { decryptAttachment } from '@core/files/attachment-cipher';
 import { addressOf, AttachmentTransfer, FileTooLarge } from '@core/files/attachment-transfer';
 import { contactInfoParser } from '@core/files/contact-card';
-import { convertHeicToJpeg, isHeic } from '@core/files/heic';
+import { convertHeicToJpeg } from '@core/files/heic';
 import { shouldContentPresentBeforeRenderingUi, shouldSaveContentInMediaDb } from '@core/files/media-rules';
 import { checkPictureSize, MOST_PIXELS } from '@core/files/picture-size';
+import { isHeicFile } from '@core/files/pictures';
 import { LoggerService } from '@core/logging/logger.service';
 import { messageKindOf } from '@core/messages/message-kinds';
 import { type LocalMessageFields, MediaType, MessageContentType, type RelayJson } from '@core/records';
@@ -14,7 +15,7 @@ const SIDE_BY_SIDE = 3;
 const JPEG_QUALITY = 0.5;
 /** A download that hangs must not keep its place for ever. */
 const TIMEOUT_MS = 10 * 60_000;
-/** Whoever sends a file decides its size, and the file is held in memory whole. */
+/** Whoever sends a file decides its size. */
 const MOST_UNASKED_BYTES = 64 * 1024 * 1024;
 
 interface Fetching {
@@ -93,16 +94,16 @@ export class ContentPrefetch {
       signal: AbortSignal.timeout(TIMEOUT_MS),
       isTooLarge: (bytes) => !fetching.isAskedFor && bytes > MOST_UNASKED_BYTES,
     });
-    const bytes = await decryptAttachment(new Uint8Array(encrypted), message);
-    if (isPicture(message)) checkPictureSize(bytes, MOST_PIXELS.content);
-    const content = isHeic(bytes) ? await convertHeicToJpeg(bytes, JPEG_QUALITY) : new Blob([bytes]);
+    const sent = await decryptAttachment(encrypted, message);
+    if (isPicture(message)) checkPictureSize(await sent.arrayBuffer(), MOST_PIXELS.content);
+    const content = (await isHeicFile(sent)) ? await convertHeicToJpeg(await sent.arrayBuffer(), JPEG_QUALITY) : sent;
     if (!(await this.isCurrent(message))) return undefined;
     await this.db.mediaTable.save(message, content, MediaType.content);
     // The error mark of a picture or a film may be its thumbnail's.
     if (!shouldContentPresentBeforeRenderingUi(message.contentType)) return { isContentExists: true };
     const shown = { isContentExists: true, errorOccured: false };
     if (message.contentType !== MessageContentType.contact) return shown;
-    const { name, phone } = contactInfoParser(new TextDecoder().decode(bytes));
+    const { name, phone } = contactInfoParser(await sent.text());
     return { ...shown, contactName: name, contactNumber: phone };
   }
 
