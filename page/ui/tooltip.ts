@@ -61,8 +61,7 @@ export class Tooltip implements OnDestroy {
   }
 
   private show(): void {
-    const text = this.appTooltip();
-    if (!text) return;
+    if (!this.appTooltip()) return;
     this.shown = this.overlay.create({
       panelClass: 'vm-tip-pane',
       scrollStrategy: this.overlay.scrollStrategies.close(),
@@ -73,7 +72,7 @@ export class Tooltip implements OnDestroy {
         .withFlexibleDimensions(false)
         .withViewportMargin(4),
     });
-    this.shown.attach(new ComponentPortal(Tip)).setInput('text', text);
+    this.shown.attach(new ComponentPortal(Tip)).setInput('source', this.appTooltip);
   }
 }
 
@@ -91,7 +90,9 @@ export class Tooltip implements OnDestroy {
   `,
 })
 class Tip {
-  readonly text = input<string | TemplateRef<unknown>>('');
+  /** The element may come to mean something else while its tip is shown. */
+  readonly source = input.required<Tooltip['appTooltip']>();
+  protected readonly text = computed(() => this.source()());
   protected readonly template = computed(() => {
     const text = this.text();
     return text instanceof TemplateRef ? text : null;

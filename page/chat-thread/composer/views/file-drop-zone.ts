@@ -23,7 +23,7 @@ export class FileDropZone {
     this.listen('dragleave', ({ relatedTarget }) =>
       this.isFileOver.set(this.isFileOver() && this.element.contains(relatedTarget as Node | null)),
     );
-    this.listen('drop', (event) => this.take(event, [...(event.dataTransfer?.files ?? [])]));
+    this.listen('drop', (event) => this.take(event, droppedFiles(event)));
     this.listen('paste', (event) => this.take(event, pastedFiles(event.clipboardData)));
   }
 
@@ -37,11 +37,19 @@ export class FileDropZone {
     this.isFileOver.set(this.attachments.canAcceptComposerFileDrops());
   }
 
-  private take(event: Event, files: readonly File[]): void {
+  private take(event: Event, dropped: readonly (File | null)[]): void {
     this.isFileOver.set(false);
-    if (files.length === 0) return;
+    if (dropped.length === 0) return;
     event.preventDefault();
     event.stopPropagation();
+    const files = dropped.filter((file) => !!file);
     this.attachments.attachFilesToComposer(files);
+    if (files.length < dropped.length) this.attachments.presentFolderAlert();
   }
+}
+
+/** Null stands for a folder, which comes like a file, but can't be read. */
+function droppedFiles({ dataTransfer }: DragEvent): (File | null)[] {
+  const items = [...(dataTransfer?.items ?? [])].filter(({ kind }) => kind === 'file');
+  return items.map((item) => (item.webkitGetAsEntry()?.isDirectory ? null : item.getAsFile()));
 }
