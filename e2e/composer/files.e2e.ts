@@ -45,24 +45,27 @@ test('files of every kind arrive in their order and whole, though their column h
   const samples = ['lake.gif', 'lake.mp4', 'voice.m4a', 'launch-plan.pdf'];
   await attach(
     column.root,
-    gone,
     onDisk('photo.JPEG', photo),
+    gone,
     onDisk('drawing.png', drawing),
     ...samples.map(samplePath),
     onDisk('archive.bin', archive),
+    onDisk('lake.mkv', sample('lake.mp4')),
+    onDisk('empty.txt', ''),
   );
   await hand('drop', 'broken.png', 'image/png', Buffer.from('no picture'));
   await hand('paste', 'pasted', '', sample('lake.jpg'));
   await write(column.root, 'From the lake');
   await Column.open(page, cleo);
   column = await Column.open(page, ben);
-  await expect.poll(() => column.root.locator('app-file-tile').count()).toBe(10);
+  await expect.poll(() => column.root.locator('app-file-tile').count()).toBe(12);
   rmSync(gone);
   await send(column.root, '');
   await confirmAlert("Couldn't upload file gone.bin. Please try again.");
+  await discard('gone.bin');
   await Column.open(page, cleo);
 
-  const messages = await arrived(9);
+  const messages = await arrived(11);
   expect(messages.map((it) => [it.contentType, contentOf(it).name, it.msg, it.thumbUrls?.length])).toEqual([
     ['Image', 'photo.jpg', 'From the lake', 1],
     ['Image', 'drawing.png', '', 1],
@@ -71,6 +74,8 @@ test('files of every kind arrive in their order and whole, though their column h
     ['Audio', 'voice.m4a', '', 0],
     ['File', 'launch-plan.pdf', '', 1],
     ['File', 'archive.bin', '', 0],
+    ['File', 'lake.mkv', '', 0],
+    ['File', 'empty.txt', '', 0],
     ['File', 'broken.png', '', 0],
     ['Image', 'pasted.jpg', '', 1],
   ]);
@@ -83,7 +88,7 @@ test('files of every kind arrive in their order and whole, though their column h
   await expectContent(small, drawing);
   for (const message of [gif, audio, pdf]) await expectContent(message, sample(contentOf(message).name!));
   await expectContent(large, archive);
-  expect(new Set(messages.map(({ attachmentKey }) => attachmentKey)).size).toBe(9);
+  expect(new Set(messages.map(({ attachmentKey }) => attachmentKey)).size).toBe(11);
   expect(JSON.stringify(messages)).not.toContain(tempFolder);
   expect(readdirSync(tempFolder).filter((name) => name.startsWith('velmora-media-'))).toEqual([]);
 
@@ -180,7 +185,53 @@ test('a typed link gets its card, is tried again after a failure, and is edited 
   expect(await pixelsOf(edit, edit.thumbUrls)).toMatch(/^350x/);
 });
 
-test('uploads are stopped, deleted, fail and are cut off by a restart; only those that are tried again arrive', async () => {
+test('an edit whose file is stopped or fails leaves the message as it was', async () => {
+  const { control } = shared.backend;
+  await attach(column.root, samplePath('lake.jpg'));
+  await send(column.root, 'The lake');
+  const [sent] = await arrived(1);
+  const replace = async () => {
+    await beginEdit(sent);
+    await attach(column.root, samplePath('launch-plan.pdf'));
+    await send(column.root, ' plan');
+  };
+  const expectFormer = async () => {
+    await expect.poll(() => widthShown(rowOf(sent))).toBeGreaterThan(0);
+    expect(await rowOf(sent).locator('.vm-text').textContent()).toBe('The lake');
+    expect(await rowOf(sent).getByText('Edited').count()).toBe(0);
+  };
+
+  await control.switch('file', 'stalled-upload');
+  await replace();
+  await rowOf(sent).getByText('launch-plan.pdf').waitFor();
+  await button(rowOf(sent), 'Stop upload').click();
+  await expectFormer();
+  await control.reset();
+  await control.switch('file', 'broken-upload');
+  await replace();
+  await confirmAlert("Couldn't upload file launch-plan.pdf");
+  await expectFormer();
+  expect(await arrived(0)).toEqual([]);
+});
+
+test('a film keeps its place between the lines, and goes by itself when there is a connection again', async () => {
+  const { control } = shared.backend;
+  await control.switch('offline', 'all');
+  await send(column.root, 'Look');
+  await attach(column.root, samplePath('lake.mp4'));
+  await send(column.root, '', 'What do you think?');
+  await column.root.getByText('What do you think?').waitFor();
+  await control.reset();
+  const messages = (await arrived(3)).sort((a, b) => a.sequenceId - b.sequenceId);
+  expect(messages.map((it) => [it.contentType, it.msg])).toEqual([
+    ['Text', 'Look'],
+    ['Video', ''],
+    ['Text', 'What do you think?'],
+  ]);
+  expect((await column.messageIds()).slice(-3)).toEqual(messages.map(({ messageId }) => messageId));
+});
+
+test('an upload goes on after a restart; one that was stopped or failed waits, and arrives with the time of its retry', async () => {
   const { backend, desktop } = shared;
   const [large, small] = [randomBytes(34_000_000), randomBytes(100)];
   const row = (name: string) => column.rows.filter({ hasText: name });
@@ -188,31 +239,32 @@ test('uploads are stopped, deleted, fail and are cut off by a restart; only thos
   await attach(column.root, onDisk('large.bin', large), onDisk('deleted.bin', small), onDisk('cut.bin', small));
   await send(column.root, '');
   await row('large.bin').locator('.vm-ring:not(.vm-ring--spin)').waitFor();
-  await row('deleted.bin').locator('.vm-bubble').click({ button: 'right' });
-  await desktop.page.getByRole('menuitem', { name: 'Delete', exact: true }).click();
+  await discard('deleted.bin');
   await button(row('large.bin'), 'Stop upload').click();
   await button(row('large.bin'), 'Not sent. Try again').waitFor();
   await row('cut.bin').locator('.vm-ring:not(.vm-ring--spin)').waitFor();
 
+  await backend.control.reset();
   await desktop.restart();
-  rmSync(join(desktop.tempFolder, 'cut.bin'));
   column = await Column.open(desktop.page, ben);
-  await backend.control.reset();
-  await backend.control.switch('file', 'broken-upload');
-  await button(row('cut.bin'), 'Not sent. Try again').click();
-  await confirmAlert("Couldn't upload file cut.bin");
+  const [cut] = await arrived(1);
+  await expectContent(cut, small);
 
+  await backend.control.switch('file', 'broken-upload');
+  await attach(column.root, onDisk('one.bin', small), onDisk('two.bin', small));
+  await send(column.root, '');
+  await confirmAlert("Couldn't upload files one.bin, two.bin. Please try again.");
   await backend.control.reset();
-  for (const name of ['large.bin', 'cut.bin']) await button(row(name), 'Not sent. Try again').click();
-  const messages = await arrived(2);
-  await expectContent(messages[0], large);
-  await expectContent(messages[1], small);
+  for (const name of ['two.bin', 'one.bin', 'large.bin']) await button(row(name), 'Not sent. Try again').click();
+  const messages = await arrived(3);
+  expect(messages.map((message) => contentOf(message).name)).toEqual(['two.bin', 'one.bin', 'large.bin']);
+  await expectContent(messages[2], large);
   await expect.poll(() => column.root.locator('app-upload-progress-status-ui').count()).toBe(0);
+  expect((await column.messageIds()).slice(-3)).toEqual(messages.map(({ messageId }) => messageId));
   expect(await row('deleted.bin').count()).toBe(0);
-  await editorOf(column.root).and(desktop.page.locator(':focus')).waitFor();
 });
 
-test('an upload ends with its chat, none goes to somebody blocked, and a quit during a conversion is told', async () => {
+test('an upload ends with its chat, and none goes to somebody blocked', async () => {
   const { backend, desktop } = shared;
   const other = await Column.open(desktop.page, cleo);
   await backend.control.switch('file', 'stalled-upload', { times: 1 });
@@ -237,15 +289,15 @@ test('an upload ends with its chat, none goes to somebody blocked, and a quit du
   await desktop.page.getByRole('button', { name: 'Yes' }).click();
   await confirmAlert("Couldn't upload file blocked.bin");
   expect([await backend.control.received({ person: cleo }), await arrived(0)]).toEqual([[], []]);
-
-  const group = await Column.open(desktop.page, seeded.design);
-  await attach(group.root, samplePath('lake.jpg'));
-  await desktop.page.evaluate(() => void (Worker.prototype.postMessage = () => undefined));
-  await send(group.root, '');
-  await group.root.locator('.vm-send .vm-spin').waitFor();
-  await desktop.restart();
-  await confirmAlert("Couldn't upload file lake.jpg");
 });
+
+/** By way of its menu, before others have got it. */
+async function discard(name: string): Promise<void> {
+  const row = column.rows.filter({ hasText: name });
+  await row.locator('.vm-bubble').click({ button: 'right' });
+  await shared.desktop.page.getByRole('menuitem', { name: 'Delete', exact: true }).click();
+  await row.waitFor({ state: 'detached' });
+}
 
 /** What Ben's phone has got since this was last asked. */
 async function arrived(count: number): Promise<RelayJson[]> {

@@ -87,7 +87,7 @@ export class VelmoraPage {
     inject(ThreadWindows);
     inject(ToastDisplayService);
     void inject(FileDownloadService).populateDowloadsListFromDB();
-    inject(UploadBatches).reportInterrupted();
+    void inject(UploadBatches).resumeInterrupted();
     // The watchers come first: when the program closes they must stop before the connection does.
     inject(SessionWatchers).start();
     inject(LiveServices).start();

@@ -25,6 +25,7 @@ export const toShell = namesOf<PageMessages>({
   showItemInFolder: true,
   'video:compress': true,
   'image:compress': true,
+  'compression:cancel': true,
   'file-read': true,
   'open-halyard': true,
   'make-halyard-call': true,

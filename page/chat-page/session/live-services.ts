@@ -71,7 +71,7 @@ export class LiveServices {
 
   private catchUpAfterBackground(): void {
     this.whileRunning(this.windowEvents.isAppForegroundFromBackground.pipe(filter(Boolean))).subscribe(() => {
-      this.mqttConnectorService.checkLines();
+      void this.mqttConnectorService.checkLines();
       this.mqttConnectorService.publishActiveStatus();
       this.messageOrderingControlService
         .fetchSequence()

@@ -1,4 +1,4 @@
-import { computed, inject, Injectable, linkedSignal, signal } from '@angular/core';
+import { computed, inject, Injectable, signal } from '@angular/core';
 import { isMedia } from '@core/files/file-kinds';
 import { MessageContentType, type RelayJson } from '@core/records';
 import { Drafts } from '@db/drafts';
@@ -23,14 +23,6 @@ export class ComposerState {
   /** The formats at the caret. */
   readonly activeFormats = signal<readonly TextFormat[]>([], { equal: (a, b) => a.join() === b.join() });
   readonly mentionSuggestions = signal<MentionSuggestions | null>(null);
-
-  // Written by `MessageSender`.
-  /** The files that were last sent from here, until they have their bubbles or the column shows something else. */
-  readonly awaitedBatch = linkedSignal<unknown, Promise<unknown> | null>({
-    source: this.state.switchToken,
-    computation: () => null,
-  });
-  readonly composerAttachmentProcessing = computed(() => !!this.awaitedBatch());
 
   /** All that was begun here. It is kept by conversation, so it waits over a switch and a restart as it is. */
   readonly draft = computed(() => this.drafts.getMsgDraftFromMap(this.state.getThreadId() ?? ''));

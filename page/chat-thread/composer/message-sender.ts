@@ -86,13 +86,9 @@ export class MessageSender {
   }
 
   private async uploadAndSendMediaMsg(files: readonly File[], caption: string, options: DraftOptions): Promise<boolean> {
-    const { composer } = this;
     const conversation = this.state.currentSelectedConversation();
-    const batch = this.batches.send(conversation, files, { ...options, caption, isActualSize: composer.composerActualSizeAll() });
-    composer.awaitedBatch.set(batch);
-    const count = await batch;
-    if (composer.awaitedBatch() === batch) composer.awaitedBatch.set(null);
-    return count > 0;
+    const isActualSize = this.composer.composerActualSizeAll();
+    return (await this.batches.send(conversation, files, { ...options, caption, isActualSize })) > 0;
   }
 
   private reportFailure(error: unknown): void {

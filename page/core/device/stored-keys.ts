@@ -37,8 +37,8 @@ export const [getUnprocessedMessages, setUnprocessedMessages] = count('unprocess
 export const noteMissedMessage = () => setUnprocessedMessages(getUnprocessedMessages() + 1);
 /** Messages that could not be deciphered, with the same consequence. */
 export const [getUndecryptedMessages, setUndecryptedMessages] = count('encrypted_messages');
-/** The names of the files that were sent and have no bubble yet, parted by commas. */
-export const [getUnpreparedFiles, setUnpreparedFiles] = text('unprepared_files');
+/** The ids of the messages whose files are on their way up, parted by commas. */
+export const [getUnfinishedUploads, setUnfinishedUploads] = text('unfinished_uploads');
 
 export const getAppVersion = () => localStorage.getItem('app_version') || version;
 export const setAppVersion = (version: string) => localStorage.setItem('app_version', version);

@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { environment } from '@core/environment';
 import { MediaCacheInstrumentation, messageOf } from './media-cache-instrumentation';
 
-export type LaneName = 'remote' | 'db';
+export type LaneName = 'remote' | 'db' | 'conversion';
 
 interface Lane {
   readonly name: LaneName;
@@ -14,7 +14,10 @@ interface Lane {
 
 const USUAL_WINDOW_HEIGHT = 900;
 
-/** Runs media loads first come, first served, a few at a time: downloads in one lane, reads of the media store in another. */
+/**
+ * Runs what is done with media first come, first served, a few at a time: downloads in one lane, reads of the media store in
+ * another, and the conversion of chosen files in a third.
+ */
 @Injectable({ providedIn: 'root' })
 export class MediaFetchQueueService {
   private readonly instrumentation = inject(MediaCacheInstrumentation);
@@ -22,6 +25,8 @@ export class MediaFetchQueueService {
   private readonly lanes: Record<LaneName, Lane> = {
     remote: { name: 'remote', waiting: [], active: 0, width: () => environment.mediaQueueConfig.remoteConcurrency },
     db: { name: 'db', waiting: [], active: 0, width: dbLaneWidth },
+    // Each takes a processor and a whole decoded picture.
+    conversion: { name: 'conversion', waiting: [], active: 0, width: () => 2 },
   };
 
   async run<Result>(work: () => Promise<Result>, { lane: name = 'remote' }: { lane?: LaneName } = {}): Promise<Result> {
@@ -44,7 +49,7 @@ export class MediaFetchQueueService {
     }
   }
 
-  /** Rejects the waiting jobs of a lane, or of both. Running ones go on. */
+  /** Rejects the waiting jobs of a lane, or of all. Running ones go on. */
   clear({ lane: name }: { lane?: LaneName } = {}): void {
     for (const lane of name ? [this.lanes[name]] : Object.values(this.lanes)) {
       const jobs = lane.waiting.splice(0);

@@ -6,10 +6,17 @@ import { canPostInGroup, isUploadUnfinished, MediaType, MessageStatus, quoteOf, 
 import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
+import { MessageOrderingControlService } from '@relay/connection/message-ordering-control.service';
 import { MessageDeletionService } from '@relay/incoming/message-deletion.service';
 import { OutgoingMessages } from '@relay/outgoing/outgoing-messages';
 import { laterThan, NO_ATTACHMENT } from '@relay/outgoing/outgoing-records';
 import { concatMap, filter, merge, type Observable } from 'rxjs';
+
+/** Plain files, from which the bubble is drawn and another attempt starts. Null deletes one, undefined leaves it as it is. */
+interface KeptFiles {
+  thumbnail?: Blob | null;
+  content?: Blob | null;
+}
 
 /** The stored rows of a message whose files have yet to go up, from its waiting bubble to its publication. */
 @Injectable({ providedIn: 'root' })
@@ -18,35 +25,54 @@ export class AttachmentRows {
   private readonly outgoing = inject(OutgoingMessages);
   private readonly conversations = inject(ConversationListModel);
   private readonly users = inject(UserState);
+  private readonly ordering = inject(MessageOrderingControlService);
   private readonly dataShareService = inject(DataShareService);
   private readonly deletionService = inject(MessageDeletionService);
 
-  /** Stores the record without any address, with the plain files from which its bubble is drawn. An edit's former files go. */
-  async begin(record: RelayJson, thumbnail: Blob | null, content: Blob | null, isShowable = false): Promise<RelayJson> {
-    const [hasThumb, hasContent] = await Promise.all([
-      this.keep(record, MediaType.thumb, thumbnail),
-      this.keep(record, MediaType.content, content),
-    ]);
+  /** Stores the record without any address. What an edit replaces by another file stays with the row until that is up. */
+  async begin(record: RelayJson, files: KeptFiles): Promise<RelayJson> {
+    const replaced = record.uploadStatus === 'pending' && isEdit(record) ? await this.versionOf(record) : undefined;
+    const flags = await this.keep(record, files);
     return this.db.messageTable.save({
       ...record,
       ...NO_ATTACHMENT,
-      ...{ isThumbExists: hasThumb, isThumbDecrypted: hasThumb, isThumbDownloadCompleted: hasThumb },
-      isContentExists: hasContent && isShowable,
-      errorOccured: false,
-      quoteThumbUrl: '',
+      ...{ isThumbExists: false, isThumbDecrypted: false, isThumbDownloadCompleted: false, isContentExists: false, ...flags },
+      ...{ errorOccured: false, quoteThumbUrl: '' },
+      // The store refuses to go back to an older version.
+      ...(replaced && { replaced, modifyAt: replaced.message.modifyAt }),
     });
+  }
+
+  /** Notes what has become known of the file. Gives the row as it is now. */
+  async update(row: RelayJson, fields: Partial<RelayJson>, files: KeptFiles, signal: AbortSignal): Promise<RelayJson> {
+    signal.throwIfAborted();
+    const flags = await this.keep(row, files);
+    signal.throwIfAborted();
+    const { messageId } = row;
+    return (await this.db.messageTable.updateFieldsInMessageDB({ messageId, ...flags, ...fields })) ?? row;
+  }
+
+  /** For another attempt: a new message moves to the end of its conversation, an edit keeps its place. */
+  async renew(message: RelayJson, uploadStatus: 'pending' | 'inProgress'): Promise<RelayJson> {
+    const { messageTable } = this.db;
+    const waiting: RelayJson = { ...message, uploadStatus };
+    if (isEdit(message)) return messageTable.save(waiting);
+    const [sequenceId, now] = [await this.ordering.getMaxSequenceId(), Date.now()];
+    // The store never raises the sequence id of a row that it has.
+    await messageTable.deleteMessageById(message.messageId);
+    return messageTable.save({ ...waiting, sequenceId, createAt: now, modifyAt: now, orderId: undefined });
   }
 
   /** Publishes the message with what its upload gave, unless it was deleted or replaced meanwhile. */
   async complete(waiting: RelayJson, uploaded: Partial<RelayJson>): Promise<void> {
-    const stored = await this.db.messageTable.getStoredById(waiting.messageId);
-    if (!stored || !isUploadUnfinished(stored)) return;
+    const stored = await this.unfinished(waiting.messageId);
+    if (!stored) return;
     const conversation = this.writableConversationOf(stored);
-    const modifyAt = quoteOf(stored).quoteType === QuoteType.edited ? laterThan(stored, Date.now()) : stored.modifyAt;
+    const modifyAt = isEdit(stored) ? laterThan(stored, Date.now()) : stored.modifyAt;
     const done = { modifyAt, messageStatus: MessageStatus.pending, uploadStatus: 'completed', errorOccured: false } as const;
-    await this.outgoing.send({ ...stored, ...uploaded, ...done }, conversation);
+    await this.outgoing.send({ ...stored, ...uploaded, ...done, replaced: undefined }, conversation);
     // Until here a retry could need the copy.
-    if (!stored.isContentExists) await this.keep(stored, MediaType.content, null);
+    if (!stored.isContentExists) await this.keep(stored, { content: null });
   }
 
   /** Throws when the user may not write there any more. Threads stay open where only admins may write. */
@@ -71,11 +97,27 @@ export class AttachmentRows {
     );
   }
 
-  /** Never rejects: the table logs what it can't write, and an unfinished row counts as failed when it is next shown. */
+  /**
+   * The message offers another attempt, or is again what it was before the edit. Never rejects: the table logs what it can't
+   * write, and an unfinished row counts as failed when it is next shown.
+   */
   async fail(messageId: string, isStillMeant = () => true): Promise<void> {
-    const stored = await this.db.messageTable.getById(messageId);
-    if (!stored || !isUploadUnfinished(stored) || !isStillMeant()) return;
-    await this.db.messageTable.updateFieldsInMessageDB({ messageId, uploadStatus: 'failed' }).catch(() => undefined);
+    const stored = await this.unfinished(messageId).catch(() => null);
+    if (!stored || !isStillMeant()) return;
+    const { messageTable } = this.db;
+    if (!stored.replaced) {
+      await messageTable.updateFieldsInMessageDB({ messageId, uploadStatus: 'failed' }).catch(() => undefined);
+      return;
+    }
+    const { message, ...files } = stored.replaced;
+    await this.keep(message, files);
+    await messageTable.save(message).catch(() => undefined);
+  }
+
+  /** Null when the message is gone, or is no longer on its way up. */
+  async unfinished(messageId: string): Promise<RelayJson | null> {
+    const stored = await this.db.messageTable.getStoredById(messageId);
+    return stored && isUploadUnfinished(stored) ? stored : null;
   }
 
   async read({ messageId }: RelayJson, kind: MediaType): Promise<Blob | null> {
@@ -83,11 +125,33 @@ export class AttachmentRows {
     return (await this.db.mediaTable.getAttachmentAsBlob(id).catch(() => null)) ?? null;
   }
 
-  /** Null deletes. Answers whether the store holds the file; the message can be sent either way. */
-  private async keep(message: RelayJson, kind: MediaType, file: Blob | null): Promise<boolean> {
+  private async versionOf(edit: RelayJson): Promise<RelayJson['replaced']> {
+    const [message, thumbnail, content] = await Promise.all([
+      this.db.messageTable.getStoredById(edit.messageId),
+      this.read(edit, MediaType.thumb),
+      this.read(edit, MediaType.content),
+    ]);
+    return message ? { message, thumbnail, content } : undefined;
+  }
+
+  /** Gives the thumbnail's flags. A file that can't be stored is missing in the bubble; the message can be sent all the same. */
+  private async keep(message: RelayJson, { thumbnail, content }: KeptFiles): Promise<Partial<RelayJson>> {
+    const [hasThumb] = await Promise.all([
+      this.keepFile(message, MediaType.thumb, thumbnail),
+      this.keepFile(message, MediaType.content, content),
+    ]);
+    if (thumbnail === undefined) return {};
+    return { isThumbExists: hasThumb, isThumbDecrypted: hasThumb, isThumbDownloadCompleted: hasThumb };
+  }
+
+  private async keepFile(message: RelayJson, kind: MediaType, file: Blob | null | undefined): Promise<boolean> {
     const { mediaTable } = this.db;
     if (file && (await mediaTable.save(message, file, kind).catch(() => null))) return true;
-    await mediaTable.deleteAttachment(appendThumbPrefix(message.messageId, kind)).catch(() => undefined);
+    if (file !== undefined) await mediaTable.deleteAttachment(appendThumbPrefix(message.messageId, kind)).catch(() => undefined);
     return false;
   }
+}
+
+function isEdit(message: RelayJson): boolean {
+  return quoteOf(message).quoteType === QuoteType.edited;
 }

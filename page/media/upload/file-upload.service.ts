@@ -1,76 +1,103 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Injectable, signal } from '@angular/core';
 import { type AttachmentSecret, createAttachmentSecret } from '@core/files/attachment-cipher';
 import { LoggerService } from '@core/logging/logger.service';
 import { extensionOf } from '@core/messages/file-icons';
 import { contentOf, MediaType, MessageContentType as Type, type RelayJson } from '@core/records';
-import { DbOperationService } from '@db/db-operation.service';
-import { Alerts } from '@ui/overlays';
+import { Alerts, type AlertText } from '@ui/overlays';
+import { MediaFetchQueueService } from '../loading/media-fetch-queue.service';
 import { AttachmentRows } from './attachment-rows';
-import { AttachmentPreparation, type PreparedFile } from './preparation/attachment-preparation';
+import { AttachmentPreparation } from './preparation/attachment-preparation';
+import { kindOfFile, previewAtHand, previewOf } from './preparation/chosen-files';
 import { ShellMedia } from './preparation/shell-media';
 import { type FileType, type OnProgress, UploadAddresses } from './upload-addresses';
-import { type UploadJob, UploadQueue } from './upload-queue';
+import { type Transfer, type UploadJob, UploadQueue } from './upload-queue';
 
 /** Up to this size a document is copied into the store until it is up, so that a retry finds it whatever becomes of the original. */
 const MAX_COPIED_BYTES = 32 * 1024 * 1024;
 const FILE_TYPES: Partial<Record<Type, FileType>> = { [Type.image]: 'photo', [Type.video]: 'video' };
 
-/** Sends a prepared file as a message: its bubble at once, then, when its turn comes, encryption, upload and publication. */
+/** Sends a chosen file as a message: its bubble at once, then preparation and, when its turn comes, upload and publication. */
 @Injectable({ providedIn: 'root' })
 export class FileUploadService {
   private readonly queue = inject(UploadQueue);
   private readonly rows = inject(AttachmentRows);
   private readonly addresses = inject(UploadAddresses);
   private readonly preparation = inject(AttachmentPreparation);
+  private readonly lanes = inject(MediaFetchQueueService);
   private readonly shell = inject(ShellMedia);
-  private readonly db = inject(DbOperationService);
   private readonly alerts = inject(Alerts);
   private readonly loggerService = inject(LoggerService);
 
+  /** Since the person last confirmed an alert. */
+  private readonly failedNames = signal<readonly string[]>([]);
+
   /** Resolves once the bubble is stored, and rejects when it can't be. */
-  uploadProcessedMedia(record: RelayJson, prepared: PreparedFile): Promise<void> {
-    const { contentType, content, file, thumbnail, path, isShowable } = prepared;
-    const copy = isShowable || !path || file.size <= MAX_COPIED_BYTES ? file : null;
-    const waiting: RelayJson = { ...record, contentType, contentJson: content, uploadStatus: 'pending', absoluteFilePath: path };
-    return this.queue.start({
-      ...this.jobFor(waiting),
-      begin: () => this.rows.begin(waiting, thumbnail, copy, isShowable),
-      transfer: (row, signal, onProgress) => this.transfer(row, file, thumbnail, signal, onProgress),
-    });
+  async send(record: RelayJson, file: File, isActualSize: boolean): Promise<void> {
+    const absoluteFilePath = await this.shell.pathOf(file);
+    const waiting: RelayJson = {
+      ...record,
+      contentType: kindOfFile(file),
+      contentJson: { name: file.name, type: file.type, size: file.size },
+      ...{ uploadStatus: 'pending', preparation: isActualSize ? 'actual size' : 'smaller', absoluteFilePath },
+    };
+    const begin = async () =>
+      this.rows.begin(waiting, { thumbnail: await previewAtHand(file), content: absoluteFilePath ? null : file });
+    await this.queue.start(this.jobFor(waiting, begin, file));
   }
 
-  /** With a new key and new addresses. Also after a restart. */
+  /** Under a new key and new addresses, with the time of this attempt. */
   async retryUploadMedia(message: RelayJson): Promise<void> {
-    const { messageId } = message;
-    const begin = async () => (await this.db.messageTable.updateFieldsInMessageDB({ messageId, uploadStatus: 'pending' }))!;
     // A second press is refused. The table logs a failed write, and the bubble goes on offering the retry.
-    await this.queue
-      .start({ ...this.jobFor(message), begin, transfer: (...args) => this.transferAgain(...args) })
-      .catch(() => undefined);
+    await this.queue.start(this.jobFor(message, () => this.rows.renew(message, 'pending'))).catch(() => undefined);
   }
 
-  presentFailureAlert(fileName: string, id?: string): void {
-    void this.alerts.present({ id, message: ["Couldn't upload file ", { bold: fileName }, '. Please try again.'] });
+  /** Goes on with what the last run had begun. */
+  resume(message: RelayJson): Promise<void> {
+    return this.queue.start(this.jobFor(message, () => Promise.resolve(message)));
   }
 
-  /** When the line is down and thirty files fail, one alert is enough: their bubbles tell the rest. */
-  private jobFor(message: RelayJson): Omit<UploadJob, 'begin' | 'transfer'> {
-    const onFailure = () => this.presentFailureAlert(contentOf(message).name ?? '', 'upload-failed');
-    return { messageId: message.messageId, isQueued: true, onFailure };
+  /** One alert names all files that have failed since the last one was confirmed. */
+  async presentFailureAlert(fileName: string): Promise<void> {
+    const isShown = this.failedNames().length > 0;
+    this.failedNames.update((names) => [...names, fileName]);
+    if (isShown) return;
+    await this.alerts.present({ message: () => failureText(this.failedNames()) });
+    this.failedNames.set([]);
   }
 
-  /** From the store's copy, else from the disk. */
-  private async transferAgain(row: RelayJson, signal: AbortSignal, onProgress: OnProgress): Promise<Partial<RelayJson>> {
-    const [copy, thumbnail] = await Promise.all([this.rows.read(row, MediaType.content), this.rows.read(row, MediaType.thumb)]);
-    if (copy) return this.transfer(row, copy, thumbnail, signal, onProgress);
+  private jobFor(message: RelayJson, begin: () => Promise<RelayJson>, chosen?: File): UploadJob {
+    // As it was chosen: the conversion may give it another one.
+    const { name = '' } = contentOf(message);
+    return {
+      ...{ messageId: message.messageId, isQueued: true, begin },
+      prepare: (row, signal) => this.prepare(row, signal, chosen),
+      onFailure: () => void this.presentFailureAlert(name),
+    };
+  }
 
-    const [{ name = '', type = '' }, path] = [contentOf(row), row.absoluteFilePath];
-    if (!path) throw new Error('The file is no longer here');
-    // The row's name and type are those after the conversion.
-    const original = new File([await this.shell.read(path)], name, { type: row.contentType === Type.file ? type : '' });
-    const again = await this.preparation.prepare(original, false, path);
-    const uploaded = await this.transfer(row, again.file, again.thumbnail, signal, onProgress);
-    return { ...uploaded, contentType: again.contentType, contentJson: again.content };
+  /** A file that was prepared in an earlier attempt lies in the store. */
+  private async prepare(row: RelayJson, signal: AbortSignal, chosen?: File): Promise<Transfer> {
+    const copy = chosen ? null : await this.rows.read(row, MediaType.content);
+    if (copy && !row.preparation) {
+      const thumbnail = await this.rows.read(row, MediaType.thumb);
+      return (...args) => this.transfer(row, copy, thumbnail, ...args);
+    }
+    const { name = '', type = '' } = contentOf(row);
+    const path = row.absoluteFilePath ?? '';
+    const file = chosen ?? new File([copy ?? (await this.shell.read(path, signal))], name, { type });
+    return this.lanes.run(() => this.convert(row, file, path, signal), { lane: 'conversion' });
+  }
+
+  private async convert(row: RelayJson, chosen: File, path: string, signal: AbortSignal): Promise<Transfer> {
+    signal.throwIfAborted();
+    // A film takes long to convert, and has its picture meanwhile.
+    if (!row.isThumbExists) await this.rows.update(row, {}, { thumbnail: await previewOf(chosen) }, signal);
+    const prepared = await this.preparation.prepare(chosen, row.preparation === 'actual size', path, signal);
+    const { contentType, content, file, thumbnail, isShowable } = prepared;
+    const copy = isShowable || !path || file.size <= MAX_COPIED_BYTES ? file : null;
+    const fields = { contentType, contentJson: content, preparation: undefined, isContentExists: !!copy && isShowable };
+    const ready = await this.rows.update(row, fields, { thumbnail, content: copy }, signal);
+    return (...args) => this.transfer(ready, file, thumbnail, ...args);
   }
 
   private async transfer(
@@ -112,4 +139,9 @@ export class FileUploadService {
       return '';
     }
   }
+}
+
+function failureText(names: readonly string[]): AlertText {
+  const list = names.flatMap((name, index) => [index > 0 ? ', ' : '', { bold: name }]);
+  return [`Couldn't upload file${names.length > 1 ? 's' : ''} `, ...list, '. Please try again.'];
 }

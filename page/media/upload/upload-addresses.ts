@@ -1,9 +1,9 @@
-import { HttpClient, HttpEventType } from '@angular/common/http';
+import { HttpClient, HttpErrorResponse, HttpEventType } from '@angular/common/http';
 import { inject, Injectable } from '@angular/core';
 import { environment } from '@core/environment';
 import { type AttachmentSecret, encryptAttachment } from '@core/files/attachment-cipher';
 import type { RelayJson } from '@core/records';
-import { firstValueFrom, fromEvent, lastValueFrom, type Observable, takeUntil, tap, timeout } from 'rxjs';
+import { firstValueFrom, fromEvent, lastValueFrom, type Observable, takeUntil, tap, timeout, TimeoutError } from 'rxjs';
 
 /** A place in the storage for one file. */
 export interface UploadAddress {
@@ -57,6 +57,11 @@ export class UploadAddresses {
     if (!answer || answer['error']) throw new Error('The back end refused the upload');
     return answer;
   }
+}
+
+/** Nobody answered, be it for want of a connection or because the server is away. */
+export function isUnanswered(error: unknown): boolean {
+  return error instanceof TimeoutError || (error instanceof HttpErrorResponse && error.status === 0);
 }
 
 function requestFor(fileName: string, fileType: FileType, { conversationRefId, groupId }: UploadTarget): object {

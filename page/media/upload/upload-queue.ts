@@ -1,52 +1,84 @@
 import { inject, Injectable, signal } from '@angular/core';
+import { getUnfinishedUploads, setUnfinishedUploads } from '@core/device/stored-keys';
 import { LoggerService } from '@core/logging/logger.service';
 import type { RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
+import { ConnectionState } from '@relay/connection/connection-state';
+import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
+import { KeyedQueue } from '@relay/keyed-queue';
+import { filter, firstValueFrom } from 'rxjs';
 import { AttachmentRows } from './attachment-rows';
-import type { OnProgress } from './upload-addresses';
+import { isUnanswered, type OnProgress } from './upload-addresses';
+
+/** Puts the files up, and gives the fields by which others find and open them. */
+export type Transfer = (signal: AbortSignal, onProgress: OnProgress) => Promise<Partial<RelayJson>>;
 
 /** What one attempt to send a message does. */
 export interface UploadJob {
   messageId: string;
   /** Stores the waiting bubble, and gives its row. */
   begin(): Promise<RelayJson>;
-  /** Puts the files up, and gives the fields by which others find and open them. */
-  transfer(row: RelayJson, signal: AbortSignal, onProgress: OnProgress): Promise<Partial<RelayJson>>;
+  /** Whatever needs neither a connection nor the message's turn. */
+  prepare(row: RelayJson, signal: AbortSignal): Promise<Transfer>;
   /** Files go one at a time and in their order; the small picture of a link need not wait for them. */
   isQueued: boolean;
   /** Not called for a cancel. */
   onFailure?(): void;
 }
 
-/** The uploads of this run: their order, their progress, and their end as a published or a failed message. */
+/**
+ * The uploads: their order, their progress, and their end as a published or a failed message. What can't go for want of a
+ * connection goes when there is one, in this run or the next.
+ */
 @Injectable({ providedIn: 'root' })
 export class UploadQueue {
   private readonly rows = inject(AttachmentRows);
+  private readonly connections = inject(ConnectionState);
+  private readonly relay = inject(MqttConnectorService);
   private readonly loggerService = inject(LoggerService);
 
   private readonly attempts = new Map<string, { controller: AbortController; ended: Promise<void> }>();
+  /** What the last run had under way when it ended, until this one takes it up. */
+  private readonly interrupted = new Set(getUnfinishedUploads()?.split(',').filter(Boolean));
   private readonly percentages = signal<Readonly<Record<string, number | undefined>>>({});
+  /** Those of one conversation, so that its files keep their order however long each takes to prepare. */
+  private readonly prepared = new KeyedQueue();
   private lastInQueue: Promise<unknown> = Promise.resolve();
 
   constructor() {
-    inject(DataShareService).signedOut$.subscribe(() => this.attempts.forEach(({ controller }) => controller.abort()));
+    inject(DataShareService).signedOut$.subscribe(() => {
+      this.interrupted.clear();
+      this.attempts.forEach(({ controller }) => controller.abort());
+    });
   }
 
   /** Settles as `begin` does; the upload goes on from there. A message has one attempt at a time, and a second rejects. */
   async start(job: UploadJob): Promise<void> {
-    if (this.isUnderWay(job.messageId)) throw new Error(`${job.messageId} is being uploaded`);
+    const { messageId } = job;
+    if (this.attempts.has(messageId)) throw new Error(`${messageId} is being uploaded`);
     const controller = new AbortController();
     const begun = job.begin();
     const ended = this.run(job, begun, controller).finally(() => {
-      if (this.attempts.get(job.messageId)?.ended === ended) this.attempts.delete(job.messageId);
-      this.percentages.update((all) => ({ ...all, [job.messageId]: undefined }));
+      if (this.attempts.get(messageId)?.ended === ended) this.attempts.delete(messageId);
+      this.noteProgress(messageId, undefined);
+      this.noteUnfinished();
     });
-    this.attempts.set(job.messageId, { controller, ended });
+    this.attempts.set(messageId, { controller, ended });
+    this.interrupted.delete(messageId);
+    this.noteUnfinished();
     await begun;
   }
 
+  /** Hands over the messages that the last run had under way. Until then they count as being under way. */
+  async resume(start: (row: RelayJson) => Promise<void>): Promise<void> {
+    const rows = await Promise.all([...this.interrupted].map((id) => this.rows.unfinished(id)));
+    await Promise.allSettled(rows.map(async (row) => row && row.uploadStatus !== 'failed' && start(row)));
+    this.interrupted.clear();
+    this.noteUnfinished();
+  }
+
   isUnderWay(messageId: string): boolean {
-    return this.attempts.has(messageId);
+    return this.attempts.has(messageId) || this.interrupted.has(messageId);
   }
 
   /** 0 until the first bytes have left. Tracked as a signal. */
@@ -67,17 +99,13 @@ export class UploadQueue {
     if (!row) return;
     // Without its bubble nobody could stop the upload, and all others would wait for it.
     const watch = this.rows.noLongerWaiting(row).subscribe(() => controller.abort());
-    const transfer = () => {
-      signal.throwIfAborted();
-      this.rows.writableConversationOf(row);
-      return job.transfer(row, signal, (percentage) => this.percentages.update((all) => ({ ...all, [messageId]: percentage })));
-    };
     try {
-      const uploaded = await Promise.race([rejectOn(signal), job.isQueued ? this.enqueue(transfer) : transfer()]);
+      const uploaded = await orAborted(this.work(job, row, signal), signal);
       await this.rows.complete(row, uploaded);
     } catch (error) {
+      const isCancelled = signal.aborted;
       await this.rows.fail(messageId);
-      if (signal.aborted) return;
+      if (isCancelled) return;
       this.loggerService.error(`FileUploadService: the upload of ${messageId} failed`, error);
       job.onFailure?.();
     } finally {
@@ -85,14 +113,52 @@ export class UploadQueue {
     }
   }
 
-  private enqueue<Result>(transfer: () => Promise<Result>): Promise<Result> {
-    const result = this.lastInQueue.then(transfer);
+  private async work(job: UploadJob, row: RelayJson, signal: AbortSignal): Promise<Partial<RelayJson>> {
+    const preparing = orAborted(job.prepare(row, signal), signal);
+    if (!job.isQueued) return this.send(row, await preparing, signal);
+    // It may fail before its turn comes.
+    preparing.catch(() => undefined);
+    const transfer = await this.prepared.run(row.conversationRefId, () => preparing);
+    return this.enqueue(() => this.send(row, transfer, signal));
+  }
+
+  private async send(row: RelayJson, transfer: Transfer, signal: AbortSignal): Promise<Partial<RelayJson>> {
+    for (;;) {
+      signal.throwIfAborted();
+      this.rows.writableConversationOf(row);
+      let isNewLine = false;
+      const newLine = firstValueFrom(this.connections.mqttConnectionStatus$.pipe(filter(Boolean))).then(() => (isNewLine = true));
+      try {
+        return await transfer(signal, (percentage) => this.noteProgress(row.messageId, percentage));
+      } catch (error) {
+        // While the relay answers on the same line as before, the fault lies with the storage.
+        if (signal.aborted || !isUnanswered(error) || (!isNewLine && (await this.relay.checkLines()))) throw error;
+      }
+      this.noteProgress(row.messageId, undefined);
+      await orAborted(newLine, signal);
+    }
+  }
+
+  private enqueue<Result>(work: () => Promise<Result>): Promise<Result> {
+    const result = this.lastInQueue.then(work);
     this.lastInQueue = result.catch(() => undefined);
     return result;
   }
+
+  private noteProgress(messageId: string, percentage: number | undefined): void {
+    this.percentages.update((all) => ({ ...all, [messageId]: percentage }));
+  }
+
+  private noteUnfinished(): void {
+    setUnfinishedUploads([...this.interrupted, ...this.attempts.keys()].join());
+  }
 }
 
-async function rejectOn(signal: AbortSignal): Promise<never> {
-  if (!signal.aborted) await new Promise((resolve) => signal.addEventListener('abort', resolve));
-  throw new Error('The upload was cancelled');
+async function orAborted<Result>(work: Promise<Result>, signal: AbortSignal): Promise<Result> {
+  const aborted = new Promise<never>((_, reject) => {
+    const abort = () => reject(new Error('The upload was cancelled'));
+    if (signal.aborted) abort();
+    else signal.addEventListener('abort', abort);
+  });
+  return Promise.race([work, aborted]);
 }

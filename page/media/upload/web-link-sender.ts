@@ -2,14 +2,12 @@ import { inject, Injectable } from '@angular/core';
 import { createAttachmentSecret } from '@core/files/attachment-cipher';
 import { LoggerService } from '@core/logging/logger.service';
 import { coerceToString } from '@core/messages/content-json';
-import { contentOf, MediaType, type MessageContent, MessageContentType, quoteOf, QuoteType, type RelayJson } from '@core/records';
-import { DbOperationService } from '@db/db-operation.service';
-import { MessageOrderingControlService } from '@relay/connection/message-ordering-control.service';
+import { contentOf, MediaType, type MessageContent, MessageContentType, type RelayJson } from '@core/records';
 import { type DraftOptions, OutgoingMessages } from '@relay/outgoing/outgoing-messages';
 import type { Addressee } from '@relay/outgoing/publication-rules';
 import { AttachmentRows } from './attachment-rows';
 import { type UploadAddress, UploadAddresses } from './upload-addresses';
-import { UploadQueue } from './upload-queue';
+import { type Transfer, UploadQueue } from './upload-queue';
 
 /** What a link message shows of its page. */
 export interface LinkCard {
@@ -24,8 +22,6 @@ export class WebLinkSender {
   private readonly rows = inject(AttachmentRows);
   private readonly addresses = inject(UploadAddresses);
   private readonly outgoing = inject(OutgoingMessages);
-  private readonly ordering = inject(MessageOrderingControlService);
-  private readonly db = inject(DbOperationService);
   private readonly loggerService = inject(LoggerService);
 
   /** Resolves once the bubble is stored, and rejects when it can't be. */
@@ -34,36 +30,42 @@ export class WebLinkSender {
     const record: RelayJson = { ...draft, contentType: MessageContentType.webLink, contentJson: content };
     const keepsPicture = !picture && draft.contentType === MessageContentType.webLink && linkOf(draft) === linkOf(record);
     if (keepsPicture) await this.outgoing.send(record, conversation);
-    else await this.start(record, () => this.rows.begin({ ...record, uploadStatus: 'inProgress' }, picture, null));
+    else {
+      const waiting: RelayJson = { ...record, uploadStatus: 'inProgress' };
+      await this.start(record, () => this.rows.begin(waiting, { thumbnail: picture, content: null }));
+    }
   }
 
-  /** A new message moves to the end of its conversation; an edit keeps its place. */
   async retryWeblinkUpload(message: RelayJson): Promise<void> {
     if (this.queue.isUnderWay(message.messageId)) return;
-    await this.start(message, () => this.renew(message)).catch((error: unknown) =>
+    await this.start(message, () => this.rows.renew(message, 'inProgress')).catch((error: unknown) =>
       this.loggerService.error(`WebLinkSender: ${message.messageId} could not be sent again`, error),
     );
   }
 
+  /** Goes on with what the last run had begun. */
+  resume(message: RelayJson): Promise<void> {
+    return this.start(message, () => Promise.resolve(message));
+  }
+
   private start({ messageId }: RelayJson, begin: () => Promise<RelayJson>): Promise<void> {
-    return this.queue.start({ messageId, begin, isQueued: false, transfer: (row, signal) => this.transfer(row, signal) });
+    return this.queue.start({ messageId, begin, isQueued: false, prepare: (row) => this.prepare(row) });
   }
 
-  private async renew(message: RelayJson): Promise<RelayJson> {
-    const { messageTable } = this.db;
-    const waiting: RelayJson = { ...message, uploadStatus: 'inProgress' };
-    if (quoteOf(message).quoteType === QuoteType.edited) return messageTable.save(waiting);
-    const [sequenceId, now] = [await this.ordering.getMaxSequenceId(), Date.now()];
-    // The store never raises the sequence id of a row that it has.
-    await messageTable.deleteMessageById(message.messageId);
-    return messageTable.save({ ...waiting, sequenceId, createAt: now, modifyAt: now, orderId: undefined });
-  }
-
-  private async transfer(row: RelayJson, signal: AbortSignal): Promise<Partial<RelayJson>> {
+  private async prepare(row: RelayJson): Promise<Transfer> {
     const [picture, quoted] = await Promise.all([
       this.rows.read(row, MediaType.thumb),
       this.rows.read(row, MediaType.quoteThumb),
     ]);
+    return (signal) => this.transfer(row, picture, quoted, signal);
+  }
+
+  private async transfer(
+    row: RelayJson,
+    picture: Blob | null,
+    quoted: Blob | null,
+    signal: AbortSignal,
+  ): Promise<Partial<RelayJson>> {
     if (!picture && !quoted) return {};
     const secret = createAttachmentSecret();
     /** Without an address the send fails; a picture that doesn't get there is left out. */

@@ -100,13 +100,24 @@ export class BrokerConnection {
     if (this.isConnected) this.dropTopics(topics);
   }
 
-  /** A line can die without a word, and the keep-alive takes most of a minute to notice. This has it answer at once or go. */
-  check(): void {
+  /**
+   * A line can die without a word, and the keep-alive takes most of a minute to notice. This has it answer at once or go, and
+   * tells which.
+   */
+  check(): Promise<boolean> {
     const { client } = this;
-    if (!client?.connected) return;
-    const timer = setTimeout(() => this.onLost(client), LONGEST_ANSWER_MS);
-    client.once('packetreceive', () => clearTimeout(timer));
-    client.sendPing();
+    if (!client?.connected) return Promise.resolve(false);
+    return new Promise((settle) => {
+      const timer = setTimeout(() => {
+        this.onLost(client);
+        settle(false);
+      }, LONGEST_ANSWER_MS);
+      client.once('packetreceive', () => {
+        clearTimeout(timer);
+        settle(true);
+      });
+      client.sendPing();
+    });
   }
 
   close(): void {

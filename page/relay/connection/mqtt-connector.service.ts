@@ -113,10 +113,10 @@ export class MqttConnectorService {
     this.heldPayloads.length = 0;
   }
 
-  /** For somebody who comes back to the window: a dead line is noticed within seconds, and replaced. */
-  checkLines(): void {
-    this.persistent?.check();
-    this.live?.check();
+  /** A dead line is noticed within seconds, and replaced. Answers whether the relay can be reached. */
+  async checkLines(): Promise<boolean> {
+    const checks = [this.persistent, this.live].map((line) => line?.check());
+    return !!(await checks[0]);
   }
 
   /** Resolves with true once the relay has confirmed it, also after a lost connection; with false when given up or withdrawn. */

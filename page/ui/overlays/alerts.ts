@@ -1,12 +1,15 @@
-import { ChangeDetectionStrategy, Component, Injectable, inject, input } from '@angular/core';
+import { ChangeDetectionStrategy, Component, computed, Injectable, inject, input } from '@angular/core';
 import { KeyboardFocus } from '../keyboard-focus';
 import { OverlayHandle } from './overlay-handle';
 import { Overlays } from './overlays';
 
+/** Plain text, or pieces of it. */
+export type AlertText = string | readonly (string | { bold: string })[];
+
 export interface Alert {
   header?: string;
-  /** Plain text, or pieces of it. */
-  message: string | readonly (string | { bold: string })[];
+  /** A function may read signals: what it gives can change while the alert is open. */
+  message: AlertText | (() => AlertText);
   /** While an alert with this id is open or waiting, another is dropped. */
   id?: string;
 }
@@ -25,10 +28,7 @@ export class Alerts {
   async present({ header, message, id }: Alert): Promise<void> {
     if (id && this.ids.has(id)) return;
     this.ids.add(id);
-    const pieces = [message]
-      .flat()
-      .map((piece) => (typeof piece === 'string' ? { text: piece } : { text: piece.bold, isBold: true }));
-    const options = { ariaLabel: header ?? 'Notice', inputs: { header, pieces } };
+    const options = { ariaLabel: header ?? 'Notice', inputs: { header, message } };
     const show = async () => {
       await this.focus.pause();
       await this.overlays.open(AlertDialog, options).didDismiss;
@@ -80,6 +80,11 @@ export class Alerts {
 })
 class AlertDialog {
   readonly header = input<string>();
-  readonly pieces = input.required<{ text: string; isBold?: boolean }[]>();
+  readonly message = input.required<Alert['message']>();
+  protected readonly pieces = computed(() => {
+    const message = this.message();
+    const text = typeof message === 'function' ? message() : message;
+    return [text].flat().map((piece) => (typeof piece === 'string' ? { text: piece } : { text: piece.bold, isBold: true }));
+  });
   protected readonly handle = inject(OverlayHandle);
 }

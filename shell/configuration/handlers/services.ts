@@ -48,6 +48,7 @@ export function handleServices(): void {
 
   page.on('video:compress', (request) => media.compressVideo(request));
   page.on('image:compress', (request) => media.compressImage(request));
+  page.on('compression:cancel', ({ messageId }) => media.cancel(messageId));
   page.on('file-read', (request) => media.readFile(request));
 
   const previews = new LinkPreviews(`Velmora/${app.getVersion()} (link preview)`);

@@ -26,7 +26,8 @@ interface MediaFile {
 /** Prepares attachments for sending. Whatever cannot be converted goes to the page as it is. */
 export class MediaService {
   private readonly workFolders = new Set<string>();
-  private stop = new AbortController();
+  /** By message id. */
+  private readonly conversions = new Map<string, AbortController>();
 
   constructor(
     private readonly readClipboardImage: () => Promise<Buffer | undefined>,
@@ -34,24 +35,24 @@ export class MediaService {
   ) {}
 
   compressVideo(request: MediaCompressionRequest): Promise<void> {
-    return this.compress(request, 'video', async (source, folder) => {
-      const { video } = await getVideoMetadata(source.path, this.stopSoon());
+    return this.compress(request, 'video', async (source, folder, signal) => {
+      const { video } = await getVideoMetadata(source.path, soon(signal));
       const path = join(folder, `converted${extname(lastPathComponent(source.fileName))}`);
-      await convert(source.path, path, transcodingOptions(video), this.stop.signal);
+      await convert(source.path, path, transcodingOptions(video), signal);
       return { ...source, path };
     });
   }
 
   /** Without a path, the picture is the one on the clipboard. */
   compressImage(request: MediaCompressionRequest): Promise<void> {
-    return this.compress(request, 'image', async (source, folder) => {
+    return this.compress(request, 'image', async (source, folder, signal) => {
       if (STAYS_AS_IT_IS.test(source.mimeType) || STAYS_AS_IT_IS.test(source.path)) return source;
       const path = join(folder, 'converted.png');
       // Where it lies, a name like "photo%d.png" would stand for a whole series of files.
       const readable = join(folder, `original${isHeic(source.path) ? '.pam' : extname(source.path)}`);
       if (isHeic(source.path)) await decodeHeic(source.path, readable);
       else await copyFile(source.path, readable);
-      await convert(readable, path, [], this.stopSoon());
+      await convert(readable, path, [], soon(signal));
       return { path, fileName: `${parse(source.path).name}.png`, mimeType: 'image/png' };
     });
   }
@@ -68,37 +69,39 @@ export class MediaService {
     }
   }
 
-  cancelAll(): void {
-    this.stop.abort();
-    this.stop = new AbortController();
-    for (const folder of this.workFolders) this.removeWorkFolder(folder);
+  cancel(messageId: string): void {
+    this.conversions.get(messageId)?.abort();
   }
 
-  private stopSoon(): AbortSignal {
-    return AbortSignal.any([this.stop.signal, AbortSignal.timeout(QUICK_WORK_MS)]);
+  cancelAll(): void {
+    for (const conversion of this.conversions.values()) conversion.abort();
+    for (const folder of this.workFolders) this.removeWorkFolder(folder);
   }
 
   /** The work is done in a folder that only the user can enter, and that goes once the page has the result. */
   private async compress(
     request: MediaCompressionRequest,
     kind: 'video' | 'image',
-    conversion: (source: MediaFile, folder: string) => Promise<MediaFile>,
+    conversion: (source: MediaFile, folder: string, signal: AbortSignal) => Promise<MediaFile>,
   ): Promise<void> {
     const { filePath = '', contentType = '', mimeType = contentType, ...echoed } = request;
     let source: MediaFile = { path: filePath, fileName: request.fileName, mimeType };
     let converted: MediaFile | undefined;
     let folder: string | undefined;
+    const stop = new AbortController();
+    this.conversions.set(request.messageId, stop);
     try {
       folder = mkdtempSync(join(tmpdir(), 'velmora-media-'));
       this.workFolders.add(folder);
       if (kind === 'image' && !filePath) source = await this.saveClipboardImage(folder, request.fileName);
-      converted = await conversion(source, folder);
+      converted = await conversion(source, folder, stop.signal);
     } catch (error) {
       eLogger.error(`error in compressing ${kind}:`, request.messageId, error);
       eLogger.info(`Sending original ${kind}`);
     }
-    const toBeRead = await this.sendCompressedVideoDataToApp(echoed, converted ?? source, source.path);
-    if (folder && !toBeRead?.startsWith(folder)) this.removeWorkFolder(folder);
+    this.conversions.delete(request.messageId);
+    const toBeRead = !stop.signal.aborted && (await this.sendCompressedVideoDataToApp(echoed, converted ?? source, source.path));
+    if (folder && !(toBeRead && toBeRead.startsWith(folder))) this.removeWorkFolder(folder);
   }
 
   private async saveClipboardImage(folder: string, wantedName: string): Promise<MediaFile> {
@@ -134,6 +137,10 @@ export class MediaService {
     // On Windows, ffmpeg holds its file for a moment after it was killed.
     rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
   }
+}
+
+function soon(signal: AbortSignal): AbortSignal {
+  return AbortSignal.any([signal, AbortSignal.timeout(QUICK_WORK_MS)]);
 }
 
 /** One piece, or without an offset the whole file. */

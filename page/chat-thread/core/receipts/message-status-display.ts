@@ -87,7 +87,7 @@ export class MessageStatusDisplay {
   /** The sign beside a bubble's time; with an eye goes `readCountOf`. */
   statusMarkOf(message: RelayJson): StatusMark | null {
     if (this.state.isSelfChat() || this.shouldDisableMessageInfo(message)) return null;
-    if (isUploadUnfinished(message)) return 'pending';
+    if (isUploadUnfinished(message)) return message.uploadStatus === 'failed' ? null : 'pending';
     const kind = { isOwn: this.state.isOwn(message), isGroup: this.state.isGroup() };
     return statusMark(this.resolveMessageStatus(message), this.readCountOf(message), kind);
   }

@@ -16,6 +16,8 @@ const STORED_ONLY = {
   isSynced: true,
   uploadStatus: true,
   absoluteFilePath: true,
+  preparation: true,
+  replaced: true,
   contactName: true,
   contactNumber: true,
 } satisfies Record<keyof LocalMessageFields, true>;

@@ -91,6 +91,10 @@ export interface LocalMessageFields {
   /** A file on its way up is "pending", the picture of a link "inProgress". */
   uploadStatus?: 'pending' | 'inProgress' | 'completed' | 'failed';
   absoluteFilePath?: string;
+  /** The file on its way up is still as it was chosen: how it is to be sent. */
+  preparation?: 'smaller' | 'actual size';
+  /** What an edit puts another file in place of, until that file is up. */
+  replaced?: { message: RelayJson; thumbnail: Blob | null; content: Blob | null };
   contactName?: string;
   contactNumber?: string;
 }

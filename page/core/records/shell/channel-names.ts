@@ -12,6 +12,7 @@ export const ChannelNames = {
   logCleanup: 'log-cleanup',
   compressionComplete: 'compression:complete',
   compressionError: 'compression:error',
+  compressionCancel: 'compression:cancel',
   videoCompress: 'video:compress',
   imageCompress: 'image:compress',
   notificationClick: 'notification-click',

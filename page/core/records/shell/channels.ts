@@ -34,6 +34,8 @@ export interface PageMessages {
   showItemInFolder: string;
   'video:compress': MediaCompressionRequest;
   'image:compress': MediaCompressionRequest;
+  /** Of either kind. A cancelled one gets no answer. */
+  'compression:cancel': { messageId: string };
   'file-read': FileReadRequest;
   'open-halyard': HalyardLaunchParameters;
   'make-halyard-call': HalyardCall;

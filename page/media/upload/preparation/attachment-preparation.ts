@@ -3,7 +3,7 @@ import { generateImageThumb, getCompressedImage, isHeicFile, type ScaledPicture 
 import { LoggerService } from '@core/logging/logger.service';
 import { type MessageContent, MessageContentType as Type } from '@core/records';
 import { getDeviceId } from '@core/device/stored-keys';
-import { previewOf } from './chosen-files';
+import { isUnplayable, previewOf } from './chosen-files';
 import { generateVideoThumb, getAudioOrVideoDuration } from './media-utils';
 import { ShellMedia } from './shell-media';
 
@@ -13,16 +13,12 @@ export interface PreparedFile {
   content: MessageContent;
   file: File;
   thumbnail: Blob | null;
-  /** Where the chosen file lies on the disk; empty when it doesn't. */
-  path: string;
   /** A bubble can show or play these very bytes. */
   isShowable: boolean;
 }
 
 type Form = Pick<PreparedFile, 'contentType' | 'file'> & { thumb?: ScaledPicture; size?: number; type?: string };
 
-/** What not every device can play goes as a plain file. */
-const UNPLAYABLE = /^(video\/(avi|x-msvideo|(x-)?matroska|3gpp|x-flv|x-ms-wma)|audio\/(vnd\.dlna\.adts|x-ms-wma|aac))$/;
 /** A format made for photographs. As PNG they would be several times as large. */
 const PHOTO = /^image\/(jpe?g|hei[cf]|avif)/;
 const SHOWN_EVERYWHERE = /^image\/(jpe?g|png|webp)$/;
@@ -36,10 +32,14 @@ export class AttachmentPreparation {
   private readonly shell = inject(ShellMedia);
   private readonly loggerService = inject(LoggerService);
 
-  /** Rejects only when the file can't be read: a picture or film that can't be decoded becomes a plain file. */
-  async prepare(chosen: File, isActualSize: boolean, knownPath = ''): Promise<PreparedFile> {
-    const [typed, path] = await Promise.all([withType(chosen), knownPath || this.shell.pathOf(chosen)]);
-    const { contentType, file, thumb, size, type } = await this.formOf(typed, path, isActualSize).catch((error): Form => {
+  /**
+   * `path` is empty for a file that doesn't lie on the disk. Rejects only when the file can't be read, and after an abort: a
+   * picture or film that can't be decoded becomes a plain file.
+   */
+  async prepare(chosen: File, isActualSize: boolean, path: string, signal: AbortSignal): Promise<PreparedFile> {
+    const typed = await withType(chosen);
+    const { contentType, file, thumb, size, type } = await this.formOf(typed, path, isActualSize, signal).catch((error): Form => {
+      signal.throwIfAborted();
       this.loggerService.warn('FileUploadService: the file could not be decoded, uploading as file..', error);
       return { contentType: Type.file, file: typed, type: 'File' };
     });
@@ -51,19 +51,21 @@ export class AttachmentPreparation {
     };
     const isDocument = contentType === Type.file && !file.type.startsWith('video/');
     const thumbnail = thumb?.picture ?? (isDocument ? await previewOf(chosen) : null);
-    return { contentType, content, file, thumbnail, path, isShowable: contentType !== Type.file && !(await isHeicFile(file)) };
+    return { contentType, content, file, thumbnail, isShowable: contentType !== Type.file && !(await isHeicFile(file)) };
   }
 
-  private async formOf(file: File, path: string, isActualSize: boolean): Promise<Form> {
-    if (UNPLAYABLE.test(file.type)) return { contentType: Type.file, file };
+  private async formOf(file: File, path: string, isActualSize: boolean, signal: AbortSignal): Promise<Form> {
+    if (isUnplayable(file)) return { contentType: Type.file, file };
     if (file.type === 'image/gif') return { contentType: Type.giphy, file, thumb: await generateImageThumb(file) };
-    if (file.type.startsWith('video/')) return this.filmOf(file, isActualSize ? '' : path);
+    if (file.type.startsWith('video/')) return this.filmOf(file, isActualSize ? '' : path, signal);
     if (!file.type.startsWith('image/')) return { contentType: file.type.startsWith('audio/') ? Type.audio : Type.file, file };
-    return isActualSize ? { contentType: Type.image, file, thumb: await generateImageThumb(file) } : this.pictureOf(file, path);
+    return isActualSize
+      ? { contentType: Type.image, file, thumb: await generateImageThumb(file) }
+      : this.pictureOf(file, path, signal);
   }
 
-  private async pictureOf(original: File, path: string): Promise<Form> {
-    const converted = await this.convert('image', original, path);
+  private async pictureOf(original: File, path: string, signal: AbortSignal): Promise<Form> {
+    const converted = await this.convert('image', original, path, signal);
     const type = PHOTO.test(original.type) ? 'image/jpeg' : converted.type;
     const { picture, width, height } = await getCompressedImage(converted, type);
     const isSmaller = picture.size < original.size || !SHOWN_EVERYWHERE.test(original.type);
@@ -71,15 +73,19 @@ export class AttachmentPreparation {
     return { contentType: Type.image, file, size: original.size, thumb: { ...(await generateImageThumb(file)), width, height } };
   }
 
-  private async filmOf(original: File, path: string): Promise<Form> {
+  private async filmOf(original: File, path: string, signal: AbortSignal): Promise<Form> {
     const frame = await generateVideoThumb(original);
-    const file = await this.convert('video', original, path);
+    const file = await this.convert('video', original, path, signal);
     return { contentType: Type.video, file, thumb: file === original ? frame : await generateVideoThumb(file) };
   }
 
   /** Without a path the shell would take the picture on the clipboard, which may long be another than the one pasted. */
-  private async convert(kind: 'image' | 'video', file: File, path: string): Promise<File> {
-    return path ? this.shell.compress(kind, file, path).catch(() => file) : file;
+  private async convert(kind: 'image' | 'video', file: File, path: string, signal: AbortSignal): Promise<File> {
+    if (!path) return file;
+    return this.shell.compress(kind, file, path, signal).catch(() => {
+      signal.throwIfAborted();
+      return file;
+    });
   }
 }
 

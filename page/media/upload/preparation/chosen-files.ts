@@ -8,6 +8,8 @@ import { MessageContentType as Type } from '@core/records';
 import { isMacPlatform } from '@core/device/platform';
 import { generateVideoThumb } from './media-utils';
 
+/** What not every device can play goes as a plain file. */
+const UNPLAYABLE = /^(video\/(avi|x-msvideo|(x-)?matroska|3gpp|x-flv|x-ms-wma)|audio\/(vnd\.dlna\.adts|x-ms-wma|aac))$/;
 const HEIC_EXTENSIONS = ['heif', 'heifs', 'heic', 'heics', 'hevc'];
 /** A PDF is read whole for its first page. */
 const MAX_PDF_BYTES = 64 * 1024 * 1024;
@@ -17,10 +19,15 @@ let lastPreview: Promise<unknown> = Promise.resolve();
 
 /** "Image", "Video", "Audio" or "File". */
 export function kindOfFile({ type, name }: File): Type {
+  if (isUnplayable({ type })) return Type.file;
   const extension = extensionOf(name);
   if (!type && HEIC_EXTENSIONS.includes(extension)) return Type.image;
   if (type === 'video/quicktime' || extension === 'mov') return isMacPlatform() ? Type.video : Type.file;
   return getFileContentType(type);
+}
+
+export function isUnplayable({ type }: Pick<File, 'type'>): boolean {
+  return UNPLAYABLE.test(type);
 }
 
 /** A small picture of the file, or null. Each is made once, and one after another, so that thirty photos don't fill the memory. */
@@ -33,11 +40,17 @@ export function previewOf(file: File): Promise<Blob | null> {
   return preview;
 }
 
+/** The same, unless it has yet to be made. */
+export function previewAtHand(file: File): Promise<Blob | null> {
+  return Promise.race([previewOf(file), Promise.resolve(null)]);
+}
+
 async function makePreview(file: File): Promise<Blob | null> {
   const kind = kindOfFile(file);
   if (kind === Type.image) return (await generateImageThumb(file)).picture;
   if (kind === Type.video) return (await generateVideoThumb(file)).picture;
   if (file.type === 'application/pdf' && file.size <= MAX_PDF_BYTES) return dataURLtoBlob(await generatePdfImage(file));
+  if (file.size === 0) return null;
   if (file.type === 'text/plain' || file.type === 'text/x-log') return dataURLtoBlob(await generateTxtFilePreviewImage(file));
   return null;
 }

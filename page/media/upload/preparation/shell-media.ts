@@ -31,22 +31,32 @@ export class ShellMedia {
     return this.bridge.getPathForFile(file).catch(() => '');
   }
 
-  /** A picture comes back as PNG, a film smaller; what the shell can't convert, as it is. */
-  async compress(kind: 'image' | 'video', file: File, filePath: string): Promise<File> {
-    const { data, largeFilePath, fileName, mimeType } = await ask(this.conversions, (messageId) =>
-      this.bridge.send(`${kind}:compress`, { messageId, filePath, fileName: file.name, mimeType: file.type }),
-    );
+  /** A picture comes back in a form that a page can show, a film smaller; what the shell can't convert, as it is. */
+  async compress(kind: 'image' | 'video', file: File, filePath: string, signal: AbortSignal): Promise<File> {
+    const { data, largeFilePath, fileName, mimeType } = await ask(this.conversions, (messageId) => {
+      this.bridge.send(`${kind}:compress`, { messageId, filePath, fileName: file.name, mimeType: file.type });
+      signal.addEventListener('abort', () => this.cancel(messageId));
+    });
+    signal.throwIfAborted();
     if (largeFilePath === filePath) return file;
-    return new File([largeFilePath ? await this.read(largeFilePath) : dataURLtoBlob(data)], fileName, { type: mimeType });
+    return new File([largeFilePath ? await this.read(largeFilePath, signal) : dataURLtoBlob(data)], fileName, { type: mimeType });
   }
 
-  async read(filePath: string): Promise<Blob> {
+  async read(filePath: string, signal: AbortSignal): Promise<Blob> {
     const pieces: Blob[] = [];
     do {
+      signal.throwIfAborted();
       const request = { filePath, contentType: '', offset: pieces.length * FILE_PIECE_BYTES };
       pieces.push(dataURLtoBlob(await ask(this.reads, (messageId) => this.bridge.send('file-read', { ...request, messageId }))));
     } while (pieces.at(-1)!.size === FILE_PIECE_BYTES);
     return new Blob(pieces);
+  }
+
+  private cancel(messageId: string): void {
+    const conversion = this.conversions.get(messageId);
+    if (!conversion) return;
+    this.bridge.send('compression:cancel', { messageId });
+    conversion.reject(new Error('The conversion was cancelled'));
   }
 }
 

@@ -90,7 +90,7 @@ export class UploadProgressStatusUiComponent {
   protected readonly size = computed(() => formatBytes(contentOf(this.message()).size));
 
   constructor() {
-    // What an earlier run has left unfinished will never go on by itself.
+    // What a run that was killed has left behind, and didn't note, will never go on by itself.
     effect(() => {
       const { messageId } = this.message();
       const isLeftOver = () => !this.queue.isUnderWay(messageId);
