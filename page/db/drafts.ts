@@ -2,6 +2,7 @@ import { inject, Injectable, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { LoggerService } from '@core/logging/logger.service';
 import type { DraftRecord, RelayJson } from '@core/records';
+import { ClosingWork } from '@core/state/closing-work';
 import { DataShareService } from '@core/state/data-share.service';
 import { DbOperationService } from './db-operation.service';
 
@@ -33,6 +34,7 @@ const EMPTY: MessageDraft = { msg: '', files: [], isActualSize: false, layout: u
 @Injectable({ providedIn: 'root' })
 export class Drafts {
   private readonly table = inject(DbOperationService).draftTable;
+  private readonly closingWork = inject(ClosingWork);
   private readonly loggerService = inject(LoggerService);
   private readonly messageDraft = signal<ReadonlyMap<string, MessageDraft>>(new Map());
 
@@ -65,7 +67,7 @@ export class Drafts {
     const draft = { ...this.getMsgDraftFromMap(id), ...changes };
     this.messageDraft.update((drafts) => new Map(drafts).set(id, draft));
     const storing = sending ? sending.then(() => this.store(id, this.getMsgDraftFromMap(id))) : this.store(id, draft);
-    storing.catch((error: unknown) => this.loggerService.error('Drafts: a draft was not stored', error));
+    this.closingWork.hold(storing).catch((error: unknown) => this.loggerService.error('Drafts: a draft was not stored', error));
   }
 
   private async store(id: string, { msg, layout, quoted, edit }: MessageDraft): Promise<void> {

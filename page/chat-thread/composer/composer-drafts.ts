@@ -1,5 +1,6 @@
 import { DestroyRef, DOCUMENT, inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { WindowEvents } from '@account/host/window-events.service';
 import { Drafts } from '@db/drafts';
 import { auditTime, debounceTime, fromEvent, map, merge } from 'rxjs';
 import { ChatThreadState, Presence } from '../core';
@@ -31,7 +32,8 @@ export class ComposerDrafts {
     wasTypedHere$.pipe(debounceTime(TYPING_PAUSE_MS), takeUntilDestroyed()).subscribe((isCurrent) => {
       if (isCurrent()) this.onTypingPause();
     });
-    merge(changed$.pipe(auditTime(SAVE_INTERVAL_MS)), fromEvent(inject(DOCUMENT), 'visibilitychange'))
+    const isLeaving$ = merge(fromEvent(inject(DOCUMENT), 'visibilitychange'), inject(WindowEvents).appClosedCall);
+    merge(changed$.pipe(auditTime(SAVE_INTERVAL_MS)), isLeaving$)
       .pipe(takeUntilDestroyed())
       .subscribe(() => this.save());
   }
