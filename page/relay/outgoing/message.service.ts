@@ -78,7 +78,7 @@ export class MessageService {
 
   private async publishCopy(record: RelayJson, task: PendingPublication): Promise<CopyOutcome> {
     const outcome = await this.send(record, task);
-    // The tick comes first: once the last task is gone, nothing would set it any more.
+    // The tick and the place come first: once the last task is gone, nothing would set them any more.
     if (outcome === 'confirmed') await this.markAsSent(record);
     if (outcome === 'failed') this.pendingTasks.leave([task]);
     else await this.pendingTasks.finish([task]);
@@ -120,7 +120,7 @@ export class MessageService {
     messageStatusAlreadyUpdated.add(record.messageId);
     try {
       await this.messageInfoService.saveOwnMessageStatus(record, MessageStatus.sent);
-      void this.settlePlace(record);
+      await this.settlePlace(record);
     } catch (error) {
       messageStatusAlreadyUpdated.delete(record.messageId);
       this.logger.error(`MessageSending:- ${record.messageId} could not be marked as sent`, error);

@@ -18,6 +18,7 @@ import { testMessage } from '@db/testing/rows';
 import { TestDatabase } from '@db/testing/test-database';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { ContactDirectory, GroupDirectory, GroupMemberDirectory, PreferenceDirectory, TeamDirectory } from '../directory';
+import { InboxQueue } from '../encryption/inbox-queue';
 import { MessageDeletionService } from '../incoming/message-deletion.service';
 import { TestBroker, type TestClient } from '../testing/test-broker';
 import { OWN, TestDevice, TestPeer } from '../testing/test-device';
@@ -179,6 +180,66 @@ describe('OutgoingMessages', () => {
       await waitForTasks(0);
       expect(client.published).toHaveLength(4);
     },
+  );
+
+  it('gives a message its place among the others also when the program ends between its confirmation and that', async () => {
+    const { messageId } = await outgoing().sendText(WITH_BEN, 'hello');
+    const isOnItsWay = async () => (await db().messageTable.getById(messageId))?.isOnItsWay;
+    const takesIn = vi.spyOn(device.get(InboxQueue), 'idle').mockReturnValue(new Promise(() => undefined));
+    for (const { confirm } of await published(await broker.accept(), 2)) confirm();
+    await vi.waitFor(() => expect(takesIn).toHaveBeenCalled(), WAIT);
+    await waitForTasks(1);
+    expect(await isOnItsWay()).toBe(true);
+
+    device.restart();
+    start();
+    for (const { confirm } of await published(await broker.accept(), 1)) confirm();
+    await waitForTasks(0);
+    expect(await isOnItsWay()).toBe(false);
+  });
+
+  it.each([1, 2, 3, 4])(
+    'brings the last version to every device, whatever is changed, cut off and restarted on the way (%i)',
+    async (seed) => {
+      let random = seed * 7919;
+      const chance = () => (random = (random * 48_271) % 2_147_483_647) / 2_147_483_647;
+      const { messageId } = await outgoing().sendText(WITH_BEN, 'first');
+      const stored = async () => (await db().messageTable.getById(messageId))!;
+      const clients: TestClient[] = [];
+      let isOnline = false;
+      for (const change of ['second', 'third', 'fourth', 'deleted']) {
+        if (!isOnline && chance() < 0.7) isOnline = !!clients.push(await broker.accept());
+        const row = await stored();
+        const isDeletion = change === 'deleted';
+        const work = isDeletion ? outgoing().deleteMessage(WITH_BEN, row) : outgoing().editText(WITH_BEN, row, change);
+        // Ended by the restart, it may never settle.
+        if (chance() < 0.5) await work;
+        else await new Promise((resolve) => setTimeout(resolve, 10 * chance()));
+        if (isOnline) for (const { confirm } of clients.at(-1)!.published) if (chance() < 0.5) confirm();
+        if (chance() < 0.3) continue;
+        if (chance() < 0.5) {
+          device.restart();
+          start();
+        } else if (isOnline) clients.at(-1)!.cut();
+        else continue;
+        isOnline = false;
+      }
+      if (!isOnline) clients.push(await broker.accept());
+      await vi.waitFor(async () => {
+        for (const { confirm } of clients.at(-1)!.published) confirm();
+        expect(await db().pendingTaskTable.getAllPendingTask()).toEqual([]);
+      }, WAIT);
+
+      const { modifyAt, isOnItsWay } = await stored();
+      expect(isOnItsWay).toBe(false);
+      // A lost line has the same envelope sent again. Any other that uses its key anew could not be read.
+      const envelopes = new Map(clients.flatMap(({ published }) => published).map((copy) => [copy.payload['msg'], copy]));
+      for (const peer of [ben, phone]) {
+        const versions = readAs(peer, [...envelopes.values()]).map((record) => record.modifyAt);
+        expect(Math.max(...versions)).toBe(modifyAt);
+      }
+    },
+    30_000,
   );
 
   it('keeps a receipt for several devices until each of them has it', async () => {
