@@ -4,7 +4,7 @@ import { isInTextEntry, KeyDispatcher, KeyRank } from '@core/keyboard';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { Overlays } from '@ui/overlays';
 import { isArrowShortcut, isCloseShortcut } from './column-shortcuts';
-import { ChatThreadState, ColumnActions, ColumnScroll, MessageHighlights, type MessageSelection, MessageWindow } from './core';
+import { ChatThreadState, ColumnActions, ColumnScroll, MessageHighlights, MessageWalk, MessageWindow } from './core';
 import { ThreadNavigation, ThreadReturn } from './navigation';
 
 /** The keys of the enabled column: closing it, leaving a thread, walking through its messages from the one that was clicked, and their menus. */
@@ -14,6 +14,7 @@ export class ColumnKeys {
   private readonly window = inject(MessageWindow);
   private readonly highlights = inject(MessageHighlights);
   private readonly scroll = inject(ColumnScroll);
+  private readonly walk = inject(MessageWalk);
   private readonly navigation = inject(ThreadNavigation);
   private readonly ways = inject(ThreadReturn);
   private readonly overlays = inject(Overlays);
@@ -41,13 +42,7 @@ export class ColumnKeys {
     if (event.altKey) return !event.repeat && this.handleThreadKeyboardShortcuts(event);
     if (event.key === 'ArrowRight') return !isInTextEntry(event) && this.openMenuOfSelection();
     const step = { ArrowUp: -1, ArrowDown: 1 }[event.key];
-    const selection = this.highlights.selection();
-    if (!step || !selection || isInTextEntry(event)) return false;
-
-    const stops = this.stops();
-    const index = stops.findIndex(({ messageId, isDate }) => messageId === selection.messageId && isDate === selection.isDate);
-    if (index >= 0) this.selectMessage(stops[index + step] ?? stops[index]);
-    return index >= 0;
+    return !!step && !isInTextEntry(event) && this.walk.step(step);
   }
 
   private handleThreadKeyboardShortcuts(event: KeyboardEvent): boolean {
@@ -71,22 +66,9 @@ export class ColumnKeys {
     const message = this.scroll.isInView(selection.messageId) && this.window.findLoadedMessageById(selection.messageId);
     const bubble = this.scroll.elementOf(selection.messageId)?.querySelector('.vm-bubble');
     if (!message || !bubble) return true;
-    this.selectMessage(selection);
+    this.walk.mark(selection);
     this.actions.onRightClick(message, bubble);
     return true;
-  }
-
-  /** Every message, and every date between them. */
-  private stops(): MessageSelection[] {
-    return this.window.messagesWithRoot().flatMap((message) => {
-      const stop = { messageId: message.messageId, isDate: false };
-      return this.window.shapeOf(message).isShowDateSection ? [{ ...stop, isDate: true }, stop] : stop;
-    });
-  }
-
-  private selectMessage(stop: MessageSelection): void {
-    this.highlights.selection.set({ ...stop, isMarked: true });
-    this.scroll.elementOf(stop.messageId)?.scrollIntoView({ block: 'nearest' });
   }
 
   /** A click on a message sets where the arrow keys start; any other ends the selection. */

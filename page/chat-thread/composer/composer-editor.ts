@@ -22,7 +22,7 @@ import type { RichEditor } from '@ui/editor/rich-editor';
 import { KeyboardFocus } from '@ui/keyboard-focus';
 import { Overlays } from '@ui/overlays';
 import { asapScheduler, filter, fromEvent, observeOn, Subject } from 'rxjs';
-import { ChatThreadState, ColumnConversation, MessageHighlights } from '../core';
+import { ChatThreadState, ColumnConversation } from '../core';
 import { ComposerState } from './composer-state';
 
 /** Whoever is not among the first is found by typing on. */
@@ -34,7 +34,6 @@ export class ComposerEditor {
   private readonly state = inject(ChatThreadState);
   private readonly composer = inject(ComposerState);
   private readonly conversation = inject(ColumnConversation);
-  private readonly highlights = inject(MessageHighlights);
   private readonly columns = inject(ChatThreadInfoList);
   private readonly entries = inject(DirectoryEntries);
   private readonly users = inject(UserState);
@@ -114,21 +113,25 @@ export class ComposerEditor {
     this.editor().blur();
   }
 
-  /** A dialog over the column keeps the keyboard, and so does text that the person has just selected in this column. */
+  /**
+   * A dialog over the column keeps the keyboard, and so do whatever Tab has reached in this column and text that the person
+   * has just selected there.
+   */
   private focusUnlessBusy(): void {
-    if (!this.element.isConnected || !this.focus.mayMove() || this.element.contains(this.document.activeElement)) return;
+    const column = this.element.closest('chat-thread');
+    if (!column?.isConnected || !this.focus.mayMove() || column.querySelector(':focus-visible')?.checkVisibility()) return;
     const selection = this.document.getSelection();
-    const isSelecting = !selection?.isCollapsed && this.element.closest('chat-thread')?.contains(selection?.anchorNode ?? null);
+    const isSelecting = !selection?.isCollapsed && column.contains(selection?.anchorNode ?? null);
     const top = this.overlays.getTop();
     const isCovered = top && !this.document.getElementById(top.id)?.contains(this.element);
     if (!isCovered && !isSelecting) this.focusTextArea();
   }
 
-  /** A menu or dialog that the pointer opened has nothing to give the keyboard back to. Arrow keys on a message keep it. */
+  /** A menu or dialog that the pointer opened has nothing to give the keyboard back to. */
   private catchLostFocus(): void {
     // In a floating thread or the viewer, their frame gets what elsewhere falls to the page.
     const isLost = this.focus.isLost() || !!this.document.activeElement?.contains(this.element.parentElement);
-    if (isLost && this.composer.isActive() && !this.highlights.selection()?.isMarked) this.focusUnlessBusy();
+    if (isLost && this.composer.isActive()) this.focusUnlessBusy();
   }
 
   private async load(): Promise<void> {

@@ -1,13 +1,13 @@
 import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
 import { isThreadAttachmentMessage } from '@core/records';
 import { ChatThreadState, MessageWindow } from '../../core';
-import { MessageListRow, PagingSentinel } from '../../render';
+import { MessageListRow, MessageStop, PagingSentinel } from '../../render';
 
 /** A thread's replies, between whatever leads to older and to newer ones. */
 @Component({
   selector: 'app-thread-replies',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [MessageListRow, PagingSentinel],
+  imports: [MessageListRow, MessageStop, PagingSentinel],
   styles: `
     app-paging-sentinel {
       justify-content: center;
@@ -29,9 +29,11 @@ import { MessageListRow, PagingSentinel } from '../../render';
     @if (state.initialMsgLoadCompleted() && !state.isOldestMsgLoadedFromDb()) {
       <app-paging-sentinel kind="db" />
     }
-    @for (row of window.feed(); track row) {
-      <app-message-list-row [row]="row" [class.thread-inline-attachment]="isAttachment(row())" />
-    }
+    <app-message-stop>
+      @for (row of window.feed(); track row) {
+        <app-message-list-row [row]="row" [class.thread-inline-attachment]="isAttachment(row())" />
+      }
+    </app-message-stop>
     @if (state.initialMsgLoadCompleted() && !state.newestMessageLoaded()) {
       <app-paging-sentinel kind="newer" />
     }

@@ -2,13 +2,14 @@ import { ChangeDetectionStrategy, Component, effect, type ElementRef, inject, vi
 import { ChatThreadState, ColumnScroll, MessageWindow, PhoneHistory } from '../../core';
 import { MessageListRow } from './message-list-row';
 import { MessageScroller } from './message-scroller';
+import { MessageStop } from './message-stop';
 import { PagingSentinel } from './paging-sentinel';
 
 /** The scrolling list of a column's messages, under whatever leads to older ones. */
 @Component({
   selector: 'app-message-list',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [MessageListRow, PagingSentinel],
+  imports: [MessageListRow, MessageStop, PagingSentinel],
   hostDirectives: [MessageScroller],
   template: `
     <div #content class="chat chat-wrapper">
@@ -23,9 +24,11 @@ import { PagingSentinel } from './paging-sentinel';
           }
         }
       </div>
-      @for (row of window.chats(); track row) {
-        <app-message-list-row [row]="row" />
-      }
+      <app-message-stop>
+        @for (row of window.chats(); track row) {
+          <app-message-list-row [row]="row" />
+        }
+      </app-message-stop>
     </div>
   `,
   styles: `
