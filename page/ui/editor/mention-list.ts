@@ -1,8 +1,17 @@
-import { afterRenderEffect, ChangeDetectionStrategy, Component, type ElementRef, input, viewChildren } from '@angular/core';
+import {
+  afterRenderEffect,
+  ChangeDetectionStrategy,
+  Component,
+  DestroyRef,
+  type ElementRef,
+  inject,
+  input,
+  viewChildren,
+} from '@angular/core';
 import { Avatar } from '../avatar';
 import type { MentionSuggestions } from './editor-host';
 
-/** The people on offer after "@". The keyboard stays in the editor. */
+/** The people on offer after "@". The keyboard stays in the editor, whose screen reader hears who is marked. */
 @Component({
   selector: 'app-mention-list',
   changeDetection: ChangeDetectionStrategy.OnPush,
@@ -36,6 +45,12 @@ export class MentionList {
   private readonly rows = viewChildren<ElementRef<HTMLElement>>('row');
 
   constructor() {
-    afterRenderEffect(() => this.rows()[this.suggestions().active]?.nativeElement.scrollIntoView({ block: 'nearest' }));
+    const editor = document.activeElement;
+    afterRenderEffect(() => {
+      const row = this.rows()[this.suggestions().active]?.nativeElement;
+      row?.scrollIntoView({ block: 'nearest' });
+      if (row) editor?.setAttribute('aria-activedescendant', row.id);
+    });
+    inject(DestroyRef).onDestroy(() => editor?.removeAttribute('aria-activedescendant'));
   }
 }

@@ -102,14 +102,16 @@ export class MessageBubble {
     return !shouldDisableMessageInfo(this.message(), this.state.isOwn(this.message()), this.state.facts());
   }
 
-  protected sender(): { name: string; photo?: string | null; isMember: boolean } {
-    const [conversation, isGroup, { senderId }] = [this.state.currentSelectedConversation(), this.state.isGroup(), this.parts()];
-    const user = this.users.getUserFromState(senderId);
-    const name = user?.fullName || coerceToString(this.message().senderName);
-    const isPeer = !isGroup && !this.state.isOwn(this.message());
+  protected senderName(): string {
+    const name = this.users.getUserFromState(this.parts().senderId)?.fullName || coerceToString(this.message().senderName);
+    return name || (this.state.isGroup() ? 'Unknown Contact' : (this.state.currentSelectedConversation().fullName ?? ''));
+  }
+
+  protected sender(): { photo?: string | null; isMember: boolean } {
+    const [conversation, { senderId }] = [this.state.currentSelectedConversation(), this.parts()];
+    const isPeer = !this.state.isGroup() && !this.state.isOwn(this.message());
     return {
-      name: name || (isGroup ? 'Unknown Contact' : (conversation.fullName ?? '')),
-      photo: user?.photo || (isPeer ? conversation.avatar : null),
+      photo: this.users.getUserFromState(senderId)?.photo || (isPeer ? conversation.avatar : null),
       isMember: isGroupMember(conversation, senderId),
     };
   }
@@ -129,8 +131,8 @@ export class MessageBubble {
     this.actions.onRightClick(this.message(), event);
   }
 
-  protected onSenderClick(event: MouseEvent): void {
-    this.actions.openUserDetailsPopover(this.parts().senderId, event);
+  protected onSenderClick({ currentTarget }: Event): void {
+    this.actions.openUserDetailsPopover(this.parts().senderId, currentTarget as Element);
   }
 
   protected idOf(prefix: string): string {

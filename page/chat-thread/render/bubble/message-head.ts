@@ -20,7 +20,11 @@ const LABELS = [
   imports: [Icon],
   host: { class: 'vm-message__head' },
   template: `
-    <span class="vm-cut" dir="auto">{{ name() }}</span>
+    @if (opens()) {
+      <button type="button" class="vm-cut" dir="auto" aria-haspopup="menu">{{ name() }}</button>
+    } @else {
+      <span class="vm-cut" dir="auto">{{ name() }}</span>
+    }
     @if (role(); as role) {
       <span class="vm-message__role">
         @if (role.icon) {
@@ -37,6 +41,8 @@ const LABELS = [
 export class MessageHead {
   readonly message = input.required<RelayJson>();
   readonly name = input.required<string>();
+  /** A press on the name leads to the person. */
+  readonly opens = input(false);
 
   private readonly state = inject(ChatThreadState);
   private readonly conversation = inject(ColumnConversation);
