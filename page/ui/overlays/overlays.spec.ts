@@ -2,7 +2,7 @@ import { ChangeDetectionStrategy, Component, input } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
 import { Alerts, Menus, Overlays, Toasts } from '.';
 
-@Component({ changeDetection: ChangeDetectionStrategy.OnPush, template: '<button>{{ text() }}</button>' })
+@Component({ changeDetection: ChangeDetectionStrategy.OnPush, template: '<h2>{{ text() }}</h2><button>OK</button>' })
 class Question {
   readonly text = input('');
 }
@@ -18,7 +18,8 @@ it('closes one overlay for each Escape, the topmost first', async () => {
   const dialog = overlays.open(Question, { id: 'question', inputs: { text: 'Sure?' } });
   const choice = TestBed.inject(Menus).choose(document.body, [{ label: 'Copy', value: 'copy' }]);
   TestBed.tick();
-  expect(textsOf('#question button')).toEqual(['Sure?']);
+  const nameOf = (id: string) => document.querySelector(`#${id} [role="dialog"]`)?.getAttribute('aria-labelledby');
+  expect(textsOf(`#${nameOf('question')}`)).toEqual(['Sure?']);
 
   pressEscape(document.querySelector('.vm-menu__item'));
   expect(await choice).toBeUndefined();

@@ -1,6 +1,6 @@
 import { Dialog, type DialogRef } from '@angular/cdk/dialog';
 import { type ConnectedPosition, Overlay, type PositionStrategy } from '@angular/cdk/overlay';
-import { Injectable, type Injector, type Type, computed, inject, signal } from '@angular/core';
+import { Injectable, Injector, type Type, afterNextRender, computed, inject, signal } from '@angular/core';
 import { OpenOverlay } from './open-overlay';
 import { type DismissGuard, OverlayHandle, type OverlayKind } from './overlay-handle';
 
@@ -54,6 +54,7 @@ const WINDOW_MARGIN = 8;
 export class Overlays {
   private readonly dialog = inject(Dialog);
   private readonly overlay = inject(Overlay);
+  private readonly injector = inject(Injector);
   private readonly opened = signal<readonly OpenOverlay[]>([]);
   private count = 0;
 
@@ -82,7 +83,8 @@ export class Overlays {
     });
     const { overlayElement } = dialog.overlayRef;
     overlayElement.id = handle.id;
-    overlayElement.querySelector('h2')?.setAttribute('id', `${handle.id}-heading`);
+    const nameByHeading = () => overlayElement.querySelector('h2')?.setAttribute('id', `${handle.id}-heading`);
+    afterNextRender(nameByHeading, { injector: this.injector });
 
     const entry = handle as OpenOverlay;
     this.opened.update((stack) => [...stack, entry]);
