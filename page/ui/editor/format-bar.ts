@@ -59,6 +59,10 @@ const GROUPS: FormatButton[][] = [
       margin: 0 4px;
       background: var(--vm-line-strong);
     }
+    /* Drawn, not written: whoever speaks to the computer says the label. */
+    span::before {
+      content: attr(data-sign);
+    }
     .italic {
       font-style: italic;
       font-weight: 400;
@@ -91,7 +95,7 @@ const GROUPS: FormatButton[][] = [
           @if (button.icon) {
             <app-icon [icon]="button.icon" />
           } @else {
-            <span [class]="button.format">{{ button.sign }}</span>
+            <span [class]="button.format" [attr.data-sign]="button.sign"></span>
           }
         </button>
       }
