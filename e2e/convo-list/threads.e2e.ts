@@ -121,7 +121,7 @@ test("a conversation's threads are listed live, pinned and muted, and lead to th
   await expect.poll(() => shownColumns(page)).toEqual([weekend]);
 });
 
-test('all threads are paged and filtered, and a task is ticked off for everybody', async () => {
+test('all threads are paged and filtered, and a task is ticked off for everybody, in its place, while one may write', async () => {
   const { page, backend } = shared;
   const write = (to: string, content: Partial<Parameters<typeof note>[0]>, count?: number) => {
     const fields = note({ title: 'Minutes', details: '', ...content }, { linkId: ben, fullName: 'Ben' });
@@ -169,4 +169,20 @@ test('all threads are paged and filtered, and a task is ticked off for everybody
     (await backend.control.history({ person: ben, conversation: design })).find(({ messageId }) => messageId === task.messageId);
   await expect.poll(async () => contentOf((await bensCopy())!).taskStatus).toBe(1);
   expect(await floating.count()).toBe(0);
+
+  await button(list, 'Filter').click();
+  await button(menu, 'Clear Filters').click();
+  await press('Escape');
+  const [{ messageId: threadId }] = await write(ana, { title: '1. Oil the oars', noteType: 'Task' });
+  await write(design, { title: 'Mend the net', noteType: 'Task' });
+  await backend.control.write({ from: ben, to: ana, threadId, text: 'Both of them' });
+  const newest = async () => (await titles()).slice(1, 3); // after the pinned one
+  await expect.poll(newest).toEqual(['1. Oil the oars', 'Mend the net']);
+  const tick = card('Oil the oars').getByRole('checkbox');
+  await tick.click();
+  await card('Oil the oars').locator('.is-done').waitFor();
+  expect(await newest()).toEqual(['1. Oil the oars', 'Mend the net']);
+  const body = { prefs: { blocked: true } };
+  await backend.control.request({ person: ana, method: 'POST', path: `/v2/userpref/user/${ben}`, body });
+  await expect.poll(() => tick.isDisabled()).toBe(true);
 });

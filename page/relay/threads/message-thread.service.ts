@@ -234,7 +234,7 @@ export class MessageThreadService {
   /** A reply that is later than the last one needs no look at the others. */
   private async lastReplyWith(reply: RelayJson, { id, lastMessageObj }: ThreadRecord): Promise<RelayJson | undefined> {
     const isLatest = !!lastMessageObj && resolveMessageTimestamp(reply) > resolveMessageTimestamp(lastMessageObj);
-    return isLatest && lastMessageObj.contentType !== MessageContentType.reaction
+    return isLatest && !isTombstone(reply) && lastMessageObj.contentType !== MessageContentType.reaction
       ? reply
       : this.getThreadLastMessageForThreadId(id);
   }

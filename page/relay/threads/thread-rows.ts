@@ -33,14 +33,14 @@ export function isOver(root: RelayJson | null | undefined, replies: RelayJson[])
   return (!root || isTombstone(root)) && !replies.some((reply) => canBeLastReply(reply) && !isTombstone(reply));
 }
 
-/** The one written or changed last; of two, the later in the list. */
+/** The one written or changed last; of two, the later in the list. A deleted one only where there is no other. */
 export function lastReplyOf(replies: RelayJson[]): RelayJson | undefined {
-  return replies
-    .filter(canBeLastReply)
-    .reduce<RelayJson | undefined>(
-      (last, reply) => (last && resolveMessageTimestamp(last) > resolveMessageTimestamp(reply) ? last : reply),
-      undefined,
-    );
+  const candidates = replies.filter(canBeLastReply);
+  const standing = candidates.filter((reply) => !isTombstone(reply));
+  return (standing.length > 0 ? standing : candidates).reduce<RelayJson | undefined>(
+    (last, reply) => (last && resolveMessageTimestamp(last) > resolveMessageTimestamp(reply) ? last : reply),
+    undefined,
+  );
 }
 
 export function lastReplyFields(reply: RelayJson | undefined, preview: Preview): Partial<ThreadRecord> {
