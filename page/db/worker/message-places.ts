@@ -47,7 +47,8 @@ export async function withPlace(db: AppDatabase, record: RelayJson, last: LastMe
   if (previous && !previous.hasGapAfter) return toStoredMessage(record, previous);
   // Far from its neighbours, a message says nothing of how far the others have counted since.
   if (!last?.messageId || last.messageId === record.messageId) return toStoredMessage(record, record.from ? previous : undefined);
-  if (followsMessage(record, last)) return toStoredMessage(record, last);
+  // One that is held was looked at above, and passed over if it is still on its way.
+  if (followsMessage(record, last)) return toStoredMessage(record, (await db.messages.get(last.messageId)) ? previous : last);
   return { ...toStoredMessage(record, previous), ...(isFromBefore(record, last) && { hasGapAfter: true }) };
 }
 

@@ -1,0 +1,100 @@
+import { IDBFactory, IDBKeyRange } from 'fake-indexeddb';
+import { type RelayJson, standsAfter } from '@core/records';
+import { testMessage } from '../testing/rows';
+import { AppDatabase } from './app-database';
+import { saveMessages } from './message-operations';
+import { type LastMessage, settlePlace } from './message-places';
+
+const CLOCK_ERROR_MS = 30_000;
+
+/** The store of a desktop that counts by itself, has a clock of its own, and is offline now and then. */
+class Desktop {
+  private readonly db = new AppDatabase({ indexedDB: new IDBFactory(), IDBKeyRange });
+  private last?: LastMessage;
+  readonly unsent: RelayJson[] = [];
+  readonly inbox: RelayJson[] = [];
+  isOnline = false;
+
+  constructor(
+    private count: number,
+    private readonly clockError: number,
+  ) {}
+
+  async write(messageId: string, time: number): Promise<void> {
+    const createAt = time + this.clockError;
+    const message = testMessage(++this.count, { messageId, createAt, modifyAt: createAt });
+    await this.save({ ...message, isOnItsWay: true });
+    this.unsent.push(message);
+  }
+
+  async takeIn(): Promise<void> {
+    for (const message of this.inbox.splice(0)) {
+      this.count = Math.max(this.count, message.sequenceId);
+      await this.save(message);
+    }
+  }
+
+  /** The relay has taken the message. */
+  async settle({ messageId }: RelayJson): Promise<void> {
+    await this.takeIn();
+    this.offer(await settlePlace(this.db, messageId));
+  }
+
+  async shown(): Promise<string[]> {
+    return (await this.db.messages.orderBy('sortingId').toArray()).map(({ messageId }) => messageId);
+  }
+
+  get preview(): string | undefined {
+    return this.last?.messageId;
+  }
+
+  private async save(message: RelayJson): Promise<void> {
+    const [place] = await saveMessages(this.db, [{ payload: message, query: { last: this.last } }]);
+    this.offer({ ...message, ...place });
+  }
+
+  private offer(row: RelayJson | undefined): void {
+    if (row && (!this.last || row.messageId === this.last.messageId || standsAfter(row, this.last))) this.last = row;
+  }
+}
+
+it.each([6, 11, 29, 43])(
+  'desktops that count and tell the time differently, and are offline now and then, show one order with no answer above its question (%i)',
+  async (seed) => {
+    let random = seed * 7919;
+    const chance = () => (random = (random * 48_271) % 2_147_483_647) / 2_147_483_647;
+    const desktops = Array.from(
+      { length: 3 },
+      () => new Desktop(Math.floor(300 * chance()), CLOCK_ERROR_MS * (2 * chance() - 1)),
+    );
+    const relay = async (sender: Desktop) => {
+      for (const message of sender.unsent.splice(0)) {
+        for (const desktop of desktops) if (desktop !== sender) desktop.inbox.push(message);
+        await sender.settle(message);
+      }
+    };
+
+    const seenBefore = new Map<string, string[]>();
+    let time = 1_700_000_000_000;
+    for (let number = 1; number <= 40; number++) {
+      time += 20_000 * chance();
+      const author = desktops[Math.floor(3 * chance())];
+      seenBefore.set(`m${number}`, await author.shown());
+      await author.write(`m${number}`, time);
+      for (const desktop of desktops) {
+        desktop.isOnline = chance() < (desktop.isOnline ? 0.9 : 0.3);
+        if (desktop.isOnline) await relay(desktop);
+      }
+      for (const desktop of desktops) if (desktop.isOnline) await desktop.takeIn();
+    }
+    for (const desktop of desktops) await relay(desktop);
+    for (const desktop of desktops) await desktop.takeIn();
+
+    const order = await desktops[0].shown();
+    expect(order).toHaveLength(40);
+    for (const desktop of desktops) expect([await desktop.shown(), desktop.preview]).toEqual([order, order.at(-1)]);
+    for (const [messageId, earlier] of seenBefore) {
+      expect(earlier.filter((other) => order.indexOf(other) > order.indexOf(messageId))).toEqual([]);
+    }
+  },
+);
