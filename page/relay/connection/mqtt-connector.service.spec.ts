@@ -82,10 +82,27 @@ describe('MqttConnectorService', () => {
     const [dead, live] = [await broker.accept(), await broker.accept('live')];
     dead.isDead = true;
     void connector.publishToPersistentClient('a', {});
-    connector.checkLines();
+    void connector.checkLines();
     vi.advanceTimersByTime(10_000);
     expect([dead.connected, live.connected]).toEqual([false, true]);
     expect(topicsPublished(await broker.accept())).toEqual(['a']);
+  });
+
+  it.each([
+    ['keeps refusing the password', [4, 4, 4], 1],
+    ['is started anew, and refuses everybody at first', [4, undefined, 4], 0],
+    ['has no room', [3, 3, 3], 0],
+  ])('reports a relay that refuses this device for minutes: one that %s', async (_, answers, reports) => {
+    const refusals = vi.fn();
+    device.get(ConnectionState).relayRefusal$.subscribe(refusals);
+    const now = vi.spyOn(Date, 'now');
+    for (const [attempt, answer] of answers.entries()) {
+      now.mockReturnValue(attempt * 100_000);
+      await broker.refuse(answer);
+      vi.advanceTimersByTime(5000);
+    }
+    now.mockRestore();
+    expect(refusals).toHaveBeenCalledTimes(reports);
   });
 
   it('gives up a publication on which the relay keeps closing the connection', async () => {

@@ -25,10 +25,22 @@ export class TestBroker {
 
   /** Waits for the program's next attempt on that connection, and accepts it. */
   async accept(clientId: 'persistent' | 'live' = 'persistent'): Promise<TestClient> {
-    const client = await vi.waitUntil(() => this.clients.get(clientId), { interval: 5, timeout: 10_000 });
-    this.clients.delete(clientId);
+    const client = await this.nextAttempt(clientId);
     client.connected = true;
     client.emit('connect');
+    return client;
+  }
+
+  /** Waits for the next attempt on the persistent connection, and answers it with a return code; with none it does not answer. */
+  async refuse(code?: number): Promise<void> {
+    const client = await this.nextAttempt('persistent');
+    client.emit('error', Object.assign(new Error('refused'), { code }));
+    client.cut();
+  }
+
+  private async nextAttempt(clientId: string): Promise<TestClient> {
+    const client = await vi.waitUntil(() => this.clients.get(clientId), { interval: 5, timeout: 10_000 });
+    this.clients.delete(clientId);
     return client;
   }
 
@@ -49,7 +61,7 @@ export class TestClient {
   handleMessage?: (packet: { topic: string; payload: string; qos: 1; messageId: number }, readOn: Callback) => void;
 
   private readonly confirmations: (() => void)[] = [];
-  private readonly listeners = new Map<string, () => void>();
+  private readonly listeners = new Map<string, (detail?: unknown) => void>();
 
   constructor(private readonly onEnd: () => void) {}
 
@@ -70,8 +82,8 @@ export class TestClient {
     this.emit('close');
   }
 
-  emit(event: string): void {
-    this.listeners.get(event)?.();
+  emit(event: string, detail?: unknown): void {
+    this.listeners.get(event)?.(detail);
   }
 
   on(event: string, listener: () => void): void {
