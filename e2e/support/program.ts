@@ -107,9 +107,17 @@ export class Program {
 
   /** Ends all its processes at once. The last seconds of local storage are lost, as at a power cut. */
   async kill(): Promise<void> {
-    const pids = [this.pid, ...processesMentioning(this.dataFolder)];
-    for (const pid of pids) if (pid) killIfThere(pid);
+    for (const pid of this.processes()) killIfThere(pid);
     await this.ended();
+  }
+
+  /** Nothing of it runs until it wakes, as when the computer's lid is closed. */
+  sleep(): void {
+    for (const pid of this.processes()) killIfThere(pid, 'SIGSTOP');
+  }
+
+  wake(): void {
+    for (const pid of this.processes()) killIfThere(pid, 'SIGCONT');
   }
 
   /** Ends the page's process alone, as the system does or by a crash, and attaches to the page that comes back by itself. */
@@ -184,6 +192,10 @@ export class Program {
         .on('socket', (socket) => socket.on('error', reject)) // the last write can fail after the answer has come
         .end(JSON.stringify(action));
     });
+  }
+
+  private processes(): number[] {
+    return [this.pid ?? [], processesMentioning(this.dataFolder)].flat();
   }
 
   private spawn(link?: string): ChildProcess {

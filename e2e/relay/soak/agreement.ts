@@ -13,7 +13,7 @@ import { chooseInListMenu } from '../../support/chat-page';
 import { seeded } from '../../support/signed-in';
 import { storedRows } from '../observations';
 import { CONVERSATIONS, PREFIX, type Said } from './talk';
-import type { Desktop, Phone } from './writers';
+import { type Desktop, idFor, type Phone } from './writers';
 
 const { ana, cleo } = seeded;
 
@@ -73,12 +73,12 @@ function linesOnPhone(phone: Phone): Promise<string[][]> {
   );
 }
 
-async function linesOnDesktop({ program: { page } }: Desktop): Promise<string[][]> {
+async function linesOnDesktop({ person, program: { page } }: Desktop): Promise<string[][]> {
   const messages = await storedRows<RelayJson>(page, 'messages', 'orderId');
   const reactions = (await storedRows<ReactionRecord>(page, 'reactions')).filter(({ type }) => type === QuoteType.replied);
   return CONVERSATIONS.map((id) =>
     linesOf(
-      messages.filter(({ conversationRefId }) => conversationRefId === id),
+      messages.filter(({ conversationRefId }) => conversationRefId === idFor(person, id)),
       (messageId) =>
         reactions
           .filter(({ sourceMsgId }) => sourceMsgId === messageId)

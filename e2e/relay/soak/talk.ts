@@ -67,9 +67,14 @@ export class Talk {
   async write(author: Writer, conversation: string, kind: Said['kind'] = 'text', threadId?: string): Promise<void> {
     const text = this.note(`${author.name}: ${kind} in conversation ${CONVERSATIONS.indexOf(conversation)}`);
     const attach = kind === 'file' ? this.dice.pick(['picture', 'file'] as const) : undefined;
-    const writing =
-      author instanceof Phone ? author.write(conversation, text, { attach, threadId }) : author.write(conversation, text);
-    this.messages.push({ messageId: await writing, conversation, text, author, kind, reactions: new Set() });
+    this.messages.push({
+      messageId: await author.write(conversation, text, { attach, threadId }),
+      conversation,
+      text,
+      author,
+      kind,
+      reactions: new Set(),
+    });
   }
 
   private allows(act: Act, writer: Writer, message: Said): boolean {

@@ -3,7 +3,7 @@ import type { RelayJson } from '@core/records';
 import { withdrawalOf } from '../../../backend/device/drafts';
 import type { Backend } from '../../../backend/server';
 import { Column } from '../../support/column';
-import { editorOf, send } from '../../support/composer';
+import { attach, editorOf, send } from '../../support/composer';
 import type { Program } from '../../support/program';
 import { seeded } from '../../support/signed-in';
 
@@ -15,6 +15,12 @@ export interface MessageRef {
   conversation: string;
 }
 
+interface WritingExtras {
+  attach?: 'picture' | 'file';
+  /** The root's id. */
+  threadId?: string;
+}
+
 /** A device that takes part. Each member is done when the device itself holds the outcome. */
 export interface Writer {
   readonly name: string;
@@ -22,25 +28,33 @@ export interface Writer {
   /** The one that it reacts with. */
   readonly emoji: string;
   /** Gives the message's id. */
-  write(conversation: string, text: string): Promise<string>;
+  write(conversation: string, text: string, more?: WritingExtras): Promise<string>;
   edit(message: MessageRef, text: string): Promise<void>;
   delete(message: MessageRef): Promise<void>;
   react(message: MessageRef, stands: boolean): Promise<void>;
 }
 
-/** One of Ana's desktops, worked through its screen. */
+/** To Cleo, the chat between the two goes by Ana's id. */
+export function idFor(person: string, conversation: string): string {
+  return person === cleo && conversation === cleo ? ana : conversation;
+}
+
+/** One of Ana's desktops, or of Cleo's, worked through its screen. */
 export class Desktop implements Writer {
-  readonly person = ana;
   readonly emoji = '👍';
 
   constructor(
     readonly name: string,
     readonly program: Program,
+    readonly person: string = ana,
   ) {}
 
-  async write(conversation: string, text: string): Promise<string> {
+  async write(conversation: string, text: string, { attach: file }: WritingExtras = {}): Promise<string> {
     const column = await this.open(conversation);
+    if (file) await attach(column.root, { picture: 'assets/appIcon.png', file: 'assets/icon.svg' }[file]);
     await send(column.root, text);
+    // A program that ends during the upload leaves it to the person to send the file again.
+    if (file) await expect.poll(() => column.statusOf(text)).toMatch(/^(sent|delivered|seen)/);
     return (await column.row(text).getAttribute('data-message-id'))!;
   }
 
@@ -75,7 +89,7 @@ export class Desktop implements Writer {
   }
 
   open(conversation: string): Promise<Column> {
-    return Column.open(this.program.page, conversation);
+    return Column.open(this.program.page, idFor(this.person, conversation));
   }
 
   private row({ messageId }: MessageRef): Locator {
@@ -88,7 +102,7 @@ export class Desktop implements Writer {
   }
 }
 
-/** Ana's phone or Cleo's. Only these write files and replies in threads. */
+/** Ana's phone or Cleo's. Only these write replies in threads. */
 export class Phone implements Writer {
   readonly emoji = '😀';
   /** By the id of the message reacted to. */
@@ -100,11 +114,7 @@ export class Phone implements Writer {
     private readonly control: Backend['control'],
   ) {}
 
-  async write(
-    conversation: string,
-    text: string,
-    more: { attach?: 'picture' | 'file'; threadId?: string } = {},
-  ): Promise<string> {
+  async write(conversation: string, text: string, more: WritingExtras = {}): Promise<string> {
     const [{ messageId }] = await this.control.write({ from: this.person, to: this.idOf(conversation), text, ...more });
     return messageId;
   }
@@ -129,8 +139,7 @@ export class Phone implements Writer {
     return this.control.history({ person: this.person, conversation: this.idOf(conversation) });
   }
 
-  /** To Cleo, the chat between the two goes by Ana's id. */
   private idOf(conversation: string): string {
-    return this.person === cleo && conversation === cleo ? ana : conversation;
+    return idFor(this.person, conversation);
   }
 }
