@@ -104,12 +104,19 @@ test('a file answers a picture, is replaced and taken away in edits, and goes in
   const [question] = await shared.backend.control.write({ from: ben, to: ana, text: 'And yours?', attach: 'picture' });
   await expect.poll(() => widthShown(rowOf(question))).toBeGreaterThan(0);
   await quickAction(question, 'Reply');
-  await attach(column.root, samplePath('lake.jpg'), samplePath('voice.m4a'));
+  const film = Buffer.concat([sample('lake.mp4'), unplayedBox(9_000_000)]);
+  await attach(column.root, samplePath('lake.jpg'), samplePath('voice.m4a'), onDisk('large.mp4', film));
   await column.root.getByLabel('Actual size').check();
   await send(column.root, 'Mine');
-  const [reply, second] = await arrived(2);
+  const [reply, second, large] = await arrived(3);
   expect([quoteOf(reply).sourceMessageId, quoteOf(second)]).toEqual([question.messageId, {}]);
   await expectContent(reply, sample('lake.jpg'));
+  await expectContent(large, film);
+  await button(rowOf(large, there), 'Play video').click();
+  const player = there.page.locator('video');
+  await expect.poll(() => player.evaluate(({ readyState }: HTMLVideoElement) => readyState)).toBeGreaterThan(0);
+  await there.page.keyboard.press('Escape');
+  await player.waitFor({ state: 'detached' });
   expect((await open(reply, reply.quoteThumbUrl)).equals(sample('lake-small.jpg'))).toBe(true);
 
   await beginEdit(reply);
@@ -342,6 +349,14 @@ function onDisk(name: string, content: Buffer | string): string {
   const path = join(shared.desktop.tempFolder, name);
   writeFileSync(path, content);
   return path;
+}
+
+/** An MP4 may end with a box of any size that no player reads. */
+function unplayedBox(length: number): Buffer {
+  const box = Buffer.alloc(length);
+  box.writeUInt32BE(length);
+  box.write('free', 4);
+  return box;
 }
 
 function samplePath(name: string): string {
