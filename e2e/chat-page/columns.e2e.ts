@@ -1,5 +1,6 @@
 import type { Locator, Page } from 'playwright-core';
 import { acknowledged } from '../incoming/screen';
+import { barriersIn } from '../support/accessibility';
 import { cellOf, chooseInListMenu, resizeWindow, shownCells, shownColumns } from '../support/chat-page';
 import { Column } from '../support/column';
 import { editorOf, write } from '../support/composer';
@@ -129,6 +130,30 @@ test('the keyboard alone leads to the list, into a column, through a message, ba
   await page.keyboard.press('Control+w');
   await expectColumns();
   await focused(`#convo_${id}`).waitFor();
+});
+
+test('Tab passes through each part of a column, of whose messages it takes one, and arrow keys lead to the others', async () => {
+  await shared.backend.control.write({ from: ana, to: weekend, text: 'Line', count: 3 });
+  await open(weekend, cleo);
+  const column = new Column(page, weekend);
+  await column.row('Line 3').waitFor();
+  const focused = (role: 'button' | 'article' | 'textbox', name: string) =>
+    column.root.getByRole(role, { name }).and(page.locator(':focus'));
+  const pressUntil = (key: string, stop: Locator) =>
+    vi.waitUntil(() => page.keyboard.press(key).then(() => stop.isVisible()), { timeout: 20_000, interval: 1 });
+
+  await editorOf(cellOf(page, cleo)).click();
+  await pressUntil('Tab', focused('button', 'Menu'));
+  await pressUntil('Tab', focused('article', 'You Line 3'));
+  await page.keyboard.press('ArrowUp');
+  await focused('article', 'You Line 2').waitFor();
+  await page.keyboard.press('Tab');
+  await focused('button', 'More actions').waitFor();
+  await page.keyboard.press('Tab');
+  await focused('textbox', 'Type a message').waitFor();
+  await page.keyboard.press('Shift+Tab');
+  await focused('article', 'You Line 2').waitFor();
+  expect(await barriersIn(page)).toEqual([]);
 });
 
 test('"Send Message" takes the column that it came from, unless that is frozen', async () => {

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { freePort, installStubs } from '../../tools/launcher/stubs.mjs';
+import { barriersIn } from '../support/accessibility';
 import { Column } from '../support/column';
 import { editorOf, send } from '../support/composer';
 import { Sidebar } from '../support/sidebar';
@@ -43,6 +44,7 @@ test('the search finds people, groups and messages, and a hit opens its conversa
 
   await sidebar.box.fill('hero');
   await sidebar.panel.getByText('The heron is back').waitFor();
+  expect(await barriersIn(page)).toEqual([]);
   await press('ArrowDown', 'Enter');
   const column = await new Column(page, cleo).landed();
   await expect.poll(column.idsOnScreen).toContain(wanted.messageId);

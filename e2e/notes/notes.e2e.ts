@@ -1,6 +1,7 @@
 import type { Locator } from 'playwright-core';
 import { contentOf, MessageLayout, type MessageContent, quoteOf, type RelayJson } from '@core/records';
 import { editOf, note } from '../../backend/device/drafts';
+import { barriersIn } from '../support/accessibility';
 import { Column } from '../support/column';
 import { fillDisk } from '../support/database';
 import { seeded, shareSignedIn } from '../support/signed-in';
@@ -73,6 +74,7 @@ it('shows a received task as a card with its properties and attachments', async 
   const places = () => card.getByRole('listitem').allTextContents();
   await expect.poll(async () => (await places()).at(-1)).toMatch(/\+2 more/);
   await card.getByRole('listitem').first().locator('img').waitFor();
+  expect(await barriersIn(page)).toEqual([]);
   expect((await card.locator('.vm-chip').allInnerTexts()).map((text) => text.trim())).toEqual(['High', 'Mar 05, 2026', 'trip']);
   await backend.control.delete({ person: ben, messageId: picture.messageId });
   await expect.poll(async () => (await places()).at(-1)).toMatch(/Quote 1/);
