@@ -1,0 +1,110 @@
+/**
+ * What befalls the data folder while the program is off: it starts with the person signed in and all conversations listed, or
+ * says what is wrong. VELMORA_DAMAGE=all tries every kind of damage on every file, which takes minutes.
+ */
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { chatPageOpen, seeded, shareSignedIn } from '../support/signed-in';
+import { row } from './screens';
+
+const TIME = { timeout: 600_000 };
+const MEGABYTE = 1024 * 1024;
+const FILES = [
+  /^protected-storage$/,
+  /^protected-storage.copy$/,
+  ...[/Local Storage.*CURRENT$/, /Local Storage.*MANIFEST/, /Local Storage.*\.log$/],
+  ...[/IndexedDB.*CURRENT$/, /IndexedDB.*MANIFEST/, /IndexedDB.*\.log$/],
+  ...[/QuotaManager$/, /^Default.Preferences$/, /^Local State$/],
+];
+const DAMAGES: [string, (file: string) => void][] = [
+  ['cut short', (file) => truncateSync(file, statSync(file).size >> 1)],
+  ['emptied', (file) => truncateSync(file, 0)],
+  ['removed', (file) => rmSync(file)],
+];
+const CASES =
+  process.env['VELMORA_DAMAGE'] === 'all'
+    ? FILES.flatMap((file) => DAMAGES.map(([name, damage]) => ({ file, name, damage })))
+    : FILES.map((file, index) => ({ file, name: DAMAGES[index % 3][0], damage: DAMAGES[index % 3][1] }));
+
+/** A small disk of its own for the data folder, where the test may mount one. */
+const disk = mkdtempSync(join(tmpdir(), 'velmora-disk-'));
+const hasDisk = mountDisk();
+const shared = shareSignedIn({ program: { dataFolder: join(disk, 'data') } });
+function filesLike(pattern: RegExp): string[] {
+  const folder = join(shared.desktop.dataFolder, 'browser');
+  const names = readdirSync(folder, { recursive: true, encoding: 'utf8' });
+  return names.filter((name) => pattern.test(name)).map((name) => join(folder, name));
+}
+
+function mountDisk(): boolean {
+  try {
+    execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=400m', 'tmpfs', disk], { stdio: 'ignore' });
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+afterAll(() => {
+  if (hasDisk) execFileSync('umount', ['--lazy', disk]);
+  rmSync(disk, { recursive: true });
+});
+
+async function expectAllThere(news: string): Promise<void> {
+  const { backend, desktop } = shared;
+  await chatPageOpen(desktop.page);
+  await backend.control.write({ from: seeded.ben, to: seeded.ana, text: news });
+  for (const name of ['Cleo Marsh', 'Design']) await row(desktop.page, name).waitFor();
+  await row(desktop.page, 'Ben Ode').getByText(news).waitFor();
+  expect(await desktop.page.getByRole('dialog').count()).toBe(0);
+}
+
+test('a damaged file costs nobody the session or a conversation', TIME, async () => {
+  const { desktop } = shared;
+  for (const { file, name, damage } of CASES) {
+    await desktop.stop();
+    const [path] = filesLike(file);
+    expect(path, file.source).toBeDefined();
+    damage(path);
+    await desktop.start();
+    await expectAllThere(`File ${FILES.indexOf(file)} ${name}`);
+  }
+});
+
+test('a session that cannot be read is waited for, and a missing one is there again once it is put back', TIME, async () => {
+  const { desktop } = shared;
+  await desktop.stop();
+  const files = filesLike(/^protected-storage/);
+  const session = readFileSync(files[0], 'utf8');
+  for (const file of files) writeFileSync(file, session.slice(0, 50));
+  const started = desktop.start();
+  await expect.poll(() => desktop.output).toContain('cannot open its keys');
+  writeFileSync(files[0], session);
+  await started;
+  await expectAllThere('Keys mended');
+
+  await desktop.stop();
+  for (const file of files) renameSync(file, `${file}.away`);
+  await desktop.start();
+  await desktop.page.getByText("keys of this computer's messages are missing").waitFor();
+  await desktop.stop();
+  for (const file of files) renameSync(`${file}.away`, file);
+  await desktop.start();
+  await expectAllThere('Keys put back');
+});
+
+test.runIf(hasDisk)('on a full disk the program says so, and goes on once there is room', TIME, async () => {
+  const { desktop } = shared;
+  await desktop.stop();
+  const filler = join(disk, 'filler');
+  expect(() => {
+    for (let size = MEGABYTE; ;) writeFileSync(filler, Buffer.alloc(size), { flag: 'a' });
+  }).toThrow('ENOSPC');
+  const started = desktop.start();
+  await expect.poll(() => desktop.output).toContain('Your disk is full');
+  rmSync(filler);
+  await started;
+  await expectAllThere('Room again');
+});
