@@ -22,13 +22,13 @@ export interface ChatDeleteChoice {
       (rightPressed)="handle.dismiss({ deleteForOther: deleteForOther(), includeAttachments: includeAttachments() }, 'Yes')"
     >
       @if (deleteForOtherMsg()) {
-        <label class="vm-check">
+        <label class="vm-option">
           <input type="checkbox" [disabled]="!canDeleteForOther()" (change)="deleteForOther.set(!deleteForOther())" />
           {{ deleteForOtherMsg() }}?
         </label>
       }
       @if (showIncludeAttachmentsOption()) {
-        <label class="vm-check">
+        <label class="vm-option">
           <input type="checkbox" [checked]="includeAttachments()" (change)="includeAttachments.set(!includeAttachments())" />
           Include attachments?
         </label>

@@ -47,7 +47,7 @@ export interface PromptAnswer {
       <span id="dragForwardPromptLabel" dir="auto">{{ question().text }}</span>
     </div>
     @if (question().includeAttachmentsLabel; as label) {
-      <label class="vm-check">
+      <label class="vm-option">
         <input type="checkbox" [checked]="includeAttachments()" (change)="includeAttachments.set(!includeAttachments())" />
         {{ label }}
       </label>

@@ -9,7 +9,7 @@ import { ComposerState } from '../composer-state';
   changeDetection: ChangeDetectionStrategy.OnPush,
   imports: [FileTile],
   styles: `
-    .vm-check {
+    .vm-option {
       margin: 10px 14px 0;
       font: var(--vm-type-small);
       user-select: none;
@@ -23,7 +23,7 @@ import { ComposerState } from '../composer-state';
   `,
   template: `
     @if (attachments.shouldShowComposerActualSizeToggle()) {
-      <label class="vm-check" (mousedown)="$event.preventDefault()">
+      <label class="vm-option" (mousedown)="$event.preventDefault()">
         <input
           type="checkbox"
           [checked]="composer.composerActualSizeAll()"
