@@ -376,7 +376,11 @@ function widthShown(row: Locator): Promise<number> {
 }
 
 async function confirmAlert(text: string): Promise<void> {
-  await button(shared.desktop.page.locator('app-alert').filter({ hasText: text }), 'OK').click();
+  const alert = shared.desktop.page.locator('app-alert').filter({ hasText: text });
+  await alert.waitFor();
+  // It comes by itself, so a blank that was meant for a text does not confirm it.
+  await shared.desktop.page.keyboard.press('Space');
+  await button(alert, 'OK').click();
 }
 
 async function quickAction(message: RelayJson, name: string): Promise<void> {

@@ -23,6 +23,11 @@ it('takes messages behind a closed window, has its menus, survives the death of 
   await desktop.page.getByRole('menuitem', { name: 'Copy selection', exact: true }).click();
   await expect.poll(() => desktop.page.evaluate(() => navigator.clipboard.readText())).toContain('Are you there?');
 
+  const withLink = await write('See https://example.com/a now');
+  await bubble(desktop, withLink).getByRole('link').click({ button: 'right' });
+  await desktop.contextMenu().getByText('Copy Link').click();
+  await expect.poll(() => desktop.page.evaluate(() => navigator.clipboard.readText())).toBe('https://example.com/a');
+
   // The stand-in has no dictionary, so the suggestion comes with a second request for the same click.
   await type(desktop.page, 'Mispelt words');
   await desktop.page.evaluate(() =>

@@ -31,10 +31,13 @@ export class KeyboardFocus {
     return this.mayMove() && (!activeElement || activeElement === body || !activeElement.checkVisibility());
   }
 
+  isWritingIn(element: Element): boolean {
+    return element.contains(this.field);
+  }
+
   /** Settles once the person has paused in their writing. A dialog that comes by itself would take their next letters. */
   async pause(): Promise<void> {
-    for (let rest = Infinity; (rest = this.wroteAt + PAUSE_MS - Date.now()) > 0;)
-      await new Promise((resolve) => setTimeout(resolve, rest));
+    while (Date.now() - this.wroteAt < PAUSE_MS) await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
   }
 
   /** The person has given a command, so the keyboard may follow it. */

@@ -104,9 +104,9 @@ export class ComposerEditor {
     this.rich()?.toggle(format);
   }
 
-  /** Only the enabled column takes the keyboard. */
+  /** Only the enabled column takes the keyboard, and only if it may move. */
   focusTextArea(): void {
-    if (!this.state.isCurrentColumnDisabled()) this.editor().focus();
+    if (!this.state.isCurrentColumnDisabled() && this.focus.mayMove()) this.editor().focus();
   }
 
   blurTextArea(): void {
@@ -119,7 +119,7 @@ export class ComposerEditor {
    */
   private focusUnlessBusy(): void {
     const column = this.element.closest('chat-thread');
-    if (!column?.isConnected || !this.focus.mayMove() || column.querySelector(':focus-visible')?.checkVisibility()) return;
+    if (!column?.isConnected || column.querySelector(':focus-visible')?.checkVisibility()) return;
     const selection = this.document.getSelection();
     const isSelecting = !selection?.isCollapsed && column.contains(selection?.anchorNode ?? null);
     const top = this.overlays.getTop();

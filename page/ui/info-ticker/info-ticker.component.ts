@@ -10,6 +10,7 @@ import {
   viewChild,
 } from '@angular/core';
 import { elementWidth } from '../element-width';
+import { prefersReducedMotion } from '../reduced-motion';
 
 export interface InfoTickerItem {
   value: string;
@@ -71,7 +72,7 @@ export class InfoTickerComponent {
     });
     effect((onCleanup) => {
       const text = this.single()?.nativeElement;
-      if (!text || !this.slideDistance() || matchMedia('(prefers-reduced-motion: reduce)').matches) return;
+      if (!text || !this.slideDistance() || prefersReducedMotion()) return;
       const animation = this.slide(text);
       onCleanup(() => animation.cancel());
     });

@@ -1,5 +1,6 @@
 import type { DialogRef } from '@angular/cdk/dialog';
 import { Subject, firstValueFrom } from 'rxjs';
+import type { KeyboardFocus } from '../keyboard-focus';
 import type { DismissGuard, Dismissal, OverlayHandle, OverlayKind } from './overlay-handle';
 
 /** The handle as `Overlays` sees it. It exists before its dialog, since the dialog's component injects it. */
@@ -15,6 +16,7 @@ export class OpenOverlay<Data = unknown> implements OverlayHandle<Data> {
   constructor(
     readonly id: string,
     readonly kind: OverlayKind,
+    private readonly focus: KeyboardFocus,
     private readonly guard?: DismissGuard,
     readonly isForm = false,
   ) {}
@@ -46,7 +48,11 @@ export class OpenOverlay<Data = unknown> implements OverlayHandle<Data> {
   close(result: Dismissal<Data> = {}): void {
     this.result = result;
     this.isClosed = true;
-    this.dialog?.close();
+    const { dialog } = this;
+    if (!dialog) return;
+    // Whoever still writes in it has not closed it, and must not go on in what lies beneath.
+    if (this.focus.isWritingIn(dialog.overlayRef.overlayElement)) dialog.config.restoreFocus = false;
+    dialog.close();
   }
 
   setInput(name: string, value: unknown): void {

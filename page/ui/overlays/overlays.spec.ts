@@ -7,6 +7,9 @@ class Question {
   readonly text = input('');
 }
 
+@Component({ selector: 'app-field', changeDetection: ChangeDetectionStrategy.OnPush, template: '<input />' })
+class Field {}
+
 const textsOf = (selector: string) => [...document.querySelectorAll(selector)].map((element) => element.textContent.trim());
 const pressEscape = (on: Element | null = document.body) =>
   on?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', keyCode: 27, bubbles: true, cancelable: true }));
@@ -28,6 +31,24 @@ it('closes one overlay for each Escape, the topmost first', async () => {
   pressEscape();
   expect(await dialog.didDismiss).toEqual({ role: 'escape' });
   expect(overlays.isAnyModalOpen()).toBe(false);
+});
+
+it('gives the keyboard back to what was used before, unless the person was still writing in the dialog', async () => {
+  const before = document.body.appendChild(document.createElement('textarea'));
+  for (const [key, isGivenBack] of [
+    ['a', false],
+    ['Enter', true],
+  ] as const) {
+    before.focus();
+    const dialog = TestBed.inject(Overlays).open(Field);
+    TestBed.tick();
+    const field = document.querySelector<HTMLElement>('app-field input')!;
+    field.focus();
+    field.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
+    await dialog.dismiss();
+    expect(document.activeElement === before).toBe(isGivenBack);
+  }
+  before.remove();
 });
 
 it('lets a guard refuse by role, and stays closable after a guard has thrown', async () => {

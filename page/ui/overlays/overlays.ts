@@ -1,6 +1,7 @@
 import { Dialog, type DialogRef } from '@angular/cdk/dialog';
 import { type ConnectedPosition, Overlay, type PositionStrategy } from '@angular/cdk/overlay';
 import { Injectable, Injector, type Type, afterNextRender, computed, inject, signal } from '@angular/core';
+import { KeyboardFocus } from '../keyboard-focus';
 import { OpenOverlay } from './open-overlay';
 import { type DismissGuard, OverlayHandle, type OverlayKind } from './overlay-handle';
 
@@ -55,6 +56,7 @@ export class Overlays {
   private readonly dialog = inject(Dialog);
   private readonly overlay = inject(Overlay);
   private readonly injector = inject(Injector);
+  private readonly focus = inject(KeyboardFocus);
   private readonly opened = signal<readonly OpenOverlay[]>([]);
   private count = 0;
 
@@ -67,7 +69,8 @@ export class Overlays {
     const kind = options.at ? 'popover' : 'modal';
     if (kind === 'modal') this.closePopovers();
 
-    const handle = new OpenOverlay<Data>(options.id ?? `overlay-${++this.count}`, kind, options.canDismiss, options.isForm);
+    const { canDismiss, isForm } = options;
+    const handle = new OpenOverlay<Data>(options.id ?? `overlay-${++this.count}`, kind, this.focus, canDismiss, isForm);
     const dialog = this.dialog.open(component, {
       disableClose: true,
       closeOnNavigation: false,

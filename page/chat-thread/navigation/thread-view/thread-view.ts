@@ -1,4 +1,5 @@
 import { ChangeDetectionStrategy, Component, effect, ElementRef, inject, viewChild } from '@angular/core';
+import { prefersReducedMotion } from '@ui/reduced-motion';
 import { ChatThreadState, ColumnScroll } from '../../core';
 import { MessageScroller } from '../../render';
 import { AttachmentRail } from '../rail/attachment-rail';
@@ -60,7 +61,8 @@ export class ThreadView {
 
     let isFirstRoot = true;
     effect(() => {
-      if (this.state.getCurrentThreadRootId() && !isFirstRoot) viewport.animate({ opacity: [0, 1] }, SWAP_MS);
+      if (this.state.getCurrentThreadRootId() && !isFirstRoot && !prefersReducedMotion())
+        viewport.animate({ opacity: [0, 1] }, SWAP_MS);
       isFirstRoot = false;
     });
   }
