@@ -275,6 +275,9 @@ test.each([
       const column = await Column.open(page, id);
       await expect.poll(async () => (await column.texts()).slice(-3)).toEqual(numbered(`${id} ${name}`, 3));
       await expect.poll(() => editorOf(column.root).textContent()).toBe(drafts.get(id) ?? '');
+      // The next case starts with what was begun here.
+      await editorOf(column.root).press('ControlOrMeta+A');
+      await page.keyboard.press('Delete');
     }
     expect(await desktop.pageErrors()).toEqual([]);
   },
