@@ -76,14 +76,14 @@ test('theme and column limit show at once and outlast a restart', async () => {
     picker.value = '#c0c0c0';
     picker.dispatchEvent(new Event('input'));
   });
-  const darkenedForWhiteText = 'rgb(115, 115, 115)';
-  await expect.poll(background).toContain(darkenedForWhiteText);
+  const darkenedForItsText = 'rgb(110, 110, 110)';
+  await expect.poll(background).toContain(darkenedForItsText);
 
   await page.getByRole('button', { name: 'Dark', exact: true }).click();
 
   page = await restart();
   await page.emulateMedia({ colorScheme: 'light' });
-  await expect.poll(background).toContain(darkenedForWhiteText);
+  await expect.poll(background).toContain(darkenedForItsText);
   await chooseInListMenu(page, 'Edit theme color');
   await page.getByRole('button', { name: 'Reset to defaults' }).click();
   await page.keyboard.press('Escape');

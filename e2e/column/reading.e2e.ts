@@ -153,7 +153,8 @@ describe('the button for new messages', () => {
   async function expectButtonToShowAll(root: Locator, writer: string, ids: string[]): Promise<void> {
     const button = root.locator('.latest-messages-button');
     const unread = async () => {
-      if (await button.isVisible()) await button.click();
+      // It may go of itself under the pointer.
+      if (await button.isVisible()) await button.click({ timeout: 1000 }).catch(() => undefined);
       const read = await acknowledged(writer, MessagePayloadType.ackRead);
       return ids.filter((id) => !read.includes(id));
     };
@@ -198,14 +199,14 @@ describe('the button for new messages', () => {
 
 test('what passes through a watched column at its bottom is read, also when the machine is busy', async () => {
   const { page } = shared;
-  const column = await Column.open(page, ben);
-  await column.latestButton.waitFor({ state: 'detached' });
+  // With nothing unread, so the column opens at its end.
+  const column = await Column.open(page, dov);
   const session = await page.context().newCDPSession(page);
   await session.send('Emulation.setCPUThrottlingRate', { rate: 4 });
-  const ids = await write(ben, ana, 'Burst', 60);
+  const ids = await write(dov, ana, 'Burst', 60);
   await expect.poll(column.idsOnScreen).toContain(ids.at(-1));
   await session.send('Emulation.setCPUThrottlingRate', { rate: 1 });
-  await expect.poll(() => acknowledged(ben, MessagePayloadType.ackRead)).toEqual(expect.arrayContaining(ids));
+  await expect.poll(() => acknowledged(dov, MessagePayloadType.ackRead)).toEqual(expect.arrayContaining(ids));
 
   // The reaction to the last message makes room for itself.
   await column.list.evaluate((list) => list.scrollBy(0, -20));
