@@ -43,6 +43,14 @@ export class InboxJournal {
     this.appended$.next(entry);
   }
 
+  /** Settles once all that has arrived is durable, or could not be written. */
+  async settled(): Promise<void> {
+    await this.rows
+      .open()
+      .then(() => this.rows.flush())
+      .catch(() => undefined);
+  }
+
   /** Oldest first. */
   async entries(): Promise<JournalEntry[]> {
     await this.rows.open();

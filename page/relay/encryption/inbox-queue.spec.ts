@@ -100,6 +100,15 @@ describe('InboxQueue', () => {
     expect(handled).toHaveLength(4);
   });
 
+  it('is idle only when it has taken in what had arrived, also what was still being written down', async () => {
+    start();
+    void arrive(envelope(ben, 'one'));
+    await vi.waitFor(() => expect(handled).toEqual(['one']), { interval: 0 });
+    void arrive(envelope(ben, 'two'));
+    await device.get(InboxQueue).idle();
+    expect(handled).toEqual(['one', 'two']);
+  });
+
   it('counts the messages that fail for good, and is stopped by none', async () => {
     start((text) => text === 'unstorable' && Promise.reject(new DOMException('Not a valid key.', 'DataError')));
     await device.get(InboxJournal).append(INBOX, '{ no JSON');

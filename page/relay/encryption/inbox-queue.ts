@@ -98,6 +98,7 @@ export class InboxQueue {
 
   /** Settles when everything that had arrived is taken in, or has to wait. */
   async idle(): Promise<void> {
+    await this.journal.settled();
     while (this.isWorking) await this.lastWork;
   }
 
