@@ -26,6 +26,8 @@ export interface MessageKind {
   titles?: (keyof MessageContent)[];
   /** For a kind that comes with files: those that the media store keeps. The bubble is drawn from the first. */
   files?: MediaType[];
+  /** Its author can change it. */
+  isEditable?: boolean;
 }
 
 /** A message from a later version. Also the row for a kind that travels and can't be shown yet. */
@@ -33,19 +35,41 @@ const UNSUPPORTED: MessageKind = { name: 'Unsupported feature', bubble: 'notice'
 const WORDS: MessageKind = { name: '', bubble: 'text' };
 
 const { content, thumb } = MediaType;
-const PHOTO: MessageKind = { name: 'Photo', bubble: 'picture', icon: 'image-outline', emoji: '📷', files: [thumb, content] };
+const PHOTO: MessageKind = {
+  name: 'Photo',
+  bubble: 'picture',
+  icon: 'image-outline',
+  emoji: '📷',
+  files: [thumb, content],
+  isEditable: true,
+};
 
 const MESSAGE_KINDS: Record<Type, MessageKind> = {
-  [Type.text]: WORDS,
+  [Type.text]: { ...WORDS, isEditable: true },
   [Type.systemMessage]: WORDS,
   [Type.reaction]: WORDS,
   [Type.image]: PHOTO,
   [Type.camera]: PHOTO,
-  [Type.giphy]: { name: 'GIF', bubble: 'picture', icon: 'film-outline', emoji: '🔮', files: [content, thumb] },
-  [Type.video]: { name: 'Video', bubble: 'picture', icon: 'videocam-outline', emoji: '🎥', files: [thumb, content] },
-  [Type.audio]: { name: 'Audio', bubble: 'audio', icon: 'headset-outline', emoji: '🎵', files: [content] },
+  [Type.giphy]: { name: 'GIF', bubble: 'picture', icon: 'film-outline', emoji: '🔮', files: [content, thumb], isEditable: true },
+  [Type.video]: {
+    name: 'Video',
+    bubble: 'picture',
+    icon: 'videocam-outline',
+    emoji: '🎥',
+    files: [thumb, content],
+    isEditable: true,
+  },
+  [Type.audio]: { name: 'Audio', bubble: 'audio', icon: 'headset-outline', emoji: '🎵', files: [content], isEditable: true },
   [Type.voice]: { name: 'Voice message', bubble: 'audio', icon: 'mic-outline', emoji: '🎙️', files: [content] },
-  [Type.file]: { name: 'File', bubble: 'file', icon: 'document-outline', emoji: '📄', titles: ['name'], files: [] },
+  [Type.file]: {
+    name: 'File',
+    bubble: 'file',
+    icon: 'document-outline',
+    emoji: '📄',
+    titles: ['name'],
+    files: [],
+    isEditable: true,
+  },
   [Type.document]: { name: 'Document', bubble: 'card', icon: 'document-outline', emoji: '📄', titles: ['name'], files: [] },
   [Type.contact]: {
     name: 'Contact',
@@ -62,6 +86,7 @@ const MESSAGE_KINDS: Record<Type, MessageKind> = {
     emoji: '🔗',
     titles: ['title', 'name', 'baseUrl', 'url'],
     files: [thumb],
+    isEditable: true,
   },
   [Type.location]: { name: 'Location', bubble: 'card', icon: 'location-outline', titles: ['name'] },
   [Type.pay]: { name: 'Payment', bubble: 'card', icon: 'card-outline', titles: ['name'] },

@@ -4,7 +4,8 @@ import { type ColumnFacts, type ReadReceipts, shouldDisableMessageInfo } from '@
 import type { ThreadNavigation } from '@chat-thread/navigation';
 import type { MediaHydration } from '@chat-thread/render';
 import { addressOf } from '@core/files/attachment-transfer';
-import { coerceToString, normalizeContentType } from '@core/messages/content-json';
+import { normalizeContentType } from '@core/messages/content-json';
+import { messageKindOf } from '@core/messages/message-kinds';
 import {
   contentOf,
   isTombstone,
@@ -57,17 +58,6 @@ export interface MenuFacts extends ColumnFacts {
   isDownloaded: boolean;
 }
 
-const EDITABLE: (Type | null)[] = [
-  Type.text,
-  Type.webLink,
-  Type.image,
-  Type.camera,
-  Type.giphy,
-  Type.video,
-  Type.audio,
-  Type.file,
-];
-
 /** Those that are offered, in the order in which they are shown. */
 export function buildContextMenuForMessage(message: RelayJson, facts: MenuFacts, on: MenuServices): MenuEntry[] {
   const { isOwn, isCutOff, isDownloaded, selectedText } = facts;
@@ -99,7 +89,7 @@ export function buildContextMenuForMessage(message: RelayJson, facts: MenuFacts,
     {
       label: 'Copy link',
       isOffered: type === Type.webLink && !!contentOf(message).url,
-      run: (latest) => copy(coerceToString(contentOf(latest).url)),
+      run: (latest) => copy(contentOf(latest).url ?? ''),
     },
     { label: 'Forward', isOffered: !isCall, run: (latest) => on.openers.shareMediaFilesHandler(latest, 'forward') },
     {
@@ -114,7 +104,7 @@ export function buildContextMenuForMessage(message: RelayJson, facts: MenuFacts,
     },
     {
       label: 'Edit',
-      isOffered: isOwn && EDITABLE.includes(type) && !isCutOff && !facts.isRestrictedGroup,
+      isOffered: isOwn && !!messageKindOf(message).isEditable && !isCutOff && !facts.isRestrictedGroup,
       run: (latest) => on.session.handleEditOptionSelection(latest),
     },
     info,
@@ -126,7 +116,7 @@ export function buildContextMenuForMessage(message: RelayJson, facts: MenuFacts,
     {
       label: 'View original',
       isOffered: !!quoteOf(message).forwardedSourceMessageId,
-      run: (latest) => on.navigation.goToMessage(coerceToString(quoteOf(latest).forwardedSourceMessageId), latest.messageId),
+      run: (latest) => on.navigation.goToMessage(quoteOf(latest).forwardedSourceMessageId ?? '', latest.messageId),
     },
     { label: 'Add to note', isOffered: facts.hasNoteEntry && !isCall, run: (latest) => on.openers.onAddNoteClick(latest) },
     deletion,
