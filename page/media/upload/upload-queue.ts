@@ -71,7 +71,7 @@ export class UploadQueue {
 
   /** Hands over the messages that the last run had under way. Until then they count as being under way. */
   async resume(start: (row: RelayJson) => Promise<void>): Promise<void> {
-    const rows = await Promise.all([...this.interrupted].map((id) => this.rows.unfinished(id)));
+    const rows = await Promise.all([...this.interrupted].map((id) => this.rows.unfinished(id).catch(() => null)));
     await Promise.allSettled(rows.map(async (row) => row && row.uploadStatus !== 'failed' && start(row)));
     this.interrupted.clear();
     this.noteUnfinished();
