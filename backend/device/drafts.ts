@@ -9,6 +9,7 @@ import {
   MessagePayloadType,
   type MessageQuote,
   MessageStatus,
+  NO_ATTACHMENT,
   type NoteContentJson,
   quoteOf,
   QuoteType,
@@ -29,16 +30,6 @@ export interface Placement {
   sequenceId: number;
   time: number;
 }
-
-const NO_ATTACHMENT = {
-  attachmentAlgorithm: '',
-  attachmentKey: '',
-  attachmentIV: '',
-  contentRemoteFileIds: [],
-  contentUrls: [],
-  thumbRemoteFileIds: [],
-  thumbUrls: [],
-};
 
 /** The whole record, as its author holds it. */
 export function completed(draft: Draft, author: Author, { conversationId, isGroup, sequenceId, time }: Placement): RelayJson {

@@ -50,12 +50,7 @@ export class ComposerState {
   readonly isSuspended = computed(() => this.state.dragForwardMultiSelectActive() || !!this.dragSession());
   /** As long as it is false, what was begun waits out of sight. */
   readonly canWrite = computed(
-    () =>
-      !this.state.hasLeftGroup() &&
-      !this.state.isRestrictedGroup() &&
-      !this.state.isBlocked() &&
-      !this.state.isFetchingUserDetails() &&
-      !this.state.isUserAlreadyDeleted(),
+    () => !this.state.facts().isCutOff && !this.state.isRestrictedGroup() && !this.state.isFetchingUserDetails(),
   );
   /** The keyboard is meant for it. */
   readonly isActive = computed(() => !this.state.isCurrentColumnDisabled() && this.canWrite() && !this.isSuspended());

@@ -20,16 +20,9 @@ export const COPIED_FIELDS = [
   ...['members', 'memberCount', 'memberVersion', 'groupOwner', 'ownerId', 'groupAdmin', 'groupAdmins', 'moderators', 'banned'],
   ...['formerMembers', 'formerAdmins'],
   ...PREFERENCE_FLAGS,
-  ...[
-    'pinnedAt',
-    'deleted',
-    'isUserDeleted',
-    'isOnlyVisibleInContact',
-    'isTranslationEnabled',
-    'isThreadExist',
-    'phoneLastMessageObj',
-  ],
+  ...['pinnedAt', 'deleted', 'isUserDeleted', 'isOnlyVisibleInContact', 'isTranslationEnabled', 'isThreadExist'],
   ...['createdAt', 'modifiedAt', 'oldestMsgSyncCompleted', 'isOldestMessageSyncCompleted', 'olderMessageNotFound'],
+  'phoneLastMessageObj',
 ] as const satisfies (keyof ConversationFields)[];
 
 const OTHER_FIELDS = [

@@ -30,20 +30,9 @@ export interface ModelContext {
 
 const SNAPSHOT_FIELDS = [
   ...['messageId', 'conversationRefId', 'groupId', 'from', 'fromLinkId', 'sequenceId', 'createAt', 'modifyAt', 'contentType'],
-  ...[
-    'orderId',
-    'msg',
-    'type',
-    'messageStatus',
-    'headerText',
-    'mentionUsers',
-    'target',
-    'threadId',
-    'threadTitle',
-    'rootThreadTitle',
-  ],
-  ...['root_thread_title', 'attachmentAlgorithm', 'attachmentKey', 'attachmentIV', 'contentUrls', 'contentRemoteFileIds'],
-  ...['thumbUrls', 'thumbRemoteFileIds'],
+  ...['orderId', 'msg', 'type', 'messageStatus', 'headerText', 'mentionUsers', 'target', 'threadId', 'threadTitle'],
+  ...['rootThreadTitle', 'root_thread_title', 'attachmentAlgorithm', 'attachmentKey', 'attachmentIV'],
+  ...['contentUrls', 'contentRemoteFileIds', 'thumbUrls', 'thumbRemoteFileIds'],
 ] as const satisfies (keyof ConversationLastMessage)[];
 
 /** A group or a one-to-one chat. There is one object for each, made by the list model and updated in place. */

@@ -107,6 +107,7 @@ export class DataMigrations {
       `DbMigrationService:- v8 stale thread cleanup: scanned ${scanned}, deleted ${deleted}. took ${took} ms`,
     );
   }
+
   private async migrateTo_v9(): Promise<void> {
     const { moved, gaps } = await this.messageTable.repairOrder();
     this.loggerService.log(`DbMigrationService:- v9 order of messages: moved ${moved}, found ${gaps} gaps`);

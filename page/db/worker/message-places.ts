@@ -20,8 +20,8 @@ export type LastMessage = Partial<RelayJson>;
 /** What the store settles of a message. */
 export type StoredPlace = Pick<RelayJson, 'orderId' | 'sortingId' | 'hasGapAfter'>;
 
-/** Clocks may differ by less. What is older than its successor by more was held up on its way. */
-const LATE_MS = 60_000;
+/** Clocks differ by less. What is older than its successor by more was held up on its way. */
+export const MOST_CLOCK_ERROR_MS = 60_000;
 
 /** A copy with order and sorting id and without receipts. Reactions get no sorting id, which keeps them out of every page. */
 export function toStoredMessage(record: RelayJson, previous?: LastMessage): RelayJson {
@@ -74,7 +74,7 @@ export async function markGapBefore(db: AppDatabase, message: RelayJson): Promis
 /** Replies have no part in it: a thread shows whatever is held of it. */
 function isFromBefore(record: RelayJson, last: LastMessage): boolean {
   if (isThreadReply(record)) return false;
-  return quoteOf(record).quoteType === QuoteType.edited || record.createAt < (last.createAt ?? 0) - LATE_MS;
+  return quoteOf(record).quoteType === QuoteType.edited || record.createAt < (last.createAt ?? 0) - MOST_CLOCK_ERROR_MS;
 }
 
 /** Among the messages beside which the record is stored. */

@@ -1,5 +1,6 @@
 import { generateMessageOrderId, isThreadReply, isTombstone, placedSequenceId, type RelayJson, sortingBase } from '@core/records';
 import type { AppDatabase } from './app-database';
+import { MOST_CLOCK_ERROR_MS } from './message-places';
 
 interface Seen {
   id: string;
@@ -14,9 +15,6 @@ interface Seen {
   isEdited: boolean;
   isReply: boolean;
 }
-
-/** Clocks may differ by less. */
-const CLEARLY_MS = 60_000;
 
 /**
  * For rows of the time when each sender's own count gave a message its place, and for those of a new device that came before
@@ -56,7 +54,7 @@ function sunkMessages(messages: Seen[]): Seen[] {
     neighbours.sort((a, b) => a.createAt - b.createAt);
     let [earlier, highest] = [0, 0];
     for (const message of neighbours) {
-      while (neighbours[earlier].createAt < message.createAt - CLEARLY_MS)
+      while (neighbours[earlier].createAt < message.createAt - MOST_CLOCK_ERROR_MS)
         highest = Math.max(highest, neighbours[earlier++].sequenceId);
       if (message.sequenceId < highest) sunk.push({ ...message, sequenceId: highest });
     }
@@ -75,7 +73,7 @@ function storedForTheirEdit(messages: Seen[]): Seen[] {
   const signedInAt = arrivals.reduce((first, { createAt }) => Math.min(first, createAt), Infinity);
   if (signedInAt === Infinity) return [];
   const isOldEdit = ({ isLive, isEdited, isReply, createAt }: Seen) =>
-    isLive && isEdited && !isReply && createAt < signedInAt - CLEARLY_MS;
+    isLive && isEdited && !isReply && createAt < signedInAt - MOST_CLOCK_ERROR_MS;
 
   const alone: Seen[] = [];
   let next: Seen | undefined;

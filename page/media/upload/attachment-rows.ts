@@ -2,14 +2,23 @@ import { inject, Injectable } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { appendThumbPrefix } from '@core/files/media-rules';
-import { canPostInGroup, isUploadUnfinished, MediaType, MessageStatus, quoteOf, QuoteType, type RelayJson } from '@core/records';
+import {
+  canPostInGroup,
+  isUploadUnfinished,
+  MediaType,
+  MessageStatus,
+  NO_ATTACHMENT,
+  quoteOf,
+  QuoteType,
+  type RelayJson,
+} from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { MessageOrderingControlService } from '@relay/connection/message-ordering-control.service';
 import { MessageDeletionService } from '@relay/incoming/message-deletion.service';
 import { OutgoingMessages } from '@relay/outgoing/outgoing-messages';
-import { laterThan, NO_ATTACHMENT } from '@relay/outgoing/outgoing-records';
+import { laterThan } from '@relay/outgoing/outgoing-records';
 import { concatMap, filter, merge, type Observable } from 'rxjs';
 
 /** Plain files, from which the bubble is drawn and another attempt starts. Null deletes one, undefined leaves it as it is. */
@@ -78,8 +87,7 @@ export class AttachmentRows {
   /** Throws when the user may not write there any more. Threads stay open where only admins may write. */
   writableConversationOf({ conversationRefId, threadId }: RelayJson): Conversation {
     const conversation = this.conversations.getConversationById(conversationRefId);
-    const isBlocked = this.users.getUserFromState(conversationRefId)?.blocked;
-    const isOpen = conversation && !conversation.hasLeftGroup && !conversation.isUserDeleted && !isBlocked;
+    const isOpen = conversation && !conversation.isCutOff;
     if (isOpen && (threadId || canPostInGroup(conversation, this.users.getCurrentUserLinkId()))) return conversation;
     throw new Error('The conversation takes no more messages');
   }

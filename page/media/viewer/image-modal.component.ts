@@ -92,8 +92,9 @@ export class ImageModalComponent {
       .messageTable.onMessageDbChanges()
       .pipe(takeUntilDestroyed())
       .subscribe((message) => this.follow(message));
-    const { selectConvoFromShareFileModal$, sendMessageRequested$, userProfileRequested$ } = inject(DataShareService);
-    const deleted$ = inject(DataShareService).singleMessageDelete$.pipe(filter((id) => id === this.shown().msg?.messageId));
+    const dataShareService = inject(DataShareService);
+    const { selectConvoFromShareFileModal$, sendMessageRequested$, userProfileRequested$ } = dataShareService;
+    const deleted$ = dataShareService.singleMessageDelete$.pipe(filter((id) => id === this.shown().msg?.messageId));
     merge(deleted$, selectConvoFromShareFileModal$, sendMessageRequested$, userProfileRequested$)
       .pipe(takeUntilDestroyed())
       .subscribe(() => void this.handle.dismiss());

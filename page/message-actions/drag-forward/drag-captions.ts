@@ -31,7 +31,7 @@ export function captionOfMessages(messages: readonly RelayJson[], snippet: strin
   };
 }
 
-/** What letting go would do.. */
+/** What letting go would do. */
 export function labelOfTarget(target: Exclude<DragForwardHoverTarget, { mode: 'cancel' }>, count = 1): string {
   if (target.mode === 'delete') return 'Delete message';
   const { name } = target;

@@ -7,6 +7,7 @@ import {
   type MessageQuote,
   MessageStatus,
   MessagePayloadType,
+  NO_ATTACHMENT,
   quoteOf,
   QuoteType,
   type RelayJson,
@@ -16,16 +17,6 @@ import type { Addressee } from './publication-rules';
 
 /** Who sends, and into which conversation. */
 export type Origin = Pick<RelayJson, 'from' | 'fromLinkId' | 'conversationRefId' | 'groupId' | 'isGroup'>;
-
-export const NO_ATTACHMENT = {
-  attachmentAlgorithm: '',
-  attachmentKey: '',
-  attachmentIV: '',
-  contentRemoteFileIds: [],
-  contentUrls: [],
-  thumbRemoteFileIds: [],
-  thumbUrls: [],
-} satisfies Partial<RelayJson>;
 
 const PLAIN_TEXT = { contentType: MessageContentType.text, contentJson: '', ...NO_ATTACHMENT } satisfies Partial<RelayJson>;
 

@@ -1,4 +1,4 @@
-import { ChangeDetectionStrategy, Component, inject, input } from '@angular/core';
+import { ChangeDetectionStrategy, Component, computed, inject, input } from '@angular/core';
 import { OverlayHandle } from '@ui/overlays';
 import { Question } from '../../dialogs/question';
 
@@ -10,10 +10,7 @@ import { Question } from '../../dialogs/question';
   host: { class: 'vm-dialog vm-dialog--ask' },
   template: `
     <app-question
-      [heading]="
-        'We will be verifying the phone number:
-' + mobileNumber()
-      "
+      [heading]="heading()"
       [left]="{ label: 'Edit' }"
       [right]="{ label: 'Ok' }"
       (leftPressed)="handle.dismiss(undefined, 'edit')"
@@ -23,7 +20,8 @@ import { Question } from '../../dialogs/question';
   `,
 })
 export class RegisterConfirmationComponent {
-  protected readonly handle = inject(OverlayHandle);
-
   readonly mobileNumber = input.required<string>();
+
+  protected readonly handle = inject(OverlayHandle);
+  protected readonly heading = computed(() => `We will be verifying the phone number:\n${this.mobileNumber()}`);
 }

@@ -22,8 +22,8 @@ const PHONE_PAGE_SIZE = 25;
 const ANSWER_WAIT_MS = 10_000;
 
 /**
- * Older messages from the phone, asked for by hand or on the way to one of them. The relay keeps a query for a phone that is away: the wait
- * ends by itself, and an answer that comes later is still taken.
+ * Older messages from the phone, asked for by hand or on the way to one of them. The relay keeps a query for a phone that is
+ * away: the wait ends by itself, and an answer that comes later is still taken.
  */
 @Injectable()
 export class PhoneHistory {

@@ -237,6 +237,17 @@ export const DELETION_HEADER = {
   headerText: 'Message was deleted',
 } as const;
 
+/** How a message says that no file comes with it. */
+export const NO_ATTACHMENT = {
+  attachmentAlgorithm: '',
+  attachmentKey: '',
+  attachmentIV: '',
+  contentRemoteFileIds: [],
+  contentUrls: [],
+  thumbRemoteFileIds: [],
+  thumbUrls: [],
+} satisfies Partial<MessageFields>;
+
 /** The message's content details in either form; empty when it has none. */
 export function contentOf(message: Pick<RelayJson, 'contentJson'>): MessageContent {
   return asRecord(message.contentJson);
