@@ -4,7 +4,6 @@ import { dataURLtoBlob } from '@core/files/data-url';
 import { getUpdatedHeightAndWidth } from '@core/files/media-rules';
 import { generateImageThumb } from '@core/files/pictures';
 import { LoggerService } from '@core/logging/logger.service';
-import { coerceToString } from '@core/messages/content-json';
 import { contentOf, MessageContentType, type RelayJson, type UrlMetaData } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import type { LinkCard } from '@media';
@@ -65,7 +64,7 @@ export class LinkPreview {
     this.cancelLinkPreview();
     const content = contentOf(message);
     if (message.contentType !== MessageContentType.webLink || !content.url) return;
-    this.lastFetchedUrl = firstAddressIn(message.msg) ?? coerceToString(content.url);
+    this.lastFetchedUrl = firstAddressIn(message.msg) ?? content.url;
     this.card.set({ content, picture: null, keptOf: message });
   }
 

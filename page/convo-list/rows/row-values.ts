@@ -1,6 +1,5 @@
 import { type Conversation, resolveMessageTimestamp } from '@core/conversations/conversation';
 import type { People } from '@core/conversations/conversation-preview';
-import { coerceToString } from '@core/messages/content-json';
 import { plainLineOf, resolveThreadTypeFallbackLabel } from '@core/messages/thread-texts';
 import { contentOf, MessageContentType, type RelayJson, type ThreadRecord } from '@core/records';
 
@@ -52,7 +51,7 @@ export function getPreviewTextFromMessage(message: RelayJson, people: People, wi
 function senderOf({ fromLinkId, senderName }: RelayJson, people: People): string {
   if (fromLinkId === people.getCurrentUserLinkId()) return 'You';
   const sender = people.getUserFromState(fromLinkId);
-  return sender?.fullName?.trim() || sender?.serverName?.trim() || coerceToString(senderName).trim() || 'Unknown sender';
+  return sender?.fullName?.trim() || sender?.serverName?.trim() || senderName?.trim() || 'Unknown sender';
 }
 
 function lastMessageTime({ lastMessageObj }: Conversation): number {

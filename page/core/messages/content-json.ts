@@ -1,23 +1,18 @@
-/** Reading a message for display. Its fields hold whatever a peer put there. */
+/** Reading a message's fields for display. */
 import { MessageContentType } from '../records';
 
 const CONTENT_TYPES = new Map(Object.values(MessageContentType).map((type) => [type.toLowerCase(), type]));
 const SINGLE_EMOJI = new RegExp(String.raw`^(?:\p{RGI_Emoji}|\p{Emoji_Presentation}\uFE0F)$`, 'v');
 const SIZE_UNITS = ['B', 'KB', 'MB', 'GB', 'TB'];
 
-/** Empty for anything but a text or a number. */
-export function coerceToString(value: unknown): string {
-  return typeof value === 'string' || typeof value === 'number' ? String(value) : '';
-}
-
-/** The first of the values that says anything, trimmed. */
+/** The first text among the values that says anything, trimmed. */
 export function firstText(...values: unknown[]): string {
-  return values.map((value) => coerceToString(value).trim()).find(Boolean) ?? '';
+  return values.map((value) => (typeof value === 'string' ? value.trim() : '')).find(Boolean) ?? '';
 }
 
 /** "Text" when none is given, null for a kind that this version doesn't know. */
-export function normalizeContentType(value: unknown): MessageContentType | null {
-  const name = coerceToString(value).trim().toLowerCase();
+export function normalizeContentType(value: string | null | undefined): MessageContentType | null {
+  const name = value?.trim().toLowerCase();
   return name ? (CONTENT_TYPES.get(name) ?? null) : MessageContentType.text;
 }
 
@@ -26,8 +21,8 @@ export function isSingleEmoji(text: string): boolean {
 }
 
 /** "18.4 MB"; empty for what is no size. */
-export function formatBytes(value: unknown): string {
-  const bytes = Number(coerceToString(value));
+export function formatBytes(value: number | string | undefined): string {
+  const bytes = Number(value);
   if (!Number.isFinite(bytes) || bytes < 1) return '';
   const power = Math.min(Math.floor(Math.log2(bytes) / 10), SIZE_UNITS.length - 1);
   return `${Number((bytes / 1024 ** power).toFixed(1))} ${SIZE_UNITS[power]}`;

@@ -1,7 +1,7 @@
 /** A message as one icon and a few words, for places that stand for it. */
 import { chatbubbleOutline } from 'ionicons/icons';
 import type { RelayJson } from '../records';
-import { coerceToString, firstText } from './content-json';
+import { firstText } from './content-json';
 import { messageIconOf, messageKindOf, messageTitleOf } from './message-kinds';
 import { getCleanUpMarkdownText } from './plain-text';
 
@@ -17,5 +17,5 @@ export function resolveMessagePreviewLabel(message: RelayJson, words = plainWord
 
 /** Mentions stay as they are written. */
 function plainWordsOf({ msg }: RelayJson): string {
-  return getCleanUpMarkdownText(coerceToString(msg));
+  return getCleanUpMarkdownText(msg);
 }

@@ -1,6 +1,6 @@
 import { contentOf, quoteOf, type RelayJson } from '../records';
 import type { UserState } from '../state/user-state';
-import { coerceToString } from './content-json';
+import { firstText } from './content-json';
 import { getCleanUpMarkdownText, stripHtmlTags, withMentionNames } from './plain-text';
 
 const LONGEST_SNIPPET = 120;
@@ -11,7 +11,7 @@ export function getDragForwardPreviewSnippet(message: RelayJson, users: Pick<Use
   const { title, text, description, caption } = contentOf(message) as Record<string, unknown>;
   const mentionUsers = { ...quoteOf(message).mentionUsers, ...message.mentionUsers };
   for (const candidate of [message.msg, message.rootThreadTitle, title, text, description, caption]) {
-    const line = getCleanUpMarkdownText(coerceToString(candidate));
+    const line = getCleanUpMarkdownText(firstText(candidate));
     const named = withMentionNames(MARKUP.test(line) ? stripHtmlTags(line) : line, (id) =>
       users.getMentionName(id, mentionUsers),
     );

@@ -2,7 +2,7 @@
 import type { People } from '../conversations/conversation-preview';
 import { environment } from '../environment';
 import { contentOf, type ConversationLastMessage, type ThreadRecord } from '../records';
-import { coerceToString, firstText } from './content-json';
+import { firstText } from './content-json';
 import { messageKindOf, messageNameOf } from './message-kinds';
 import { getCleanUpMarkdownText, stripHtmlTags, withMentionNames } from './plain-text';
 
@@ -18,7 +18,7 @@ export function allThreadsTitle(): string {
 /** Without its root, a thread goes by what its row or its replies have kept of it. */
 export function threadTitleOf({ threadInfo: root, name, threadTitle }: ThreadRecord, people: People): string {
   const ofRoot = root && (resolveThreadPreview(root, people) || resolveThreadTypeFallbackLabel(root));
-  return ofRoot || truncateThreadPreview(stripHtmlTags(name ?? '') || coerceToString(threadTitle)) || 'Thread';
+  return ofRoot || truncateThreadPreview(stripHtmlTags(name ?? '') || (threadTitle ?? '')) || 'Thread';
 }
 
 /** The first of a root's titles and texts that says anything. What has a title of its own has a plain one. */
@@ -34,8 +34,8 @@ export function resolveThreadTypeFallbackLabel(message: Message): string {
 }
 
 /** A text of the message on one line, without its Markdown and with the names of those it mentions. */
-export function plainLineOf(text: unknown, { mentionUsers }: Message, people: People): string {
-  return withMentionNames(getCleanUpMarkdownText(coerceToString(text)), (id) => people.getMentionName(id, mentionUsers));
+export function plainLineOf(text: string | undefined, { mentionUsers }: Message, people: People): string {
+  return withMentionNames(getCleanUpMarkdownText(text), (id) => people.getMentionName(id, mentionUsers));
 }
 
 function truncateThreadPreview(text: string): string {

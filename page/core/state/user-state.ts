@@ -77,6 +77,11 @@ export class UserState {
     return id ? this.users.get(id) : undefined;
   }
 
+  /** The name under which the person is known here, else the one that the message brings along. */
+  senderNameOf({ fromLinkId, from, senderName }: RelayJson): string {
+    return this.getUserFromState(fromLinkId || from)?.fullName || senderName || '';
+  }
+
   hasInUserState(id: string): boolean {
     return !!this.getUserFromState(id);
   }

@@ -1,5 +1,4 @@
 /** One attempt to save a file, from step to step. */
-import { coerceToString } from '@core/messages/content-json';
 import { contentOf, type DownloadState, type DownloadStatus, type RelayJson } from '@core/records';
 
 const UNDER_WAY: DownloadStatus[] = ['pending', 'progress', 'processing', 'canAlreadyBeDownloaded'];
@@ -9,7 +8,7 @@ const SHORT_NAME_LENGTH = 16;
 
 export function newDownloadState(message: RelayJson): DownloadState {
   const { name, size } = contentOf(message);
-  const fileName = coerceToString(name) || 'Attachment';
+  const fileName = name || 'Attachment';
   return {
     id: crypto.randomUUID(),
     downloadId: message.messageId,

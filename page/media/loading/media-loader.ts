@@ -2,7 +2,6 @@ import { inject, Injectable } from '@angular/core';
 import { addressOf, fileKeyOf } from '@core/files/attachment-transfer';
 import { appendThumbPrefix, shouldDownloadQuoteThumb } from '@core/files/media-rules';
 import { LoggerService } from '@core/logging/logger.service';
-import { coerceToString } from '@core/messages/content-json';
 import {
   isUploadUnfinished,
   type LocalMessageFields,
@@ -46,7 +45,7 @@ export class MediaLoader {
   quoteThumbnail(reply: RelayJson): Promise<Blob | null> {
     const kind = MediaType.quoteThumb;
     return this.shared(reply, kind, async () => {
-      const sourceId = coerceToString(quoteOf(reply).sourceMessageId);
+      const sourceId = quoteOf(reply).sourceMessageId ?? '';
       const stored = (await this.read(reply.messageId, kind)) ?? (await this.read(sourceId, MediaType.thumb));
       if (stored || !shouldDownloadQuoteThumb(reply)) return stored;
       const picture = await this.lanes.run(() => this.processor.downloadAndDecryptThumb(reply, kind));
@@ -98,7 +97,7 @@ export class MediaLoader {
 
   /** A forwarded copy names the same file as its original, so it shows also without a connection. */
   private async thumbnailOfOriginal(copy: RelayJson): Promise<Blob | null> {
-    const originalId = coerceToString(quoteOf(copy).forwardedSourceMessageId);
+    const originalId = quoteOf(copy).forwardedSourceMessageId ?? '';
     const original = originalId ? await this.db.messageTable.getById(originalId) : null;
     if (!original || !hasStoredThumb(original)) return null;
     return addressOf(original, MediaType.thumb) === addressOf(copy, MediaType.thumb)

@@ -3,7 +3,6 @@ import { decryptAttachment } from '@core/files/attachment-cipher';
 import { AttachmentTransfer } from '@core/files/attachment-transfer';
 import { checkPictureSize, MOST_PIXELS } from '@core/files/picture-size';
 import { LoggerService } from '@core/logging/logger.service';
-import { coerceToString } from '@core/messages/content-json';
 import { contentOf, MediaType, type RelayJson } from '@core/records';
 
 /** Up to this size a thumbnail is not even looked at. */
@@ -32,7 +31,7 @@ export class MediaProcessorService {
 
   /** Scales a large thumbnail of a still picture down. Never rejects: what can't be scaled stays as it is. */
   async ensureImageConstraints(thumb: Blob, message: RelayJson): Promise<Blob> {
-    const type = coerceToString(contentOf(message).type) || thumb.type;
+    const type = contentOf(message).type || thumb.type;
     if (thumb.size <= SMALL_THUMB_BYTES || !type.startsWith('image/') || type === 'image/gif') return thumb;
     let picture: ImageBitmap | undefined;
     try {

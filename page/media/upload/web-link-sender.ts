@@ -1,7 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { createAttachmentSecret } from '@core/files/attachment-cipher';
 import { LoggerService } from '@core/logging/logger.service';
-import { coerceToString } from '@core/messages/content-json';
 import { contentOf, MediaType, type MessageContent, MessageContentType, type RelayJson } from '@core/records';
 import { type DraftOptions, OutgoingMessages } from '@relay/outgoing/outgoing-messages';
 import type { Addressee } from '@relay/outgoing/publication-rules';
@@ -91,5 +90,5 @@ export class WebLinkSender {
 }
 
 function linkOf(message: RelayJson): string {
-  return coerceToString(contentOf(message).url).trim().toLowerCase();
+  return (contentOf(message).url ?? '').trim().toLowerCase();
 }

@@ -1,4 +1,4 @@
-import { coerceToString, normalizeContentType } from '@core/messages/content-json';
+import { normalizeContentType } from '@core/messages/content-json';
 import { contentOf, MessageContentType as Type, type RelayJson } from '@core/records';
 import { isYoutubeVideoUrl } from '@core/utils/youtube';
 
@@ -17,9 +17,9 @@ export interface ImagePreviewInput {
 export function previewInputOf(msg: RelayJson): ImagePreviewInput | null {
   const type = normalizeContentType(msg.contentType);
   const content = contentOf(msg);
-  const fileName = coerceToString(content.name) || coerceToString(content.title);
+  const fileName = content.name || content.title;
   if (type === Type.webLink) {
-    const youtubeUrl = [content.url, content.onlyUrl, content.baseUrl].map(coerceToString).find(isYoutubeVideoUrl);
+    const youtubeUrl = [content.url, content.onlyUrl, content.baseUrl].find(isYoutubeVideoUrl);
     return youtubeUrl ? { msg, youtubeUrl, fileName: fileName || 'YouTube' } : null;
   }
   if (type !== Type.image && type !== Type.camera && type !== Type.giphy && type !== Type.video) return null;

@@ -1,6 +1,5 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input } from '@angular/core';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
-import { coerceToString } from '@core/messages/content-json';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { UserState } from '@core/state/user-state';
 import { getClockTime, getWeekDateFromEpochTime } from '@core/utils/dates';
@@ -83,7 +82,7 @@ export class PreviewHeader {
     if (!msg) return null;
     const sender = this.users.getUserFromState(msg.fromLinkId || msg.from);
     const conversation = this.conversations.getConversationById(msg.conversationRefId);
-    const name = sender?.fullName || coerceToString(msg.senderName);
+    const name = this.users.senderNameOf(msg);
     const shownName = this.users.isMe(msg) ? 'You' : name;
     return {
       name,

@@ -1,6 +1,6 @@
 import { AsyncPipe } from '@angular/common';
 import { ChangeDetectionStrategy, Component, computed, inject, input, linkedSignal } from '@angular/core';
-import { coerceToString, firstText } from '@core/messages/content-json';
+import { firstText } from '@core/messages/content-json';
 import { contentOf, isUploadUnfinished, type RelayJson } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { ScreenPreferences } from '@core/preferences';
@@ -144,10 +144,10 @@ export class WebLinkPreviewComponent {
     const { name, description, baseUrl, onlyUrl } = contentOf(this.message());
     const address = this.address();
     return {
-      title: coerceToString(name),
-      description: coerceToString(description),
+      title: name,
+      description,
       // Where the card leads, whatever its sender calls it.
-      site: address ? new URL(address).hostname : coerceToString(baseUrl),
+      site: address ? new URL(address).hostname : baseUrl,
       hasOnlyUrl: !!onlyUrl,
     };
   });
@@ -170,6 +170,6 @@ export function resolvePreviewUrl(message: RelayJson): string | null {
   const { url, onlyUrl, baseUrl } = contentOf(message);
   const given = firstText(url, onlyUrl, baseUrl);
   const address = given.startsWith('//') ? `https:${given}` : given;
-  const isShown = coerceToString(message.msg).split(/\s+/).includes(given);
+  const isShown = message.msg.split(/\s+/).includes(given);
   return /^https?:\/\//i.test(address) && (isValidUrl(address) || isShown) ? address : null;
 }

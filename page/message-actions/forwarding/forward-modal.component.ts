@@ -1,7 +1,6 @@
 import { ChangeDetectionStrategy, Component, inject, input, signal } from '@angular/core';
 import { peopleOutline } from 'ionicons/icons';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
-import { coerceToString } from '@core/messages/content-json';
 import { contentOf, type ConversationRecord, type RelayJson } from '@core/records';
 import { DirectoryRow, GrowingList, PickerKeys } from '@groups';
 import { MediaLoader } from '@media';
@@ -81,6 +80,6 @@ export class ForwardModalComponent {
     const content = await this.loader.content(message);
     if (!content) return this.toasts.presentToast('Could not load the file');
     const { name, type } = contentOf(message);
-    return { conversation, file: new File([content], coerceToString(name), { type: coerceToString(type) || content.type }) };
+    return { conversation, file: new File([content], name ?? '', { type: type || content.type }) };
   }
 }

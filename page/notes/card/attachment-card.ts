@@ -1,5 +1,4 @@
 import { ChangeDetectionStrategy, Component, computed, effect, inject, input, signal, untracked } from '@angular/core';
-import { coerceToString } from '@core/messages/content-json';
 import { MentionNames } from '@core/messages/mention-names';
 import { resolveMessagePreviewIcon } from '@core/messages/message-preview';
 import { contentOf, MessageContentType as Type, type RelayJson } from '@core/records';
@@ -75,9 +74,7 @@ export class AttachmentCard {
   protected readonly sender = computed(() => this.users.getUserFromState(this.attachment().fromLinkId));
   protected readonly description = computed(() => getAttachmentTooltipDescription(this.attachment()));
   protected readonly title = computed(() =>
-    this.isText()
-      ? this.sender()?.fullName || coerceToString(this.attachment().senderName) || 'Message'
-      : getAttachmentTooltipTitle(this.attachment()),
+    this.isText() ? this.users.senderNameOf(this.attachment()) || 'Message' : getAttachmentTooltipTitle(this.attachment()),
   );
 
   constructor() {

@@ -1,6 +1,6 @@
 /** Which attached messages a strip shows, and what each of its cards says. */
 import { isMedia } from '@core/files/file-kinds';
-import { coerceToString, formatBytes } from '@core/messages/content-json';
+import { formatBytes } from '@core/messages/content-json';
 import { resolveMessagePreviewLabel } from '@core/messages/message-preview';
 import { getCleanUpMarkdownText } from '@core/messages/plain-text';
 import { contentOf, MessageContentType as Type, type RelayJson } from '@core/records';
@@ -30,17 +30,17 @@ export function splitLabel(attachment: RelayJson): [stem: string, extension: str
 /** For all but a text, which is titled by its sender. */
 export function getAttachmentTooltipTitle(attachment: RelayJson): string {
   const isNamedByLabel = [Type.note, Type.contact, Type.webLink].includes(attachment.contentType);
-  return (!isNamedByLabel && coerceToString(contentOf(attachment).name)) || resolveMessagePreviewLabel(attachment);
+  return (!isNamedByLabel && contentOf(attachment).name) || resolveMessagePreviewLabel(attachment);
 }
 
 /** Empty when there is nothing to add to the title. Mentions stay as they are written. */
 export function getAttachmentTooltipDescription(attachment: RelayJson): string {
   const { contentType, msg, contactNumber } = attachment;
   const { details, url, size, name } = contentOf(attachment);
-  if (contentType === Type.text) return getCleanUpMarkdownText(coerceToString(msg));
-  if (contentType === Type.note) return getCleanUpMarkdownText(coerceToString(details));
-  if (contentType === Type.webLink) return coerceToString(url);
-  if (contentType === Type.contact) return coerceToString(contactNumber);
+  if (contentType === Type.text) return getCleanUpMarkdownText(msg);
+  if (contentType === Type.note) return getCleanUpMarkdownText(details);
+  if (contentType === Type.webLink) return url ?? '';
+  if (contentType === Type.contact) return contactNumber ?? '';
   if (!isMedia(contentType)) return '';
-  return [formatBytes(size), /\.[^.]+$/.exec(coerceToString(name))?.[0]].filter(Boolean).join(' • ');
+  return [formatBytes(size), /\.[^.]+$/.exec(name ?? '')?.[0]].filter(Boolean).join(' • ');
 }

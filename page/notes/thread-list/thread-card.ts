@@ -122,7 +122,7 @@ export class ThreadCard {
     void this.threadMenu.open(event, { ...this.thread(), unreadCount: this.unreadCount() });
   }
 
-  private plain(text: unknown): string {
+  private plain(text: string | undefined): string {
     return plainLineOf(text, this.root() ?? {}, this.users);
   }
 }

@@ -1,6 +1,5 @@
 import { AsyncPipe } from '@angular/common';
 import { ChangeDetectionStrategy, Component, computed, inject, input, output } from '@angular/core';
-import { coerceToString } from '@core/messages/content-json';
 import { MentionNames } from '@core/messages/mention-names';
 import { messageIconOf, messageNameOf } from '@core/messages/message-kinds';
 import { MessageContentType, noteContentOf } from '@core/records';
@@ -74,12 +73,9 @@ export class ReplyingComponent {
   protected readonly icon = computed(() => messageIconOf(this.message()));
   protected readonly name = computed(() => messageNameOf(this.message()));
   protected readonly formattedMsg = computed(() =>
-    this.mentionNames.getFilteredChatMsgForNotification(coerceToString(this.message().msg), this.message()),
+    this.mentionNames.getFilteredChatMsgForNotification(this.message().msg, this.message()),
   );
-  protected readonly senderName = computed(() => {
-    const { fromLinkId, from, senderName } = this.message();
-    return this.users.getUserFromState(fromLinkId || from)?.fullName || coerceToString(senderName);
-  });
+  protected readonly senderName = computed(() => this.users.senderNameOf(this.message()));
   protected readonly subject = computed(() => {
     const message = this.message();
     if (message.contentType === MessageContentType.note) return noteContentOf(message).noteType;

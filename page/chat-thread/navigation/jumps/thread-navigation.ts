@@ -2,7 +2,6 @@ import { inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ChatThreadInfoList, dockedThreadColumnId } from '@core/columns';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
-import { coerceToString } from '@core/messages/content-json';
 import { isThreadReply, MessageContentType, quoteOf, type RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { type JumpTarget, MessageJumps } from '@core/state/message-jumps';
@@ -59,7 +58,7 @@ export class ThreadNavigation {
   }
 
   goToRepliedMessage(reply: RelayJson): Promise<void> {
-    return this.goToMessage(coerceToString(quoteOf(reply).sourceMessageId), reply.messageId);
+    return this.goToMessage(quoteOf(reply).sourceMessageId ?? '', reply.messageId);
   }
 
   /**

@@ -1,5 +1,5 @@
 /** What an attachment's tile shows, and where the strip of tiles scrolls to. Lengths are pixels. */
-import { coerceToString, normalizeContentType } from '@core/messages/content-json';
+import { firstText, normalizeContentType } from '@core/messages/content-json';
 import { messageKindOf } from '@core/messages/message-kinds';
 import { resolveMessagePreviewIcon, resolveMessagePreviewLabel } from '@core/messages/message-preview';
 import { contentOf, MessageContentType as Type, type RelayJson } from '@core/records';
@@ -54,7 +54,7 @@ function typeLabelOf(fileName = ''): string {
 }
 
 function textsOf(...values: unknown[]): string[] {
-  return values.map((value) => coerceToString(value).trim()).filter(Boolean);
+  return values.map((value) => firstText(value)).filter(Boolean);
 }
 
 type Strip = Pick<Element, 'scrollLeft' | 'clientWidth' | 'scrollWidth'>;

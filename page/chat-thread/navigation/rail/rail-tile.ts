@@ -12,7 +12,6 @@ import {
   untracked,
   viewChild,
 } from '@angular/core';
-import { coerceToString } from '@core/messages/content-json';
 import { getDragForwardPreviewSnippet } from '@core/messages/message-snippet';
 import { isUploadUnfinished } from '@core/records';
 import { UserState } from '@core/state/user-state';
@@ -60,9 +59,7 @@ export class RailTile {
   protected readonly files = sameFiles(this.message);
   protected readonly tile = computed(() => tileOf(this.message(), getDragForwardPreviewSnippet(this.message(), this.users)));
   protected readonly sender = computed(() => this.users.getUserFromState(this.message().fromLinkId || this.message().from));
-  protected readonly senderName = computed(
-    () => this.sender()?.fullName || coerceToString(this.message().senderName) || 'Unknown',
-  );
+  protected readonly senderName = computed(() => this.users.senderNameOf(this.message()) || 'Unknown');
   protected readonly isUploading = computed(() => isUploadUnfinished(this.message()));
   protected readonly hasQuickActions = computed(() => !shouldDisableContextMenu(this.message(), this.state.facts()));
   protected readonly thumbFailed = linkedSignal({ source: this.files, computation: () => false });

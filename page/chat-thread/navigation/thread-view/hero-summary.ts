@@ -1,7 +1,6 @@
 import { AsyncPipe } from '@angular/common';
 import { ChangeDetectionStrategy, Component, computed, effect, ElementRef, inject, input, output } from '@angular/core';
 import { shouldExistThumbInMediaDb } from '@core/files/media-rules';
-import { coerceToString } from '@core/messages/content-json';
 import { MentionNames } from '@core/messages/mention-names';
 import type { RelayJson } from '@core/records';
 import { UserState } from '@core/state/user-state';
@@ -77,7 +76,7 @@ export class HeroSummary {
     () => shouldExistThumbInMediaDb(this.root().contentType) && hasThumbnail(this.root()),
   );
   protected readonly sender = computed(() => this.users.getUserFromState(this.root().fromLinkId || this.root().from));
-  protected readonly senderName = computed(() => this.sender()?.fullName || coerceToString(this.root().senderName) || 'Someone');
+  protected readonly senderName = computed(() => this.users.senderNameOf(this.root()) || 'Someone');
   protected readonly summary = computed(() =>
     summarizeRoot(this.root(), this.state.currentSelectedConversation().fullName ?? '', (text) =>
       this.mentionNames.getFilteredChatMsgForNotification(text, this.root()),

@@ -1,5 +1,5 @@
 /** What stands for a thread's root while it is folded. */
-import { coerceToString, firstText, normalizeContentType } from '@core/messages/content-json';
+import { firstText, normalizeContentType } from '@core/messages/content-json';
 import { messageIconOf, messageKindOf } from '@core/messages/message-kinds';
 import { resolveMessagePreviewLabel } from '@core/messages/message-preview';
 import { contentOf, DELETION_HEADER, isTombstone, MessageContentType as Type, type RelayJson } from '@core/records';
@@ -29,7 +29,7 @@ export function summarizeRoot(root: RelayJson, conversationName: string, toPlain
   }
 
   const heading = firstText(root.rootThreadTitle, title, fileName, name, conversationName, 'Thread');
-  const label = resolveMessagePreviewLabel(root, toPlainText(coerceToString(root.msg)));
+  const label = resolveMessagePreviewLabel(root, toPlainText(root.msg));
   const text = label === heading ? messageKindOf(root).name || label : label;
   return {
     title: heading,

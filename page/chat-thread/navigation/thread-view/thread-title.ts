@@ -1,7 +1,6 @@
 import { DatePipe } from '@angular/common';
 import { ChangeDetectionStrategy, Component, computed, DestroyRef, inject, input, linkedSignal } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
-import { coerceToString } from '@core/messages/content-json';
 import { isTombstone, isUploadUnfinished, type RelayJson } from '@core/records';
 import { OutgoingMessages } from '@relay/outgoing/outgoing-messages';
 import { OneLine } from '@ui/one-line';
@@ -83,7 +82,7 @@ export class ThreadTitle {
   private readonly conversation = this.state.currentSelectedConversation();
   private titleUnderWay: string | null = null;
 
-  protected readonly title = computed(() => coerceToString(this.root().rootThreadTitle).trim());
+  protected readonly title = computed(() => this.root().rootThreadTitle?.trim() ?? '');
   protected readonly createdAt = computed(() => new Date(this.root().createAt).getTime());
   protected readonly isEditable = computed(() => {
     const root = this.root();

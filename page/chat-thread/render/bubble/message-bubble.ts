@@ -1,6 +1,5 @@
 import { ChangeDetectionStrategy, ChangeDetectorRef, Component, computed, inject, input, signal, viewChild } from '@angular/core';
 import { isGroupMember } from '@core/conversations/conversation-records';
-import { coerceToString } from '@core/messages/content-json';
 import { MessageText } from '@core/messages/message-text';
 import type { RelayJson } from '@core/records';
 import { UserState } from '@core/state/user-state';
@@ -103,7 +102,7 @@ export class MessageBubble {
   }
 
   protected senderName(): string {
-    const name = this.users.getUserFromState(this.parts().senderId)?.fullName || coerceToString(this.message().senderName);
+    const name = this.users.senderNameOf(this.message());
     return name || (this.state.isGroup() ? 'Unknown Contact' : (this.state.currentSelectedConversation().fullName ?? ''));
   }
 

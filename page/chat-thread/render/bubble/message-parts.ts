@@ -1,10 +1,10 @@
-import { coerceToString, isSingleEmoji, normalizeContentType } from '@core/messages/content-json';
+import { isSingleEmoji, normalizeContentType } from '@core/messages/content-json';
 import { MessageContentType, noteContentOf, quoteOf, QuoteType, type RelayJson } from '@core/records';
 import { blockOf, bubbleWidthOf } from '../content/content-layout';
 
 /** What a bubble shows of a message, as far as the message alone decides it. */
 export function partsOf(message: RelayJson) {
-  const [type, quote, text] = [normalizeContentType(message.contentType), quoteOf(message), coerceToString(message.msg)];
+  const [type, quote, text] = [normalizeContentType(message.contentType), quoteOf(message), message.msg];
   const isDeleted = quote.quoteType === QuoteType.deleted;
   const block = blockOf(message);
   const hasContent = block !== 'text';
@@ -21,7 +21,7 @@ export function partsOf(message: RelayJson) {
     note,
     body,
     senderId: message.fromLinkId || message.from,
-    threadTitle: coerceToString(message.rootThreadTitle),
+    threadTitle: message.rootThreadTitle ?? '',
     isEmojiAlone: !hasContent && !hasQuote && isSingleEmoji(text),
     isPictureAlone: !isDeleted && !body && block === 'picture',
     /** A caption wraps to the width of what it describes. */

@@ -12,7 +12,7 @@ import {
 } from '@angular/core';
 import { UserService } from '@account/directory/user.service';
 import { shouldDownloadQuoteThumb, shouldExistThumbInMediaDb } from '@core/files/media-rules';
-import { coerceToString, normalizeContentType } from '@core/messages/content-json';
+import { normalizeContentType } from '@core/messages/content-json';
 import { MentionNames } from '@core/messages/mention-names';
 import { messageIconOf, messageNameOf } from '@core/messages/message-kinds';
 import { contentOf, MessageContentType, quoteOf, type RelayJson } from '@core/records';
@@ -98,8 +98,8 @@ export class RepliedComponent {
   private readonly messageTable = inject(DbOperationService).messageTable;
 
   private readonly quote = computed(() => quoteOf(this.message()));
-  private readonly sourceId = computed(() => coerceToString(this.quote().sourceMessageId));
-  private readonly authorId = computed(() => coerceToString(this.quote().sourceUserLinkId || this.quote().sourceUserId));
+  private readonly sourceId = computed(() => this.quote().sourceMessageId ?? '');
+  private readonly authorId = computed(() => this.quote().sourceUserLinkId || this.quote().sourceUserId || '');
   private readonly sourceType = computed(() => normalizeContentType(this.quote().sourceContentType));
   private readonly source = computed(() => {
     const { sourceContentType: contentType, sourceContentName: name } = this.quote();
@@ -108,7 +108,7 @@ export class RepliedComponent {
   /** A note is quoted by the title that it has now. */
   private readonly noteTitle = resource({
     params: () => (this.sourceType() === MessageContentType.note ? this.sourceId() : undefined),
-    loader: async ({ params: id }) => coerceToString(contentOf((await this.messageTable.getById(id)) ?? {}).title),
+    loader: async ({ params: id }) => contentOf((await this.messageTable.getById(id)) ?? {}).title,
   });
 
   protected readonly warning = warning;
@@ -120,13 +120,13 @@ export class RepliedComponent {
   protected readonly fullName = computed(() => {
     const id = this.authorId();
     if (this.users.isCurrentUser(id)) return 'You';
-    return this.users.getUserFromState(id)?.fullName || coerceToString(this.quote().sourceUserName);
+    return this.users.getUserFromState(id)?.fullName || this.quote().sourceUserName || '';
   });
 
   protected readonly formattedMsg = computed(() => {
     const quote = this.quote();
     const title = this.noteTitle.hasValue() ? this.noteTitle.value() : '';
-    const text = this.mentionNames.getFilteredChatMsgForNotification(coerceToString(quote.sourceMessageText), quote);
+    const text = this.mentionNames.getFilteredChatMsgForNotification(quote.sourceMessageText ?? '', quote);
     return title || text || messageNameOf(this.source());
   });
 

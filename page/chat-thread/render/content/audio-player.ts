@@ -1,6 +1,6 @@
 import { AsyncPipe } from '@angular/common';
 import { ChangeDetectionStrategy, Component, computed, inject, input, linkedSignal } from '@angular/core';
-import { coerceToString, formatBytes } from '@core/messages/content-json';
+import { formatBytes } from '@core/messages/content-json';
 import { messageNameOf } from '@core/messages/message-kinds';
 import { contentOf, isUploadUnfinished, MessageContentType, type RelayJson } from '@core/records';
 import { AttachmentPipe, sameFiles, UploadProgressStatusUiComponent } from '@media';
@@ -80,9 +80,7 @@ export class AudioPlayer {
 
   private readonly isVoice = computed(() => this.message().contentType === MessageContentType.voice);
   /** The file name of a recording says nothing. */
-  protected readonly title = computed(
-    () => (!this.isVoice() && coerceToString(contentOf(this.message()).name)) || messageNameOf(this.message()),
-  );
+  protected readonly title = computed(() => (!this.isVoice() && contentOf(this.message()).name) || messageNameOf(this.message()));
   protected readonly facts = computed(() => {
     const seconds = this.position() > 0 ? Math.floor(this.position()) : Math.round(this.duration());
     const time = `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;

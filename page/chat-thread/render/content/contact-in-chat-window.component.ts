@@ -1,5 +1,5 @@
 import { ChangeDetectionStrategy, Component, computed, input } from '@angular/core';
-import { coerceToString } from '@core/messages/content-json';
+import { firstText } from '@core/messages/content-json';
 import { contentOf, type RelayJson } from '@core/records';
 import { Avatar } from '@ui/avatar';
 import { Tooltip } from '@ui/tooltip';
@@ -43,7 +43,7 @@ const MAX_NAME_LENGTH = 20;
 export class ContactInChatWindowComponent {
   readonly message = input.required<RelayJson>();
 
-  protected readonly name = computed(() => coerceToString(this.message().contactName || contentOf(this.message()).contactName));
+  protected readonly name = computed(() => firstText(this.message().contactName, contentOf(this.message()).contactName));
   protected readonly shortName = computed(() => {
     const letters = [...this.name()];
     return letters.length > MAX_NAME_LENGTH ? `${letters.slice(0, MAX_NAME_LENGTH).join('')}...` : this.name();

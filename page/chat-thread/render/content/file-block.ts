@@ -1,6 +1,6 @@
 import { AsyncPipe } from '@angular/common';
 import { ChangeDetectionStrategy, Component, computed, inject, input, linkedSignal } from '@angular/core';
-import { coerceToString, formatBytes } from '@core/messages/content-json';
+import { formatBytes } from '@core/messages/content-json';
 import { contentOf, isUploadUnfinished, type RelayJson } from '@core/records';
 import {
   AttachmentThumbPipe,
@@ -92,7 +92,7 @@ export class FileBlock {
 
   protected readonly files = sameFiles(this.message);
   protected readonly thumbFailed = linkedSignal({ source: this.files, computation: () => false });
-  protected readonly name = computed(() => coerceToString(contentOf(this.message()).name));
+  protected readonly name = computed(() => contentOf(this.message()).name ?? '');
   protected readonly isUploading = computed(() => isUploadUnfinished(this.message()));
   /** Zero without a preview. */
   protected readonly previewHeight = computed(() =>

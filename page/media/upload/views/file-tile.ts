@@ -1,6 +1,5 @@
 import { AsyncPipe } from '@angular/common';
 import { ChangeDetectionStrategy, Component, computed, inject, input, output } from '@angular/core';
-import { coerceToString } from '@core/messages/content-json';
 import { messageIconOf } from '@core/messages/message-kinds';
 import { contentOf, MessageContentType as Type, type RelayJson } from '@core/records';
 import { Icon } from '@ui/icon';
@@ -73,7 +72,7 @@ export class FileTile {
   private readonly facts = computed(() => {
     const file = this.file();
     if (file instanceof File) return { name: file.name, kind: kindOfFile(file) };
-    return { name: coerceToString(contentOf(file).name), kind: file.contentType };
+    return { name: contentOf(file).name, kind: file.contentType };
   });
   protected readonly icons = { play, remove: closeOutline };
   protected readonly name = computed(() => this.facts().name || 'Attachment');

@@ -1,6 +1,6 @@
 import { computed, ElementRef, inject, Injectable } from '@angular/core';
 import { ChatThreadState, MessageWindow } from '@chat-thread/core';
-import { coerceToString, normalizeContentType } from '@core/messages/content-json';
+import { normalizeContentType } from '@core/messages/content-json';
 import { isTombstone, isUploadUnfinished, MessageContentType as Type, type RelayJson } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { type DragForwardHoverTarget, DragForwardService, type DragForwardSession } from '@message-actions/drag-forward';
@@ -70,13 +70,12 @@ export class DropTargets {
     const mode = message && this.getDragForwardDropMode(message);
     if (!mode || session.messages.some((dragged) => dragged.messageId === messageId)) return null;
 
-    const sender = this.users.getUserFromState(message.fromLinkId || message.from);
     return {
       ...destination,
       mode,
       threadId: messageId,
       targetMessageId: messageId,
-      senderName: (sender?.fullName || coerceToString(message.senderName)).trim(),
+      senderName: this.users.senderNameOf(message).trim(),
       element: faceOf(holder),
     };
   }

@@ -52,7 +52,7 @@ const CONTENT_FIELDS = [
 ];
 const QUOTE_FIELDS = [
   ...each(isIdOrEmpty, 'sourceMessageId'),
-  ...each(isSimple, 'sourceUserId', 'sourceUserLinkId', 'threadId'),
+  ...each(isSimple, 'sourceUserId', 'sourceUserLinkId', 'threadId', 'forwardedSourceMessageId'),
   ...each(isText, 'quoteType', 'sourceMessageText', 'sourceContentName', 'sourceContentType', 'sourceUserName', 'contentText'),
   ...each(isMentions, 'mentionUsers'),
 ];
