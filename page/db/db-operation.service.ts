@@ -52,7 +52,13 @@ export class DbOperationService {
   readonly conversationLabelTable = new ConversationLabelsTable();
   readonly draftTable = new DraftTable();
 
-  private readonly migrations = new DataMigrations(this.versionTable, this.threadTable, this.messageTable);
+  private readonly migrations = new DataMigrations(
+    this.versionTable,
+    this.threadTable,
+    this.messageTable,
+    this.conversationLabelTable,
+    this.searchIndexTable,
+  );
 
   /** Every write that failed, whether or not its caller does something about it. */
   readonly writeFailed$ = this.workers.writeFailed$.asObservable();

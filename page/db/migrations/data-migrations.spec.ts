@@ -119,6 +119,21 @@ describe('data migrations', () => {
     ]);
   });
 
+  it('take to 10 what deleted notes have left of their texts and labels', async () => {
+    start(10);
+    const notes = [testMessage(1, { contentType: MessageContentType.note }), testMessage(2, { msg: 'Message was deleted' })];
+    await db.messageTable.bulkPut(notes.map((record) => toStoredMessage(record)));
+    for (const { messageId, conversationRefId } of notes) {
+      const row = { id: messageId, messageId, conversationRefId };
+      await db.conversationLabelTable.save({ ...row, label: 'safe' });
+      await db.searchIndexTable.save({ ...row, key: 'details', value: 'The code is 4711' });
+    }
+    await db.versionTable.updateDBVersion(9);
+    await db.performDbMigration();
+    const left = [await db.conversationLabelTable.getAllConversationLabels(), await db.searchIndexTable.getAllSearchIndex()];
+    expect(left.map((rows) => rows.map(({ messageId }) => messageId))).toEqual([['m001'], ['m001']]);
+  });
+
   it.each([
     ['a step is missing', 3, 8],
     ['the descriptor names no version', 7, undefined],

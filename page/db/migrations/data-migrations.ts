@@ -4,10 +4,12 @@ import { getPlatformNameForUpdate } from '@core/device/platform';
 import { setContactStoreCompleted, setConversationStoreCompleted } from '@core/device/stored-keys';
 import { firstValueFrom } from 'rxjs';
 import { LoggerService } from '@core/logging/logger.service';
-import type { UpdateDescriptor } from '@core/records';
+import { MessageContentType, type UpdateDescriptor } from '@core/records';
 import { TableName } from '../stores';
 import type { VersionTable } from '../tables/device/version.table';
+import type { ConversationLabelsTable } from '../tables/messages/conversation-labels.table';
 import type { MessageTable } from '../tables/messages/message.table';
+import type { SearchIndexTable } from '../tables/messages/search-index.table';
 import type { ThreadTable } from '../tables/messages/thread.table';
 import { OldDatabases } from './old-databases';
 
@@ -33,12 +35,15 @@ export class DataMigrations {
     7: () => this.migrateTo_v7(),
     8: () => this.migrateTo_v8(),
     9: () => this.migrateTo_v9(),
+    10: () => this.migrateTo_v10(),
   };
 
   constructor(
     private readonly versionTable: VersionTable,
     private readonly threadTable: ThreadTable,
     private readonly messageTable: MessageTable,
+    private readonly conversationLabelTable: ConversationLabelsTable,
+    private readonly searchIndexTable: SearchIndexTable,
   ) {}
 
   async getLatestDbVersion(): Promise<number> {
@@ -111,5 +116,18 @@ export class DataMigrations {
   private async migrateTo_v9(): Promise<void> {
     const { moved, gaps } = await this.messageTable.repairOrder();
     this.loggerService.log(`DbMigrationService:- v9 order of messages: moved ${moved}, found ${gaps} gaps`);
+  }
+
+  /** Notes that were deleted have left their texts and labels behind. */
+  private async migrateTo_v10(): Promise<void> {
+    const labels = await this.conversationLabelTable.getAllConversationLabels();
+    const texts = await this.searchIndexTable.getAllSearchIndex();
+    for (const messageId of new Set([...labels, ...texts].map((row) => row.messageId))) {
+      const message = await this.messageTable.getStoredById(messageId);
+      if (message?.contentType === MessageContentType.note) continue;
+      const ofNote = (row: { messageId: string }) => row.messageId === messageId;
+      await Promise.all(labels.filter(ofNote).map(({ id }) => this.conversationLabelTable.deleteById(id)));
+      await this.searchIndexTable.deleteSearchIndexByMessageId(messageId);
+    }
   }
 }
