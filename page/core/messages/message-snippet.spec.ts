@@ -3,6 +3,7 @@ import { getDragForwardPreviewSnippet } from './message-snippet';
 
 test.each<[string, Partial<RelayJson>, string | null]>([
   ['Markdown over several lines', { msg: 'A **bold**\n\tword' }, 'A bold word'],
+  ['numbered lines', { msg: '3. May\n4. June' }, '3. May 4. June'],
   ['markup', { msg: 'A <b>bold</b> word<img src=x onerror=alert(1)>' }, 'A bold word'],
   ['a mention', { msg: 'Ask @[ben] or @[cleo' }, 'Ask @Ben or @[cleo'],
   ['a blank text with a title', { msg: '  ', contentJson: '{"title":"Plan"}' }, 'Plan'],

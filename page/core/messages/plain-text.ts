@@ -1,6 +1,6 @@
 /** Message text for places that show no markup: previews, titles, notifications. */
 import { lexMessage, type MessageToken, WORD_JOINER } from '@ui/markdown/message-syntax';
-import type { Token } from 'marked';
+import type { Token, Tokens } from 'marked';
 
 export { escapeHtml as convertHTML } from '@ui/markdown/html-writer';
 export { mentionedIds, withMentionNames } from '../records';
@@ -30,9 +30,14 @@ function textOf(tokens: (Token | MessageToken)[], separator = ''): string {
 }
 
 function textOfToken(token: MessageToken): string {
-  if (token.type === 'list') return textOf(token.items, ' ');
+  if (token.type === 'list') return token.items.map((item, index) => numberOf(token, index) + textOfToken(item)).join(' ');
   if (token.type === 'list_item' || token.type === 'blockquote') return textOf(token.tokens, ' ');
   if ('tokens' in token && token.tokens) return textOf(token.tokens);
   if (token.type === 'br') return ' ';
   return token.type !== 'text' && 'text' in token ? token.text : token.raw;
+}
+
+/** "3. May" would be another day without it. */
+function numberOf({ ordered, start }: Tokens.List, index: number): string {
+  return ordered ? `${Number(start) + index}. ` : '';
 }

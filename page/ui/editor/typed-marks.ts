@@ -1,6 +1,6 @@
 import { Extension, markInputRule } from '@tiptap/core';
 
-const DELIMITERS = { bold: ['**', '__'], italic: ['*', '_'], strike: ['~~'] };
+const DELIMITERS = { bold: ['**'], italic: ['*', '_'], strike: ['~~'] };
 
 /**
  * Turns "**bold**" and its kin into formats while they are typed. The kit's own rules would also eat the stars of
@@ -15,7 +15,9 @@ export const TypedMarks = Extension.create({
   },
 });
 
+/** Around a word, not as in "*.*". */
 function endingIn(delimiter: string): RegExp {
   const [fence, sign] = [delimiter.replaceAll('*', '\\*'), delimiter[0]];
-  return new RegExp(`(?:^|\\s)(?<!\`.*)(${fence}([^\\s${sign}](?:[^${sign}]*[^\\s${sign}])?)${fence})$`);
+  const word = `(?=[^${sign}]*[\\p{L}\\p{N}\\p{Extended_Pictographic}])[^\\s${sign}](?:[^${sign}]*[^\\s${sign}])?`;
+  return new RegExp(`(?:^|\\s)(?<!\`.*)(${fence}(${word})${fence})$`, 'u');
 }

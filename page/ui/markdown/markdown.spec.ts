@@ -35,6 +35,7 @@ describe('a message as it is read', () => {
     ['>a\n>\n>b\nc', '<blockquote><div>a</div><div><br></div><div>b</div></blockquote><div>c</div>'],
     ['*   a\n    *   b\n\nc', '<ul><li><div>a</div><ul><li><div>b</div></li></ul></li></ul><div>c</div>'],
     ['3.  a', '<ol start="3"><li><div>a</div></li></ol>'],
+    ['- a\nb', '<ul><li><div>a</div></li></ul><div>b</div>'],
     ['- [x] done', '<ul><li><div>[x] done</div></li></ul>'],
     ['# a\n\nb', '<h1>a</h1><div><br></div><div>b</div>'],
     ['a\n---\nb', '<div>a</div><div>---</div><div>b</div>'],
@@ -99,16 +100,20 @@ describe('a message as it is read', () => {
     ['f[i](x) [1](2)'],
     ['Ben <ben@a.test> <https://a.test>'],
     ['C:\\temp\\\nD:/'],
+    ['\\\\server\\share\\new in __init__(self, __name__)'],
+    ['del *.* (*_*)\n>_<\n>:('],
+    ['src/**/*.ts and e2e/**/*.ts, /* a */ b /* c */'],
+    ['007. Bond\n24. 12. 2026\n+ 1 guest'],
     ['def f():\n    return 1\n\n\tx  y'],
   ])('leaves %j as a phone sent it, also over an edit', (text) => {
     expect(textOf(toMessageHtml(text, nameOf))).toBe(text);
     expect(toMarkdown(toEditorHtml(text, nameOf))).toBe(text);
   });
 
-  it.each([['>'], ['*   '], ['*a '], ['['], ['$'], ['`a``'], ['@['], ['www.']])(
+  it.each([['>'], ['*'], ['*   '], ['*a '], ['_*a '], ['['], ['$'], ['`a``'], ['@['], ['www.']])(
     'survives %j thousands of times over',
     (piece) => {
-      expect(toMessageHtml(`${piece.repeat(19_000 / piece.length)}end`, nameOf)).toContain('end');
+      expect(toMessageHtml(`${piece.repeat(5900 / piece.length)}\n\n`.repeat(3) + 'end', nameOf)).toContain('end');
     },
   );
 
@@ -117,6 +122,18 @@ describe('a message as it is read', () => {
     expect(html.split(piece.trim()).length - 1).toBe(100_000);
     expect(html.split('</').length).toBeLessThan(10_000);
     expect(Math.max(...html.split('</').map((element) => element.length))).toBeLessThan(60_000);
+  });
+
+  it.each([
+    ['as written', 'a line of it\n'.repeat(1000), 'strong'],
+    ['in one endless paragraph', 'word '.repeat(5000), 'strong'],
+    ['without format beyond the limit, on both sides', `# 2*3*4${'-'.repeat(1000)}\n`.repeat(50), ''],
+  ])('reads a long text %s', (_, filling, format) => {
+    const html = `<p><strong>a</strong></p><p>${filling.replaceAll('\n', '</p><p>')}</p>`;
+    const { body } = new DOMParser().parseFromString(html, 'text/html');
+    const markdown = toMarkdown(html);
+    expect(shown(markdown).querySelector('*:not(.vm-text__line)')?.localName ?? '').toBe(format);
+    expect(markdown.replaceAll('*', '').replace(/\s+/g, '')).toBe(body.textContent.replaceAll('*', '').replace(/\s+/g, ''));
   });
 
   it('typesets formulas, and leaves one that is broken or reaches outside without effect', async () => {

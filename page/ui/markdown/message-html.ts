@@ -1,13 +1,12 @@
 import type { Tokens } from 'marked';
 import { escapeHtml, HtmlWriter } from './html-writer';
 import { WEB_ADDRESS, webAddressOf } from './links';
-import { lexMessage, type NameOf } from './message-syntax';
+import { lexMessage, LONGEST_MARKDOWN, type NameOf, plainLines } from './message-syntax';
 
 const PHONE_NUMBER = /(?<=^|\s)(?:\+?\d{1,3})?-?\(?\d{1,4}\)?-?\d{1,4}-?\d{1,4}-?\d{3,9}(?=\s|$)/g;
 const AROUND_ADDRESSES = new RegExp(`(${WEB_ADDRESS.source})`, 'i');
 /** Each line and link is an element, and some hundred thousand of them would stop the page for minutes. */
 const MOST_LINES = 2000;
-const MOST_CHARACTERS = 50_000;
 const REST_OF_WORD = /\S{0,2000}/u;
 /** Where fonts alternate, as with emoji, the time to lay a paragraph out grows with the square of its length. */
 const PIECE_OF_RUNNING_TEXT = new RegExp(`\\S.{0,2000}${REST_OF_WORD.source}`, 'gu');
@@ -15,15 +14,16 @@ const PIECE_OF_RUNNING_TEXT = new RegExp(`\\S.{0,2000}${REST_OF_WORD.source}`, '
 /** A message's Markdown as HTML to read. Show it through `safeHtml`, then let `typesetFormulas` have the element. */
 export function toMessageHtml(markdown: string, nameOf: NameOf): string {
   const writer = new MessageWriter(nameOf);
-  const end = endOfFormatting(markdown);
-  return writer.blocks(lexMessage(markdown.slice(0, end))) + writer.runningText(markdown.slice(end));
+  const end = endOfLines(markdown);
+  const read = markdown.length > LONGEST_MARKDOWN ? plainLines : lexMessage;
+  return writer.blocks(read(markdown.slice(0, end))) + writer.runningText(markdown.slice(end));
 }
 
-/** Where a huge message goes on as bare running text: after its last formatted line or word. */
-function endOfFormatting(text: string): number {
+/** Where a huge message goes on as bare running text. */
+function endOfLines(text: string): number {
   const { length } = text.split('\n', MOST_LINES).join('\n');
-  if (length <= MOST_CHARACTERS) return length;
-  return MOST_CHARACTERS + REST_OF_WORD.exec(text.slice(MOST_CHARACTERS))![0].length;
+  if (length <= LONGEST_MARKDOWN) return length;
+  return LONGEST_MARKDOWN + REST_OF_WORD.exec(text.slice(LONGEST_MARKDOWN))![0].length;
 }
 
 /** Plain text as HTML in which its web addresses are links. */

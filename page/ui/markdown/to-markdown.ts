@@ -4,7 +4,7 @@ import { FORMULA, LONGEST_MARKDOWN, MENTION, NAMED_LINK, WORD_JOINER } from './m
 /**
  * A line can be spelled plainly, or carefully: with a backslash before each sign that was typed, and a joiner between
  * formats and the words that they touch. The careful spelling always reads as the editor showed it; the plain one is
- * taken where it reads the same.
+ * taken where it reads the same, for the whole text or for single lines.
  */
 type Spelling = 'plain' | 'careful';
 type WriteLine = (line: Element) => string;
@@ -24,17 +24,19 @@ export function toMarkdown(html: string): string {
   const write = (writeLine: WriteLine) => blocks(body, writeLine).join('\n').replace(/^\n+/, '').trimEnd();
   const plainly = (line: Element) => spell(line, 'plain');
   const carefully = (line: Element) => spell(line, 'careful');
-  // So long a text is shown as it is, with every backslash.
-  if (body.textContent.length > LONGEST_MARKDOWN) return write(plainly);
-  return plainest(
-    write((line) => plainest(plainly(line), carefully(line))),
-    write(carefully),
-  );
+  const plain = write(plainly);
+  if (plain.length > LONGEST_MARKDOWN) return plain;
+  const careful = write(carefully);
+  if (readAlike(plain, careful)) return plain;
+  const mixed = write((line) => (readAlike(plainly(line), carefully(line)) ? plainly(line) : carefully(line)));
+  const markdown = readAlike(mixed, careful) ? mixed : careful;
+  // Each backslash of a text that is too long for format would be seen.
+  return markdown.length > LONGEST_MARKDOWN ? plain : markdown;
 }
 
-function plainest(plain: string, careful: string): string {
+function readAlike(plain: string, careful: string): boolean {
   const read = (markdown: string) => toEditorHtml(markdown, () => undefined);
-  return plain === careful || read(plain) === read(careful) ? plain : careful;
+  return plain === careful || read(plain) === read(careful);
 }
 
 /** The lines between two that hold only "$$". */
