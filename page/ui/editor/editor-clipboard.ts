@@ -28,12 +28,34 @@ export function pastePlainText(view: EditorView, { clipboardData }: ClipboardEve
   return true;
 }
 
-/** Copied from an editor or a word processor, where a paragraph is a line, and empty lines are paragraphs of their own. */
-const HAS_OWN_EMPTY_LINES = /data-pm-slice|class="?Mso|<p [^>]*margin-bottom: ?0/i;
+/** Copied from a word processor, where a paragraph is a line, and empty lines are paragraphs of their own. */
+const HAS_OWN_EMPTY_LINES = /class="?Mso|<p [^>]*margin-bottom: ?0/i;
 
-/** Elsewhere paragraphs stand apart; here that takes an empty line. */
-export function spaceParagraphs(html: string): string {
-  return HAS_OWN_EMPTY_LINES.test(html) ? html : html.replace(/<\/p>\s*<p(?=[\s>])/g, '</p><p></p><p');
+const BLOCKS =
+  'address, article, blockquote, div, dl, h1, h2, h3, h4, h5, h6, header, footer, hr, ol, p, pre, section, table, ul';
+const EMOJI = /^\p{Extended_Pictographic}/u;
+
+/** Other programs' HTML with its empty lines as paragraphs, and with the emoji that they draw as pictures. */
+export function adaptPastedHtml(html: string): string {
+  if (html.includes('data-pm-slice')) return html;
+  // Elsewhere paragraphs stand apart; here that takes an empty line.
+  const spaced = HAS_OWN_EMPTY_LINES.test(html) ? html : html.replace(/<\/p>\s*<p(?=[\s>])/g, '</p><p></p><p');
+  const { body } = new DOMParser().parseFromString(spaced, 'text/html');
+  for (const picture of body.querySelectorAll('img')) if (EMOJI.test(picture.alt)) picture.replaceWith(picture.alt);
+  for (const lineBreak of body.querySelectorAll('br')) {
+    if (isLineOfItsOwn(lineBreak)) lineBreak.replaceWith(body.ownerDocument.createElement('p'));
+  }
+  return body.innerHTML;
+}
+
+function isLineOfItsOwn(lineBreak: Element): boolean {
+  const [before, after] = (['previousSibling', 'nextSibling'] as const).map((side) => {
+    let node = lineBreak[side];
+    while (node instanceof Text && !node.data.trim()) node = node[side];
+    return node;
+  });
+  const isOneOf = (node: ChildNode | null, kinds: string) => !node || (node instanceof Element && node.matches(kinds));
+  return !lineBreak.closest('p, li, pre, h1, h2, h3, h4, h5, h6') && isOneOf(before, BLOCKS) && isOneOf(after, `br, ${BLOCKS}`);
 }
 
 /** The selection as plain text: a line for each paragraph, and "- " before those that are list items. */

@@ -5,7 +5,7 @@ import { EditorState, Selection } from '@tiptap/pm/state';
 import StarterKit from '@tiptap/starter-kit';
 import { toEditorHtml } from '../markdown/editor-html';
 import { toMarkdown } from '../markdown/to-markdown';
-import { clipboardText, pastePlainText, spaceParagraphs } from './editor-clipboard';
+import { adaptPastedHtml, clipboardText, pastePlainText } from './editor-clipboard';
 import type { EditorHost, TextFormat } from './editor-host';
 import { EditorKeys } from './editor-keys';
 import { EditorMentions } from './editor-mentions';
@@ -71,7 +71,7 @@ export class RichEditor {
           return !!host.revealCaret;
         },
         handlePaste: (view, event) => pastePlainText(view, event, host.nameOf),
-        transformPastedHTML: spaceParagraphs,
+        transformPastedHTML: adaptPastedHtml,
         clipboardTextSerializer: clipboardText,
       },
       onUpdate: () => host.onChange(),
