@@ -192,7 +192,7 @@ test('a typed link gets its card, is tried again after a failure, and is edited 
   expect(await pixelsOf(edit, edit.thumbUrls)).toMatch(/^350x/);
 });
 
-test('an edit whose file is stopped or fails leaves the message as it was', async () => {
+test('an edit whose file is stopped or fails leaves the message as it was, and the next one begins with its text', async () => {
   const { control } = shared.backend;
   await attach(column.root, samplePath('lake.jpg'));
   await send(column.root, 'The lake');
@@ -219,6 +219,9 @@ test('an edit whose file is stopped or fails leaves the message as it was', asyn
   await confirmAlert("Couldn't upload file launch-plan.pdf");
   await expectFormer();
   expect(await arrived(0)).toEqual([]);
+  await beginEdit(sent);
+  await send(column.root, '!');
+  expect(await arrived(1)).toMatchObject([{ msg: 'The lake plan plan!', contentUrls: sent.contentUrls }]);
 });
 
 test('a film keeps its place between the lines, and goes by itself when there is a connection again', async () => {

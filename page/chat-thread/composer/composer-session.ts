@@ -36,10 +36,13 @@ export class ComposerSession {
     this.editor.focusTextArea();
   }
 
-  handleEditOptionSelection(message: RelayJson, text = message.msg): void {
+  handleEditOptionSelection(message: RelayJson, text = message.unsentText ?? message.msg): void {
     this.drafts.save();
     this.keep({ edit: { message, text, replacement: null } });
     this.drafts.restore();
+    // From here on the draft has it.
+    if (message.unsentText)
+      void this.messageTable.updateFieldsInMessageDB({ messageId: message.messageId, unsentText: undefined });
     this.catchUp();
     this.editor.focusTextArea();
   }

@@ -106,7 +106,7 @@ export class AttachmentRows {
   }
 
   /**
-   * The message offers another attempt, or is again what it was before the edit. Never rejects: the table logs what it can't
+   * The message offers another attempt, or is again what it was before the edit, whose text is kept. Never rejects: the table logs what it can't
    * write, and an unfinished row counts as failed when it is next shown.
    */
   async fail(messageId: string, isStillMeant = () => true): Promise<void> {
@@ -119,7 +119,7 @@ export class AttachmentRows {
     }
     const { message, ...files } = stored.replaced;
     await this.keep(message, files);
-    await messageTable.save(message).catch(() => undefined);
+    await messageTable.save({ ...message, unsentText: stored.msg }).catch(() => undefined);
   }
 
   /** Null when the message is gone, or is no longer on its way up. */

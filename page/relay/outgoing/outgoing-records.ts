@@ -66,6 +66,7 @@ export function editRecord(origin: Origin, target: RelayJson, text: string, now:
     ...EDIT_HEADER,
     ...(dropsAttachment && { ...PLAIN_TEXT, ...NO_FILES_HERE }),
     msg: text,
+    unsentText: undefined,
     messageStatus: MessageStatus.pending,
     modifyAt: laterThan(target, now),
     quoteJson: { ...quoteOf(target), quoteType: QuoteType.edited },

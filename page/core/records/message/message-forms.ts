@@ -18,6 +18,7 @@ const STORED_ONLY = {
   absoluteFilePath: true,
   preparation: true,
   replaced: true,
+  unsentText: true,
   contactName: true,
   contactNumber: true,
 } satisfies Record<keyof LocalMessageFields, true>;

@@ -95,6 +95,8 @@ export interface LocalMessageFields {
   preparation?: 'smaller' | 'actual size';
   /** What an edit puts another file in place of, until that file is up. */
   replaced?: { message: RelayJson; thumbnail: Blob | null; content: Blob | null };
+  /** The text of an edit whose file did not get up. The next edit begins with it. */
+  unsentText?: string;
   contactName?: string;
   contactNumber?: string;
 }
