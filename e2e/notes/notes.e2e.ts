@@ -231,6 +231,10 @@ it('makes a note of a message in another conversation, and keeps it through a fu
   await description(noteWindow()).pressSequentially('Never mind');
   await press('Escape');
   await noteWindow().waitFor({ state: 'detached' });
+  await addToNote();
+  await expect.poll(() => description(noteWindow()).textContent()).toBe('Never mind');
+  await button(noteWindow(), 'Close Modal').click();
+  await noteWindow().waitFor({ state: 'detached' });
 
   await addToNote();
   await title(noteWindow()).fill('Getting in');

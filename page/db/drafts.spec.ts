@@ -1,4 +1,5 @@
 import { TestBed } from '@angular/core/testing';
+import { newNoteContent } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { DbOperationService } from './db-operation.service';
 import { Drafts } from './drafts';
@@ -10,7 +11,7 @@ function start(indexedDB?: IDBFactory): Drafts {
   return TestBed.inject(Drafts);
 }
 
-it('keeps begun texts, answers and edits over a restart, without their files, and nothing after a logout', async () => {
+it('keeps begun texts, answers, edits and notes over a restart, without their files, and nothing after a logout', async () => {
   let drafts = start();
   const [quoted, message] = [testMessage(1), testMessage(2)];
   const files = { files: [new File([], 'a')], isActualSize: true };
@@ -19,13 +20,16 @@ it('keeps begun texts, answers and edits over a restart, without their files, an
   drafts.setDraft('cleo', { msg: 'sent' });
   drafts.setDraft('cleo', { msg: '' });
   drafts.setDraft('thread', { edit: { message, text: 'sooner', replacement: files } });
+  const note = { content: newNoteContent('ana'), conversationId: 'ben' };
+  drafts.setDraft('message', { note: { ...note, files: files.files } });
   const { draftTable } = TestBed.inject(DbOperationService);
-  expect((await draftTable.getAllDrafts()).map(({ id }) => id)).toEqual(['ben', 'thread']);
+  expect((await draftTable.getAllDrafts()).map(({ id }) => id)).toEqual(['ben', 'message', 'thread']);
 
   drafts = start(TestBed.inject(TestDatabase).indexedDB);
   await drafts.load();
   expect(drafts.getMsgDraftFromMap('ben')).toMatchObject({ msg: 'yes, that o', quoted, files: [] });
   expect(drafts.getMsgDraftFromMap('thread').edit).toEqual({ message, text: 'sooner', replacement: null });
+  expect(drafts.getMsgDraftFromMap('message').note).toEqual({ ...note, files: [] });
 
   TestBed.inject(DataShareService).init();
   expect(drafts.getMsgDraftFromMap('ben').msg).toBe('');

@@ -1,7 +1,7 @@
 import { inject, Injectable, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { LoggerService } from '@core/logging/logger.service';
-import type { DraftRecord, RelayJson } from '@core/records';
+import type { DraftRecord, NoteContentJson, RelayJson } from '@core/records';
 import { ClosingWork } from '@core/state/closing-work';
 import { DataShareService } from '@core/state/data-share.service';
 import { DbOperationService } from './db-operation.service';
@@ -20,16 +20,23 @@ export interface DraftEdit {
   readonly replacement: DraftFiles | null;
 }
 
-export interface MessageDraft extends DraftFiles, Omit<DraftRecord, 'id' | 'edit'> {
-  /** The draft itself waits behind it. */
-  readonly edit: DraftEdit | null;
+export interface DraftNote {
+  readonly content: NoteContentJson;
+  readonly conversationId: string;
+  readonly files: readonly File[];
 }
 
-const EMPTY: MessageDraft = { msg: '', files: [], isActualSize: false, layout: undefined, quoted: null, edit: null };
+export interface MessageDraft extends DraftFiles, Omit<DraftRecord, 'id' | 'edit' | 'note'> {
+  /** The draft itself waits behind it. */
+  readonly edit: DraftEdit | null;
+  readonly note: DraftNote | null;
+}
+
+const EMPTY: MessageDraft = { msg: '', files: [], isActualSize: false, layout: undefined, quoted: null, edit: null, note: null };
 
 /**
- * What was written and not sent, by the id of the conversation or thread, with the message that it answers or edits. Tracked as a
- * signal. All but the files is stored too, and outlasts the program.
+ * What was written and not sent, by the id of the conversation or thread, with the message that it answers or edits. A note that is
+ * made from a message lies under that one's id. Tracked as a signal. All but the files is stored too, and outlasts the program.
  */
 @Injectable({ providedIn: 'root' })
 export class Drafts {
@@ -47,9 +54,9 @@ export class Drafts {
   /** Call it before the first composer opens. */
   async load(): Promise<void> {
     const stored = await this.table.getAllDrafts();
-    const drafts = stored.map(({ id, edit, ...draft }): [string, MessageDraft] => [
+    const drafts = stored.map(({ id, edit, note, ...draft }): [string, MessageDraft] => [
       id,
-      { ...EMPTY, ...draft, edit: edit && { ...edit, replacement: null } },
+      { ...EMPTY, ...draft, edit: edit && { ...edit, replacement: null }, note: note ? { ...note, files: [] } : null },
     ]);
     this.messageDraft.update((current) => new Map([...drafts, ...current]));
   }
@@ -70,8 +77,12 @@ export class Drafts {
     this.closingWork.hold(storing).catch((error: unknown) => this.loggerService.error('Drafts: a draft was not stored', error));
   }
 
-  private async store(id: string, { msg, layout, quoted, edit }: MessageDraft): Promise<void> {
-    if (!msg && !layout && !quoted && !edit) return this.table.deleteById(id);
-    await this.table.save({ id, msg, layout, quoted, edit: edit && { message: edit.message, text: edit.text } });
+  private async store(id: string, { msg, layout, quoted, edit, note }: MessageDraft): Promise<void> {
+    if (!msg && !layout && !quoted && !edit && !note) return this.table.deleteById(id);
+    await this.table.save({
+      ...{ id, msg, layout, quoted },
+      edit: edit && { message: edit.message, text: edit.text },
+      note: note && { content: note.content, conversationId: note.conversationId },
+    });
   }
 }

@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
 import { MessageLayout, type RelayJson } from '@core/records';
 import { UploadBatches } from '@media';
+import { Drafts } from '@db/drafts';
 import { MessageForwardService } from '@message-actions/forwarding';
 import { NoteFloatShellService, type NotesModalSaveData } from '@notes';
 import { OutgoingMessages, type TextOptions } from '@relay/outgoing/outgoing-messages';
@@ -20,6 +21,7 @@ export class NoteSender {
   private readonly composer = inject(ComposerState);
   private readonly session = inject(ComposerSession);
   private readonly noteWindow = inject(NoteFloatShellService);
+  private readonly drafts = inject(Drafts);
   private readonly outgoing = inject(OutgoingMessages);
   private readonly forwardService = inject(MessageForwardService);
   private readonly uploads = inject(UploadBatches);
@@ -33,24 +35,31 @@ export class NoteSender {
   async writeNote(source?: RelayJson): Promise<void> {
     const [conversation, isCurrent] = [this.state.currentSelectedConversation(), this.state.sameSwitch()];
     const here = { threadRoot: this.state.currentThreadRootMessage(), layout: this.composer.mediaAttachmentLayout() };
-    const written = await this.noteWindow.open(conversation, source);
+    const draftId = source?.messageId ?? this.state.getThreadId() ?? '';
+    const written = await this.noteWindow.open(conversation, draftId, source);
     if (!written) return;
     const staysHere = !source && written.noteInConversation.id === conversation.id;
     if (staysHere && isCurrent()) this.session.resetMediaAttachmentLayout();
-    await this.newNoteHandler(written, source, staysHere ? here : {});
+    await this.newNoteHandler(written, draftId, source, staysHere ? here : {});
   }
 
-  private async newNoteHandler(written: NotesModalSaveData, source: RelayJson | undefined, place: TextOptions): Promise<void> {
+  private async newNoteHandler(
+    written: NotesModalSaveData,
+    draftId: string,
+    source: RelayJson | undefined,
+    place: TextOptions,
+  ): Promise<void> {
     const { noteContentJson, noteInConversation: conversation, attachmentFiles } = written;
     let note: RelayJson;
     try {
       note = await this.outgoing.sendNote(conversation, noteContentJson, place);
     } catch (error) {
       this.loggerService.error('ChatThread: error in saving message in message db', error);
-      const retry = { label: 'Try again', run: () => void this.newNoteHandler(written, source, place) };
+      const retry = { label: 'Try again', run: () => void this.newNoteHandler(written, draftId, source, place) };
       this.toasts.presentToast('Could not save the note', RETRY_OFFER_MS, retry);
       return;
     }
+    this.drafts.setDraft(draftId, { note: null });
     const layout = MessageLayout.note;
     if (source) {
       await this.forwardService

@@ -81,18 +81,22 @@ export class NotesPreviewEditComponent implements OnDestroy {
   }
 
   ngOnDestroy(): void {
-    this.onNoteTitleChanged();
+    this.reportTitle();
   }
 
-  /** Reports what is typed without waiting for the keyboard to leave. */
+  /** Reports what is typed without waiting for the keyboard to leave, and without a change to the fields. */
   reportTexts(): void {
-    this.onNoteTitleChanged();
+    this.reportTitle();
     this.description()?.report();
   }
 
-  protected onNoteTitleChanged(): void {
-    const title = this.typedTitle()?.trim();
+  protected onTitleLeft(): void {
+    this.reportTitle();
     this.typedTitle.set(null);
+  }
+
+  private reportTitle(): void {
+    const title = this.typedTitle()?.trim();
     if (title !== undefined && title !== this.noteContentJson().title.trim()) this.updateNoteEvent.emit({ title });
   }
 

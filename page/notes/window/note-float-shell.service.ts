@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
 import type { NoteContentJson, RelayJson } from '@core/records';
+import { Drafts } from '@db/drafts';
 import { Overlays } from '@ui/overlays';
 
 const NOTES_MODAL = 'notes-modal';
@@ -15,17 +16,23 @@ export interface NotesModalSaveData {
 @Injectable({ providedIn: 'root' })
 export class NoteFloatShellService {
   private readonly overlays = inject(Overlays);
+  private readonly drafts = inject(Drafts);
 
-  /** Gives what was written when the person saves it, and nothing when the window closes in any other way. */
-  async open(conversation: Conversation, srcMessage?: RelayJson): Promise<NotesModalSaveData | undefined> {
+  /**
+   * Gives what was written when the person saves it. Only the cross throws it away: else it stays as the note of that draft, and
+   * stands in the window when that opens there again.
+   */
+  async open(conversation: Conversation, draftId: string, srcMessage?: RelayJson): Promise<NotesModalSaveData | undefined> {
     const { NotesModalComponent } = await import('./notes-modal.component');
     void this.overlays.dismissModal('programmatic', NOTES_MODAL);
     const dialog = this.overlays.open<NotesModalSaveData>(NotesModalComponent, {
       id: NOTES_MODAL,
       ariaLabel: 'New note',
       isForm: true,
-      inputs: { conversation, srcMessage },
+      inputs: { conversation, draftId, srcMessage },
     });
-    return (await dialog.didDismiss).data;
+    const { data, role } = await dialog.didDismiss;
+    if (role === 'cancel') this.drafts.setDraft(draftId, { note: null });
+    return data;
   }
 }

@@ -1,14 +1,4 @@
-import {
-  ChangeDetectionStrategy,
-  Component,
-  computed,
-  ElementRef,
-  inject,
-  input,
-  linkedSignal,
-  signal,
-  viewChild,
-} from '@angular/core';
+import { ChangeDetectionStrategy, Component, computed, ElementRef, inject, input, linkedSignal, viewChild } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
@@ -17,6 +7,7 @@ import { newNoteContent, type NoteContentJson, type RelayJson, withNoteChange } 
 import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
 import { ThemeService } from '@core/theme/theme.service';
+import { type DraftNote, Drafts } from '@db/drafts';
 import { ContactListComponent, type ContactPick, TeamChip } from '@groups';
 import { FileTile, MediaViewer } from '@media';
 import { MessageForwardService } from '@message-actions/forwarding';
@@ -28,12 +19,16 @@ import { OverlayHandle, Overlays } from '@ui/overlays';
 import { Wallpaper } from '@ui/tone-overlay/wallpaper';
 import { Tooltip } from '@ui/tooltip';
 import { attachOutline, chevronDownOutline, closeOutline } from 'ionicons/icons';
+import { auditTime, fromEvent } from 'rxjs';
 import { NoteRow } from '../form/note-row';
 import { NotesPreviewEditComponent } from '../form/notes-preview-edit.component';
 import type { NotesModalSaveData } from './note-float-shell.service';
 import { SourceMessage } from './source-message';
 
-/** The window in which a new note is written. It stores nothing: "Save" closes it with what was written. */
+/** Who types without a pause loses no more than this when the program is killed. */
+const SAVE_INTERVAL_MS = 1000;
+
+/** The window in which a new note is written. It keeps that as a draft, and "Save" closes it with what was written. */
 @Component({
   selector: 'app-notes-modal',
   changeDetection: ChangeDetectionStrategy.OnPush,
@@ -48,6 +43,7 @@ import { SourceMessage } from './source-message';
 })
 export class NotesModalComponent {
   readonly conversation = input.required<Conversation>();
+  readonly draftId = input.required<string>();
   /** The message that the note is made from. */
   readonly srcMessage = input<RelayJson>();
 
@@ -57,14 +53,26 @@ export class NotesModalComponent {
   private readonly overlays = inject(Overlays);
   private readonly conversations = inject(ConversationListModel);
   private readonly forwardService = inject(MessageForwardService);
+  private readonly drafts = inject(Drafts);
   private readonly ownLinkId = inject(UserState).getCurrentUserLinkId();
   private readonly form = viewChild.required(NotesPreviewEditComponent);
 
   protected readonly icons = { attachOutline, chevronDownOutline, closeOutline };
   protected readonly formatBytes = formatBytes;
-  protected readonly noteContentJson = signal(newNoteContent(this.ownLinkId));
-  protected readonly attachmentFiles = signal<readonly File[]>([]);
-  protected readonly currentSelectedConversation = linkedSignal(() => this.conversation());
+  private readonly blank = newNoteContent(this.ownLinkId);
+  private readonly note = computed<DraftNote>(
+    () =>
+      this.drafts.getMsgDraftFromMap(this.draftId()).note ?? {
+        content: this.blank,
+        conversationId: this.conversation().id,
+        files: [],
+      },
+  );
+  protected readonly noteContentJson = computed(() => this.note().content);
+  protected readonly attachmentFiles = computed(() => this.note().files);
+  protected readonly currentSelectedConversation = computed(
+    () => this.conversations.getConversationById(this.note().conversationId) ?? this.conversation(),
+  );
   protected readonly shownSource = linkedSignal(() => this.srcMessage());
   protected readonly attachmentCount = computed(() => this.attachmentFiles().length + (this.shownSource() ? 1 : 0));
   protected readonly canPost = computed(() => this.forwardService.isAllowForwadingMessage(this.currentSelectedConversation()));
@@ -76,6 +84,9 @@ export class NotesModalComponent {
     // Before the editor, which would paste the files' names.
     const { nativeElement } = inject<ElementRef<HTMLElement>>(ElementRef);
     nativeElement.addEventListener('paste', (event) => this.onFiles(event, pastedFiles(event.clipboardData)), { capture: true });
+    fromEvent(nativeElement, 'input')
+      .pipe(auditTime(SAVE_INTERVAL_MS), takeUntilDestroyed())
+      .subscribe(() => this.form().reportTexts());
   }
 
   protected saveNote(): void {
@@ -89,15 +100,18 @@ export class NotesModalComponent {
   }
 
   protected change(change: Partial<NoteContentJson>): void {
-    this.noteContentJson.update((content) => withNoteChange(content, change));
+    this.keep({ content: withNoteChange(this.noteContentJson(), change) });
   }
 
   /** The people of one conversation don't come along to another. */
   protected async openNewChatModal(): Promise<void> {
     const { data } = await this.overlays.open<ContactPick>(ContactListComponent, { ariaLabel: 'Create in' }).didDismiss;
     if (!data || data.conversation.id === this.currentSelectedConversation().id) return;
-    this.currentSelectedConversation.set(this.conversations.getOrBegin(data.conversation));
-    this.change({ followers: [this.ownLinkId], assignedTo: undefined });
+    const people = { followers: [this.ownLinkId], assignedTo: undefined };
+    this.keep({
+      conversationId: this.conversations.getOrBegin(data.conversation).id,
+      content: withNoteChange(this.noteContentJson(), people),
+    });
   }
 
   protected onFiles(event: Event, files: ArrayLike<File>): void {
@@ -108,11 +122,14 @@ export class NotesModalComponent {
   }
 
   protected attachFiles(files: ArrayLike<File> | null): void {
-    const added = Array.from(files ?? []);
-    this.attachmentFiles.update((held) => [...held, ...added]);
+    this.keep({ files: [...this.attachmentFiles(), ...Array.from(files ?? [])] });
   }
 
   protected removeAttachment(file: File): void {
-    this.attachmentFiles.update((files) => files.filter((other) => other !== file));
+    this.keep({ files: this.attachmentFiles().filter((other) => other !== file) });
+  }
+
+  private keep(changes: Partial<DraftNote>): void {
+    this.drafts.setDraft(this.draftId(), { note: { ...this.note(), ...changes } });
   }
 }

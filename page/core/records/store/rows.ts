@@ -1,6 +1,6 @@
 /** Rows of the local database that never travel. */
 import type { ConversationRow } from '../directory/conversation';
-import type { MediaType, MessageLayout, RelayJson } from '../message/message';
+import type { MediaType, MessageLayout, NoteContentJson, RelayJson } from '../message/message';
 import type { MessageStatusRecord } from '../message/receipts';
 
 /** The bytes of a message's content, thumbnail or quote thumbnail. */
@@ -106,4 +106,6 @@ export interface DraftRecord {
   quoted: RelayJson | null;
   /** An edit that is not finished. */
   edit: { message: RelayJson; text: string } | null;
+  /** A new note that is not posted, and where it is meant to go. */
+  note?: { content: NoteContentJson; conversationId: string } | null;
 }
