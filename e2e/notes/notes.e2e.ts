@@ -3,7 +3,7 @@ import { contentOf, MessageLayout, type MessageContent, quoteOf, type RelayJson 
 import { editOf, note } from '../../backend/device/drafts';
 import { barriersIn } from '../support/accessibility';
 import { Column } from '../support/column';
-import { fillDisk } from '../support/database';
+import { fillDisk, storedRow } from '../support/database';
 import { seeded, shareSignedIn } from '../support/signed-in';
 
 const { ana, ben, cleo, design, weekend } = seeded;
@@ -278,7 +278,7 @@ it('draws only the first of thousands of labels, and edits such a task whole, in
   await hero().waitFor({ state: 'detached' });
 });
 
-it('keeps text that a full disk refused, and text that is being typed when the program quits', async () => {
+it('keeps text that a full disk refused, and text that is being typed when the program quits or is killed', async () => {
   const task = await receiveTask({ title: 'Oil the gate' });
   await openTask('Oil the gate');
   const freeSpace = await fillDisk(shared.page, 'messages');
@@ -294,4 +294,18 @@ it('keeps text that a full disk refused, and text that is being typed when the p
   await expect
     .poll(() => cleosCopyOf(task), { timeout: 30_000 })
     .toMatchObject({ title: 'Oil both gates', details: 'For four, from **six**. Today.' });
+
+  await openTask('Oil both gates');
+  await description(hero()).click();
+  await press('Control+End');
+  await type(' Or now.');
+  const details = 'For four, from **six**. Today. Or now.';
+  await expect.poll(() => storedRow(shared.page, 'drafts', task.messageId)).toMatchObject({ noteTexts: { details } });
+  await shared.desktop.kill();
+  shared.page = await shared.desktop.start();
+  await openTask('Oil both gates');
+  expect(await description(hero()).textContent()).toContain('Today. Or now.');
+  await press('Control+w');
+  await expect.poll(() => cleosCopyOf(task)).toMatchObject({ details });
+  await expect.poll(() => storedRow(shared.page, 'drafts', task.messageId)).toBeUndefined();
 });

@@ -32,7 +32,16 @@ export interface MessageDraft extends DraftFiles, Omit<DraftRecord, 'id' | 'edit
   readonly note: DraftNote | null;
 }
 
-const EMPTY: MessageDraft = { msg: '', files: [], isActualSize: false, layout: undefined, quoted: null, edit: null, note: null };
+const EMPTY: MessageDraft = {
+  msg: '',
+  files: [],
+  isActualSize: false,
+  layout: undefined,
+  quoted: null,
+  edit: null,
+  note: null,
+  noteTexts: null,
+};
 
 /**
  * What was written and not sent, by the id of the conversation or thread, with the message that it answers or edits. A note that is
@@ -77,10 +86,10 @@ export class Drafts {
     this.closingWork.hold(storing).catch((error: unknown) => this.loggerService.error('Drafts: a draft was not stored', error));
   }
 
-  private async store(id: string, { msg, layout, quoted, edit, note }: MessageDraft): Promise<void> {
-    if (!msg && !layout && !quoted && !edit && !note) return this.table.deleteById(id);
+  private async store(id: string, { msg, layout, quoted, edit, note, noteTexts }: MessageDraft): Promise<void> {
+    if (!msg && !layout && !quoted && !edit && !note && !noteTexts) return this.table.deleteById(id);
     await this.table.save({
-      ...{ id, msg, layout, quoted },
+      ...{ id, msg, layout, quoted, noteTexts },
       edit: edit && { message: edit.message, text: edit.text },
       note: note && { content: note.content, conversationId: note.conversationId },
     });

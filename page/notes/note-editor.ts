@@ -1,10 +1,28 @@
-import { ChangeDetectionStrategy, Component, computed, inject, input, linkedSignal, type OnDestroy, signal } from '@angular/core';
+import {
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  ElementRef,
+  inject,
+  input,
+  linkedSignal,
+  type OnDestroy,
+  signal,
+  untracked,
+  viewChild,
+} from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import type { Conversation } from '@core/conversations/conversation';
 import { type NoteContentJson, noteContentOf, type RelayJson, withNoteChange } from '@core/records';
+import { Drafts } from '@db/drafts';
+import { auditTime, fromEvent } from 'rxjs';
 import { NotesPreviewEditComponent } from './form/notes-preview-edit.component';
 import { NoteService } from './note.service';
 
 type NoteTexts = Partial<Pick<NoteContentJson, 'title' | 'details'>>;
+
+/** Who types without a pause loses no more than this when the program is killed. */
+const SAVE_INTERVAL_MS = 1000;
 
 /** A saved note in its form. Every change shows at once, and goes to all members as one edit. Give each note an editor of its own. */
 @Component({
@@ -32,20 +50,37 @@ export class NoteEditor implements OnDestroy {
   readonly isReadOnly = input(false);
 
   private readonly noteService = inject(NoteService);
+  private readonly drafts = inject(Drafts);
+  private readonly form = viewChild(NotesPreviewEditComponent);
 
   /** The host's row, or the one that an edit has stored and the host has yet to hear of. */
   private readonly stored = linkedSignal(() => this.message());
   private readonly unsaved = signal<readonly Partial<NoteContentJson>[]>([]);
   private readonly version = computed(() => this.stored().modifyAt);
-  /** Typed text that could not be stored. It stays in its field and goes along with the next edit, or when the editor closes. */
-  private readonly refused = linkedSignal<number, NoteTexts>({ source: this.version, computation: () => ({}) });
+  /**
+   * Typed text that could not be stored, or was being typed when the program was killed. It stays in its field and goes along with
+   * the next edit, or when the editor closes.
+   */
+  private readonly refused = linkedSignal<number, NoteTexts>({
+    source: this.version,
+    computation: (_, before) => (before ? {} : untracked(() => this.keptTexts() ?? {})),
+  });
+  private readonly keptTexts = computed(() => this.drafts.getMsgDraftFromMap(this.message().messageId).noteTexts);
   private readonly hasRefused = computed(() => Object.keys(this.refused()).length > 0);
   protected readonly content = computed(() =>
     [this.refused(), ...this.unsaved()].reduce<NoteContentJson>(withNoteChange, noteContentOf(this.stored())),
   );
 
+  constructor() {
+    fromEvent(inject<ElementRef<HTMLElement>>(ElementRef).nativeElement, 'input')
+      .pipe(auditTime(SAVE_INTERVAL_MS), takeUntilDestroyed())
+      .subscribe(() => this.keepTexts({ ...this.refused(), ...textsOf(this.form()?.typedTexts() ?? {}) }));
+  }
+
   ngOnDestroy(): void {
-    if (this.hasRefused() && this.unsaved().length === 0) void this.updateNote({});
+    if (this.unsaved().length > 0) return;
+    if (this.hasRefused()) void this.updateNote({});
+    else this.keepTexts({});
   }
 
   protected async updateNote(made: Partial<NoteContentJson>): Promise<void> {
@@ -55,9 +90,17 @@ export class NoteEditor implements OnDestroy {
     const change = { ...this.refused(), ...made };
     this.unsaved.update((changes) => [...changes, change]);
     const row = await this.noteService.updateNoteMessageHandler(this.message(), change);
-    if (row) this.stored.update((held) => (row.modifyAt > held.modifyAt ? row : held));
-    else this.refused.update((texts) => ({ ...texts, ...textsOf(change) }));
+    if (row) {
+      this.stored.update((held) => (row.modifyAt > held.modifyAt ? row : held));
+      this.keepTexts({});
+    } else this.refused.update((texts) => ({ ...texts, ...textsOf(change) }));
     this.unsaved.update((changes) => changes.slice(1));
+  }
+
+  /** Until they are stored with the note. */
+  private keepTexts(texts: NoteTexts): void {
+    const noteTexts = Object.keys(texts).length > 0 ? texts : null;
+    if (noteTexts || this.keptTexts()) this.drafts.setDraft(this.message().messageId, { noteTexts });
   }
 }
 

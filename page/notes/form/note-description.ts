@@ -80,6 +80,11 @@ export class NoteDescription implements OnDestroy {
     this.editor.destroy();
   }
 
+  /** What is not reported yet. */
+  typed(): string | undefined {
+    return this.isDirty() ? this.editor.getMarkdown() : undefined;
+  }
+
   report(): void {
     if (!this.isDirty()) return;
     const [before, markdown] = [this.lastValue, this.editor.getMarkdown()];

@@ -90,6 +90,11 @@ export class NotesPreviewEditComponent implements OnDestroy {
     this.description()?.report();
   }
 
+  /** What is typed and not reported. */
+  typedTexts(): Partial<NoteContentJson> {
+    return { title: this.typedTitle()?.trim(), details: this.description()?.typed() };
+  }
+
   protected onTitleLeft(): void {
     this.reportTitle();
     this.typedTitle.set(null);

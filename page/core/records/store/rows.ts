@@ -108,4 +108,6 @@ export interface DraftRecord {
   edit: { message: RelayJson; text: string } | null;
   /** A new note that is not posted, and where it is meant to go. */
   note?: { content: NoteContentJson; conversationId: string } | null;
+  /** What is being typed into the saved note of this id. */
+  noteTexts?: Partial<Pick<NoteContentJson, 'title' | 'details'>> | null;
 }
