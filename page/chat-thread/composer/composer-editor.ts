@@ -15,7 +15,7 @@ import { ChatThreadInfoList } from '@core/columns';
 import { LoggerService } from '@core/logging/logger.service';
 import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
-import type { EditorHost, Mentionable, TextFormat } from '@ui/editor/editor-host';
+import type { EditorHost, TextFormat } from '@ui/editor/editor-host';
 import { DirectoryEntries } from '@groups';
 import { PlainEditor } from '@ui/editor/plain-editor';
 import type { RichEditor } from '@ui/editor/rich-editor';
@@ -24,9 +24,6 @@ import { Overlays } from '@ui/overlays';
 import { asapScheduler, filter, fromEvent, observeOn, Subject } from 'rxjs';
 import { ChatThreadState, ColumnConversation } from '../core';
 import { ComposerState } from './composer-state';
-
-/** Whoever is not among the first is found by typing on. */
-const MOST_SUGGESTIONS = 50;
 
 /** A column's editor: its text as Markdown, its commands, its mentions, and when it has the keyboard. */
 @Injectable()
@@ -153,7 +150,7 @@ export class ComposerEditor {
   private host(): EditorHost {
     return {
       placeholder: 'Type a message',
-      getFeedItems: (query) => this.getFeedItems(query),
+      getFeedItems: (query) => this.entries.mentionable(this.conversation.optionList(), query),
       nameOf: (id) => this.users.getMentionName(id),
       onSubmit: () => this.submit$.next(),
       onChange: () => this.changed$.next(),
@@ -163,17 +160,5 @@ export class ComposerEditor {
       onFormats: (formats) => this.composer.activeFormats.set(formats),
       onSuggestions: (suggestions) => this.composer.mentionSuggestions.set(suggestions),
     };
-  }
-
-  private getFeedItems(query: string): Mentionable[] {
-    const people = this.conversation
-      .optionList()
-      .filter(({ fullName }) => fullName?.toLowerCase().includes(query.toLowerCase()))
-      .slice(0, MOST_SUGGESTIONS);
-    return people.map(({ id, linkId, fullName, photo, phone }) => {
-      const hasNamesake = people.some((other) => other.id !== id && other.fullName === fullName);
-      const detail = hasNamesake ? this.entries.phoneLine(phone ?? '', linkId) : undefined;
-      return { id: linkId ?? id, name: fullName ?? '', photo, detail };
-    });
   }
 }

@@ -4,6 +4,10 @@ import { constructConversationFromUser } from '@core/conversations/conversation-
 import type { ConversationRecord, User } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { isPhoneNumber, maskPhone } from '@core/utils/text-patterns';
+import type { Mentionable } from '@ui/editor/editor-host';
+
+/** Whoever is not among the first is found by typing on. */
+const MOST_MENTIONABLE = 50;
 
 /** A person or a group, as a list shows it. */
 export interface DirectoryEntry {
@@ -36,6 +40,17 @@ export class DirectoryEntries {
       detail: count === 1 ? '1 participant' : `${count} participants`,
       isSelf: false,
     };
+  }
+
+  /** Whom "@" and the query offer. People of one name are told apart by their numbers. */
+  mentionable(people: readonly User[], query: string): Mentionable[] {
+    const found = people
+      .filter(({ fullName }) => fullName?.toLowerCase().includes(query.toLowerCase()))
+      .slice(0, MOST_MENTIONABLE);
+    return found.map(({ linkId, fullName, photo, phone }) => {
+      const hasNamesake = found.some((other) => other.linkId !== linkId && other.fullName === fullName);
+      return { id: linkId, name: fullName ?? '', photo, detail: hasNamesake ? this.phoneLine(phone ?? '', linkId) : undefined };
+    });
   }
 
   /** A number or an e-mail address. It shows whole only for oneself and one's contacts. */

@@ -13,8 +13,8 @@ import {
 } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
 import { UserState } from '@core/state/user-state';
-import { People } from '@groups';
-import type { EditorHost, Mentionable, MentionSuggestions, TextFormat } from '@ui/editor/editor-host';
+import { DirectoryEntries, People } from '@groups';
+import type { EditorHost, MentionSuggestions, TextFormat } from '@ui/editor/editor-host';
 import { FormatBar } from '@ui/editor/format-bar';
 import { MentionList } from '@ui/editor/mention-list';
 import { RichEditor } from '@ui/editor/rich-editor';
@@ -51,6 +51,7 @@ export class NoteDescription implements OnDestroy {
   readonly changed = output<string>();
 
   private readonly people = inject(People);
+  private readonly entries = inject(DirectoryEntries);
   private readonly users = inject(UserState);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly mount = viewChild.required<ElementRef<HTMLElement>>('mount');
@@ -119,7 +120,7 @@ export class NoteDescription implements OnDestroy {
   private host(): EditorHost {
     return {
       placeholder: 'Add description',
-      getFeedItems: (query) => this.getFeedItems(query),
+      getFeedItems: (query) => this.entries.mentionable(this.people.membersOf(this.conversation()), query),
       nameOf: (id) => this.users.getMentionName(id),
       onChange: () => this.isDirty.set(true),
       revealCaret: () => this.revealCaret(),
@@ -129,13 +130,6 @@ export class NoteDescription implements OnDestroy {
         this.suggestions.set(suggestions);
       },
     };
-  }
-
-  private getFeedItems(query: string): Mentionable[] {
-    return this.people
-      .membersOf(this.conversation())
-      .map(({ linkId, fullName, photo }) => ({ id: linkId, name: fullName ?? '', photo }))
-      .filter(({ name }) => name && name.toLowerCase().includes(query.toLowerCase()));
   }
 
   /** At the caret, on the side that has more room. */
