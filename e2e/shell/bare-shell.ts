@@ -25,12 +25,13 @@ const SCRIPT = `const heard = [];
 
 /** The built shell around a page that only listens, so that the test is the one who talks to it. Ends with the test. */
 export async function startBareShell(
-  options: ProgramOptions & { name?: string; deploymentFile?: string } = {},
+  options: ProgramOptions & { name?: string; version?: string; deploymentFile?: string } = {},
 ): Promise<Program> {
   const appFolder = temporaryFolder();
   for (const name of ['main.js', 'preload.js', 'assets']) symlinkSync(resolve('dist/shell', name), join(appFolder, name));
-  const manifest = JSON.parse(readFileSync('dist/shell/package.json', 'utf8')) as { name: string };
-  writeFileSync(join(appFolder, 'package.json'), JSON.stringify({ ...manifest, name: options.name ?? manifest.name }));
+  const manifest = JSON.parse(readFileSync('dist/shell/package.json', 'utf8')) as { name: string; version: string };
+  const { name = manifest.name, version = manifest.version } = options;
+  writeFileSync(join(appFolder, 'package.json'), JSON.stringify({ ...manifest, name, version }));
   if (options.deploymentFile) writeFileSync(join(appFolder, 'deployment.json'), options.deploymentFile);
   mkdirSync(join(appFolder, 'app'));
   writeFileSync(join(appFolder, 'app/index.html'), PAGE);

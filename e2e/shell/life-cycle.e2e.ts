@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'no
 import { dirname, join, resolve } from 'node:path';
 import type { ShellGlobals } from '@core/records';
 import { temporaryFolder } from '../../shell/testing/fixtures';
+import { isAlive } from '../support/processes';
 import type { Program } from '../support/program';
 import { heardOn, nextOn, startBareShell } from './bare-shell';
 
@@ -104,6 +105,14 @@ describe('the life of the program', () => {
 
     await program.secondStart('qvr-chat://open?share_url_id=7');
     await expect.poll(() => heardOn(program, 'share-url')).toEqual([{ data: 'qvr-chat://open?share_url_id=7' }]);
+  });
+
+  it('makes way for another version that is started', async () => {
+    const former = await startBareShell();
+    const { pid } = await former.closeWindow();
+    const { page } = await startBareShell({ version: '99.0.0', dataFolder: former.dataFolder });
+    expect((await page.evaluate(() => bridge.invoke('app-info-request')))?.appVersion).toBe('99.0.0');
+    expect(isAlive(pid)).toBe(false);
   });
 
   it('ends when the platform asks', async () => {

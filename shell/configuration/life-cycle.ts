@@ -1,4 +1,5 @@
 import { app, systemPreferences } from 'electron';
+import { standStill } from '../services/stand-still';
 import { appInfo } from './app-info';
 import { appSettings } from './app-settings';
 import { installDesktopEntry } from './desktop-entry';
@@ -8,9 +9,12 @@ import { linkOfFirstStart, shareUrl } from './links';
 import { eLogger } from './logger';
 import { page } from './page-link';
 import { quitApp } from './quitting';
-import { noteRunState, removeRunNote } from './run-note';
+import { noteRunState, readRunNote, removeRunNote } from './run-note';
 import { hideWindow } from './window/hide-window';
 import type { ShellApp } from './window/shell-app';
+
+const ATTEMPT_INTERVAL_MS = 250;
+const MOST_ATTEMPTS = 40;
 
 export function registerDeepLinks(scheme: string): void {
   // Unpackaged, the launcher's settings would be missing, and a link would open another desktop without a back end.
@@ -25,7 +29,7 @@ export function registerDeepLinks(scheme: string): void {
 
 /** False in a second instance, which has handed its command line to the first one and is ending. */
 export function RegisterAppEventBeforeReadyApp(shellApp: ShellApp): boolean {
-  if (!app.requestSingleInstanceLock()) {
+  if (!becomeTheInstance()) {
     app.exit(0);
     return false;
   }
@@ -37,14 +41,30 @@ export function RegisterAppEventBeforeReadyApp(shellApp: ShellApp): boolean {
     process.argv.filter((argument) => /^--[\w-]+$/.test(argument)),
   );
 
-  app.on('second-instance', (_, commandLine) => {
+  app.on('second-instance', (_, commandLine, __, start) => {
     eLogger.info('creating second instance of the application');
+    const { version = app.getVersion() } = (start ?? {}) as { version?: string };
+    if (version !== app.getVersion()) return quitApp();
     shellApp.bringToFront();
     eLogger.info('Welcome Back', 'You arrived from 2');
     shareUrl(commandLine.at(-1) ?? '');
   });
   for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, quitApp);
   if (appInfo.isMac) registerMacEvents();
+  return true;
+}
+
+/**
+ * A program in the tray outlives the installation of its successor, and whoever starts that would get the old one again. So a
+ * program of another version makes way, and is waited for here.
+ */
+function becomeTheInstance(): boolean {
+  const version = app.getVersion();
+  const isSuccessor = (readRunNote()?.version ?? version) !== version;
+  for (let attempt = 1; !app.requestSingleInstanceLock({ version }); attempt++) {
+    if (!isSuccessor || attempt === MOST_ATTEMPTS) return false;
+    standStill(ATTEMPT_INTERVAL_MS);
+  }
   return true;
 }
 

@@ -6,6 +6,13 @@ import { eLogger } from './logger';
 
 type RunState = 'starting' | 'shown' | 'restarting';
 
+interface RunNote {
+  pid: number;
+  version: string;
+  state: RunState;
+  predecessor?: number;
+}
+
 let state: RunState | undefined;
 /** The process that restarted into this one. The launcher may look only when that one's own note is overwritten. */
 let predecessor: number | undefined;
@@ -15,8 +22,9 @@ export function noteRunState(next: RunState): void {
   if (state === next) return;
   if (!state) predecessor = restartingProcess();
   state = next;
+  const note: RunNote = { pid: process.pid, version: app.getVersion(), state, predecessor };
   try {
-    writePrivateFile(noteFile(), JSON.stringify({ pid: process.pid, state, predecessor }));
+    writePrivateFile(noteFile(), JSON.stringify(note));
   } catch (error) {
     eLogger.warn('The run note could not be written', error);
   }
@@ -27,11 +35,16 @@ export function removeRunNote(): void {
 }
 
 function restartingProcess(): number | undefined {
+  const note = readRunNote();
+  return note?.state === 'restarting' ? note.pid : undefined;
+}
+
+/** A program that has quit leaves none. */
+export function readRunNote(): RunNote | undefined {
   try {
-    const note = JSON.parse(readFileSync(noteFile(), 'utf8')) as { pid: number; state: RunState };
-    return note.state === 'restarting' ? note.pid : undefined;
+    return JSON.parse(readFileSync(noteFile(), 'utf8')) as RunNote;
   } catch {
-    return undefined; // a program that has quit leaves no note
+    return undefined;
   }
 }
 

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { standStill } from '../stand-still';
 
 const PAUSE_MS = 50;
 const MOST_ATTEMPTS = 40;
@@ -29,7 +30,7 @@ function replace(path: string, draft: string): void {
     } catch (error) {
       const isHeld = ['EPERM', 'EACCES', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '');
       if (!isHeld || attempt === MOST_ATTEMPTS) throw error;
-      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, PAUSE_MS);
+      standStill(PAUSE_MS);
     }
   }
 }
