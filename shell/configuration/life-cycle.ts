@@ -50,7 +50,7 @@ export function RegisterAppEventBeforeReadyApp(shellApp: ShellApp): boolean {
     shareUrl(commandLine.at(-1) ?? '');
   });
   for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, quitApp);
-  if (appInfo.isMac) registerMacEvents();
+  if (appInfo.isMac) registerMacEvents(shellApp);
   return true;
 }
 
@@ -68,10 +68,13 @@ function becomeTheInstance(): boolean {
   return true;
 }
 
-function registerMacEvents(): void {
+function registerMacEvents(shellApp: ShellApp): void {
   // Else the system slows down a program whose window is closed, with the timers and connections of its page.
   systemPreferences.setUserDefault('NSAppSleepDisabled', 'boolean', true);
-  app.on('activate', () => app.show());
+  app.on('activate', () => {
+    app.show();
+    shellApp.bringToFront(); // a minimised window stays so by itself
+  });
   app.on('open-url', (event, url) => {
     event.preventDefault();
     eLogger.info('Welcome Back', 'You arrived from 1');
