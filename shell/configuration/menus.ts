@@ -13,6 +13,13 @@ export const editItems: MenuItemConstructorOptions[] = [
   { label: 'Select All', role: 'selectAll', accelerator: 'CmdOrCtrl+A' },
 ];
 
+/** With its own key, Plus, "Zoom In" would want Shift on most keyboards, and none hears the number pad. */
+const otherZoomKeys: MenuItemConstructorOptions[] = [
+  { role: 'zoomIn', accelerator: 'CmdOrCtrl+=', visible: false },
+  { role: 'zoomIn', accelerator: 'CmdOrCtrl+numadd', visible: false },
+  { role: 'zoomOut', accelerator: 'CmdOrCtrl+numsub', visible: false },
+];
+
 /** The keys that every program on a Mac has. */
 const macItems: MenuItemConstructorOptions[] = [
   { role: 'hide', visible: false },
@@ -46,6 +53,7 @@ export const appMenuBarMenuTemplate: MenuItemConstructorOptions[] = [
       { role: 'zoomIn' },
       { role: 'zoomOut' },
       { role: 'resetZoom' },
+      ...otherZoomKeys,
       separator,
       { label: 'Developer Tool', accelerator: 'CmdOrCtrl+Shift+D', click: () => appInfo.focusWindow?.webContents.openDevTools() },
       { label: `Exit ${appInfo.appFullName}`, accelerator: 'CmdOrCtrl+Q', click: quitApp },
