@@ -2,7 +2,7 @@
  * What befalls the data folder while the program is off: it starts with the person signed in and all conversations listed, or
  * says what is wrong. VELMORA_DAMAGE=all tries every kind of damage on every file, which takes minutes.
  */
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawnSync } from 'node:child_process';
 import { mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -102,6 +102,8 @@ test.runIf(hasDisk)('on a full disk the program says so, and goes on once there 
   expect(() => {
     for (let size = MEGABYTE; ;) writeFileSync(filler, Buffer.alloc(size), { flag: 'a' });
   }).toThrow('ENOSPC');
+  const launcher = spawnSync(process.execPath, ['tools/start.mjs'], { env: desktop.env, encoding: 'utf8' });
+  expect([launcher.status, launcher.stderr]).toEqual([1, expect.stringContaining('is full. Free some space')]);
   const started = desktop.start();
   await expect.poll(() => desktop.output).toContain('Your disk is full');
   rmSync(filler);

@@ -1,8 +1,10 @@
 /** Launchers, program and back end know of each other through small files that name process ids. */
-import { accessSync, constants, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { join, resolve } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 
 const POLL_MS = 50;
+const MEGABYTE = 1024 * 1024;
 
 /** Nothing when the file is not there, or not whole. */
 export function readJson(file) {
@@ -13,15 +15,20 @@ export function readJson(file) {
   }
 }
 
-/** Makes the folder if it is missing. */
+/** Makes the folder if it is missing. On a full disk nothing could follow, so the launcher ends there. */
 export function mayWrite(folder) {
+  const trial = join(folder, `.room-${process.pid}`);
+  let obstacle;
   try {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
-    accessSync(folder, constants.W_OK);
-    return true;
-  } catch {
-    return false;
+    writeFileSync(trial, Buffer.alloc(MEGABYTE));
+  } catch ({ code }) {
+    obstacle = code;
   }
+  if (existsSync(trial)) rmSync(trial);
+  if (!['ENOSPC', 'EDQUOT'].includes(obstacle)) return !obstacle;
+  console.error(`The disk with ${resolve(folder)} is full. Free some space, then start Velmora again.`);
+  process.exit(1);
 }
 
 export function isRunning(pid) {
