@@ -29,8 +29,11 @@ export function maskPhone(phones: string): string {
   return phones.split(', ').map(mask).join(', ');
 }
 
+/** To Windows, each of these is a device, whatever follows the dot. */
+const DEVICE_NAME = /^(con|prn|aux|nul|com\d|lpt\d)(?=\.|$)/i;
+
 /** A name that every file system takes. */
 export function makeFilenameCompatible(name: string): string {
-  const cleaned = name.replace(/[/\\:*?"<>|]|[^ -\uffff]/g, '_');
-  return cleaned === '' || cleaned.endsWith('.') ? `${cleaned}${Date.now()}` : cleaned;
+  const cleaned = name.replace(/[/\\:*?"<>|]|[^ -\uffff]/g, '_').replace(DEVICE_NAME, '$&_');
+  return /(^|[. ])$/.test(cleaned) ? `${cleaned}${Date.now()}` : cleaned;
 }
