@@ -144,6 +144,8 @@ describe('the page in the window', () => {
 
     const edits = ['Cut', 'Copy', 'Paste', 'Select All'];
     const MIDDLE_OF_SECOND_WORD = 70;
+    await field.focus(); // else the click would set the caret anew
+    await field.evaluate((area: HTMLTextAreaElement) => area.setSelectionRange('Hello '.length, 'Hello wrold'.length));
     await rightClick(field, { value: 'text-area', suggestionList: ['world', 'wold'] }, MIDDLE_OF_SECOND_WORD);
     await choose('world', 'world', 'wold', ...edits);
     await expect.poll(() => field.inputValue()).toBe('Hello world again');

@@ -35,16 +35,30 @@ it('takes messages behind a closed window, has its menus, survives the death of 
       once: true,
     }),
   );
-  const rightClickFirstWord = () =>
-    editorOf(desktop.page)
-      .locator('p')
-      .click({ button: 'right', position: { x: 15, y: 8 } });
-  await rightClickFirstWord();
-  await desktop.contextMenu().getByText('Misspelt').click();
-  await expect.poll(() => editorOf(desktop.page).textContent()).toBe('Misspelt words');
-  await rightClickFirstWord();
-  await desktop.contextMenu().getByText('Cut').click();
-  await expect.poll(async () => (await editorOf(desktop.page).textContent())?.trim()).toBe('words');
+  const editor = editorOf(desktop.page);
+  const [paragraph, position] = [editor.locator('p'), { x: 15, y: 8 }];
+  const chooseFor = async (entry: string) => {
+    await paragraph.click({ button: 'right', position });
+    await desktop.contextMenu().getByText(entry).click();
+  };
+  await paragraph.dblclick({ position });
+  await chooseFor('Misspelt');
+  await expect.poll(() => editor.textContent()).toBe('Misspelt words');
+  await paragraph.dblclick({ position });
+  await chooseFor('Cut');
+  await expect.poll(async () => (await editor.textContent())?.trim()).toBe('words');
+  await chooseFor('Paste');
+  await expect.poll(async () => (await editor.textContent())?.replace('Misspelt', '').trim()).toBe('words');
+  await expect.poll(() => editor.textContent()).toContain('Misspelt');
+
+  // On Electron, too, the page counts as visible behind a closed window.
+  await desktop.page.addStyleTag({ content: 'velm-info-ticker { max-width: 20px }' });
+  const sliding = desktop.page.locator('.info-ticker--scrolling');
+  await sliding.first().waitFor();
+  await desktop.closeWindow();
+  await expect.poll(() => sliding.count()).toBe(0);
+  await desktop.clickTray();
+  await sliding.first().waitFor();
 
   await desktop.killPage();
   const afterwards = await write('Still there?');

@@ -28,6 +28,24 @@ it.each([
   expect(contextMenuRequestFor(target, spellChecker)).toEqual(request);
 });
 
+it('selects the misspelt word that was clicked, for a suggestion to take its place, and none that a paste could cost', () => {
+  const paragraph = render('<div contenteditable="true"><p id="target">Hello wrold’s again</p></div>');
+  const spellChecker = {
+    isWordMisspelled: () => true,
+    getSpellCheckerSuggestions: (word: string) => (word === 'wrold’s' ? ['world’s'] : []),
+  };
+  const clickAt = (caret: number) => {
+    getSelection()?.collapse(paragraph.firstChild, caret);
+    return [contextMenuRequestFor(paragraph, spellChecker).suggestionList?.join(), String(getSelection())];
+  };
+  expect([5, 6, 13, 16].map(clickAt)).toEqual([
+    ['', ''],
+    ['world’s', 'wrold’s'],
+    ['world’s', 'wrold’s'],
+    ['', ''],
+  ]);
+});
+
 it.each([
   ['Files', 'true', 'copy', true],
   ['Files', 'false', 'none', true],

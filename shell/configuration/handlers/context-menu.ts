@@ -35,7 +35,8 @@ function itemsFor(request: ContextMenuRequest, contents: WebContents): MenuItemC
         { label: 'Open Link', click: () => void openExternal(withScheme(message)) },
       ];
     case 'text-area': {
-      const suggestions = suggestionList.map((word) => ({ label: word, click: () => contents.replaceMisspelling(word) }));
+      // The page has selected the word. Electron's own replacement does nothing for one that the checker has yet to mark.
+      const suggestions = suggestionList.map((word) => ({ label: word, click: () => void contents.insertText(word) }));
       return suggestions.length > 0 ? [...suggestions, separator, ...editItems] : editItems;
     }
     default:
