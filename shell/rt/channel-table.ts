@@ -56,6 +56,7 @@ export const toPage = namesOf<ShellMessages>({
   'share-url': true,
   'app-closing': true,
   'browser-window': true,
+  'window-shown': true,
   'current-platform': true,
   'app-version': true,
   'update-browser-theme': true,

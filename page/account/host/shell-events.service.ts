@@ -24,6 +24,7 @@ export class ShellEvents {
 
   listen(): void {
     this.bridge.on('browser-window', (_, state) => this.windowEvents.setFocus(state));
+    this.bridge.on('window-shown', (_, isShown) => this.windowEvents.isShown.set(isShown));
     this.bridge.on('current-platform', (_, platform) => setPlatformName(platform));
     this.bridge.on('app-version', (_, { version }) => setAppVersion(version));
     this.bridge.on('print-log', (_, { isError, msg, data }) => this.logger[isError ? 'error' : 'log'](`Shell: ${msg}`, data));

@@ -1,4 +1,5 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Injectable, signal } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { LoggerService } from '@core/logging/logger.service';
 import { ThemeService } from '@core/theme/theme.service';
 import {
@@ -9,7 +10,7 @@ import {
   setLastAppCloseTime,
   setTheme,
 } from '@core/device/stored-keys';
-import { Subject } from 'rxjs';
+import { fromEvent, Subject } from 'rxjs';
 
 /** What happens to the page's window, whether the shell reports it or a browser. */
 @Injectable({ providedIn: 'root' })
@@ -20,6 +21,15 @@ export class WindowEvents {
   /** At each report on the focus: true when it came back after having been lost. */
   readonly isAppForegroundFromBackground = new Subject<boolean>();
   readonly appClosedCall = new Subject<true>();
+  /** Whether anything that moves can be seen. */
+  readonly isShown = signal(!document.hidden);
+
+  constructor() {
+    // On Electron the page counts as visible also behind a closed window, so that it works on. There the shell tells.
+    fromEvent(document, 'visibilitychange')
+      .pipe(takeUntilDestroyed())
+      .subscribe(() => this.isShown.set(!document.hidden));
+  }
 
   /** Forgets what the last run left. A window that has the focus already will get no report of it. */
   reset(): void {

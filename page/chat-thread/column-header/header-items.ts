@@ -1,11 +1,11 @@
 import { computed, inject, Injectable } from '@angular/core';
+import { WindowEvents } from '@account/host/window-events.service';
 import { formatMemberCount } from '@core/conversations/conversation-preview';
 import { MentionNames } from '@core/messages/mention-names';
 import { contentOf, MessageContentType } from '@core/records';
 import { TeamState } from '@core/state/team-state';
 import { Today } from '@core/state/today';
 import { ConnectionState } from '@relay/connection/connection-state';
-import { pageVisibility } from '@ui/page-visibility';
 import { ChatThreadState, Presence } from '../core';
 import { lastSeenLabel } from './header-labels';
 
@@ -19,7 +19,7 @@ export class HeaderItems {
   private readonly mentionNames = inject(MentionNames);
   private readonly today = inject(Today);
 
-  readonly infoTickerActive = pageVisibility();
+  readonly infoTickerActive = inject(WindowEvents).isShown;
 
   readonly fullName = computed(() => {
     const { fullName, name } = this.state.currentSelectedConversation();

@@ -11,6 +11,7 @@ import {
   signal,
   viewChild,
 } from '@angular/core';
+import { WindowEvents } from '@account/host/window-events.service';
 import { ChatThreadInfoList, SpecialColumnId } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
 import { formatMemberCount } from '@core/conversations/conversation-preview';
@@ -27,7 +28,6 @@ import { IconButton } from '@ui/icon-button';
 import { FocusOnShow } from '@ui/focus-on-show';
 import { Icon } from '@ui/icon';
 import { InfoTickerComponent } from '@ui/info-ticker/info-ticker.component';
-import { pageVisibility } from '@ui/page-visibility';
 import { SwitchStrip } from '@ui/switch-strip';
 import { Wallpaper } from '@ui/tone-overlay/wallpaper';
 import { alertCircleOutline, arrowBackOutline, chatbubblesOutline, filterOutline } from 'ionicons/icons';
@@ -68,7 +68,7 @@ export class ThreadListComponent {
 
   protected readonly icons = { alertCircleOutline, arrowBackOutline, chatbubblesOutline, filterOutline };
   protected readonly hideNoteEntry = environment.featureFlags.hideNoteEntry;
-  protected readonly isTickerActive = pageVisibility();
+  protected readonly isTickerActive = inject(WindowEvents).isShown;
   protected readonly isFilterMenuOpen = signal(false);
   protected readonly listKey = computed(() => this.currentSelectedConversation()?.id ?? SpecialColumnId.ALL_THREADS);
 

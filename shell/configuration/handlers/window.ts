@@ -17,6 +17,8 @@ export function handleWindow(shellApp: ShellApp): void {
   });
 
   shellApp.withEveryMainWindow((window) => {
+    const tell = (isShown: boolean) => () => page.send('window-shown', isShown);
+    window.on('show', tell(true)).on('restore', tell(true)).on('hide', tell(false)).on('minimize', tell(false));
     const { webContents } = window;
     webContents.on(ChannelNames.renderProcessGone, (_, details) => {
       eLogger.error('Render-process-gone', details);

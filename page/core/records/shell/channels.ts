@@ -75,6 +75,8 @@ export interface ShellMessages {
   'share-url': { data: string };
   'app-closing': boolean;
   'browser-window': 'focus' | 'blur';
+  /** False while the window is hidden or minimised. */
+  'window-shown': boolean;
   'current-platform': PlatformName;
   'app-version': { version: string };
   'update-browser-theme': boolean;
