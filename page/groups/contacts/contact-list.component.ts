@@ -8,7 +8,7 @@ import type { ConversationRecord } from '@core/records';
 import { Icon } from '@ui/icon';
 import { OverlayHandle } from '@ui/overlays';
 import { SearchField } from '@ui/search-field';
-import { GrowingList } from '../picker/growing-list';
+import { NearRows } from '../picker/near-rows';
 import { PickerKeys } from '../picker/picker-keys';
 import { ContactSections } from './contact-sections';
 import type { DirectoryEntry } from './directory-entries';
@@ -24,7 +24,7 @@ export interface ContactPick {
 @Component({
   selector: 'contact-list',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [DirectoryRow, FindPerson, GrowingList, Icon, SearchField],
+  imports: [DirectoryRow, FindPerson, Icon, NearRows, SearchField],
   providers: [ContactSections],
   hostDirectives: [PickerKeys],
   host: { class: 'vm-dialog vm-dialog--picker', '(keydown.escape)': 'leaveFindView($event)' },

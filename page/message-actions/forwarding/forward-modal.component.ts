@@ -2,7 +2,7 @@ import { ChangeDetectionStrategy, Component, inject, input, signal } from '@angu
 import { peopleOutline } from 'ionicons/icons';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { contentOf, type ConversationRecord, type RelayJson } from '@core/records';
-import { DirectoryRow, GrowingList, PickerKeys } from '@groups';
+import { DirectoryRow, NearRows, PickerKeys } from '@groups';
 import { MediaLoader } from '@media';
 import { Icon } from '@ui/icon';
 import { OverlayHandle, Toasts } from '@ui/overlays';
@@ -15,7 +15,7 @@ import { MessageDeletedError, MessageForwardService } from './message-forward.se
 @Component({
   selector: 'forward-modal',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [DirectoryRow, GrowingList, Icon, SearchField],
+  imports: [DirectoryRow, Icon, NearRows, SearchField],
   providers: [ForwardTargets],
   hostDirectives: [PickerKeys],
   host: { class: 'vm-dialog vm-dialog--picker', '[attr.aria-busy]': '!!busyWith()' },
