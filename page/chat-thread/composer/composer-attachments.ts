@@ -54,10 +54,6 @@ export class ComposerAttachments {
     this.editor.focusTextArea();
   }
 
-  presentFolderAlert(): void {
-    void this.alerts.present({ header: 'Folder', message: "A folder can't be sent. Choose the files in it." });
-  }
-
   removeComposerAttachment(index: number): void {
     this.setFiles(this.composer.draftFiles().toSpliced(index, 1));
   }

@@ -13,7 +13,7 @@ import { FileTile, MediaViewer } from '@media';
 import { MessageForwardService } from '@message-actions/forwarding';
 import { Avatar } from '@ui/avatar';
 import { IconButton } from '@ui/icon-button';
-import { pastedFiles } from '@ui/editor/pasted-files';
+import { GivenFiles } from '@ui/editor/given-files';
 import { Icon } from '@ui/icon';
 import { OverlayHandle, Overlays } from '@ui/overlays';
 import { Wallpaper } from '@ui/tone-overlay/wallpaper';
@@ -36,7 +36,7 @@ const SAVE_INTERVAL_MS = 1000;
   host: {
     class: 'vm-dialog',
     'data-file-drop-zone': 'true',
-    '(drop)': 'onFiles($event, $event.dataTransfer!.files)',
+    '(drop)': 'attachFiles(givenFiles.take($event))',
   },
   templateUrl: './notes-modal.component.html',
   styleUrl: './notes-modal.component.css',
@@ -50,6 +50,7 @@ export class NotesModalComponent {
   protected readonly overlay = inject<OverlayHandle<NotesModalSaveData>>(OverlayHandle);
   protected readonly themeService = inject(ThemeService);
   protected readonly viewer = inject(MediaViewer);
+  protected readonly givenFiles = inject(GivenFiles);
   private readonly overlays = inject(Overlays);
   private readonly conversations = inject(ConversationListModel);
   private readonly forwardService = inject(MessageForwardService);
@@ -83,7 +84,7 @@ export class NotesModalComponent {
       .subscribe((messageId) => this.shownSource.update((source) => (source?.messageId === messageId ? undefined : source)));
     // Before the editor, which would paste the files' names.
     const { nativeElement } = inject<ElementRef<HTMLElement>>(ElementRef);
-    nativeElement.addEventListener('paste', (event) => this.onFiles(event, pastedFiles(event.clipboardData)), { capture: true });
+    nativeElement.addEventListener('paste', (event) => this.attachFiles(this.givenFiles.take(event)), { capture: true });
     fromEvent(nativeElement, 'input')
       .pipe(auditTime(SAVE_INTERVAL_MS), takeUntilDestroyed())
       .subscribe(() => this.form().reportTexts());
@@ -114,15 +115,8 @@ export class NotesModalComponent {
     });
   }
 
-  protected onFiles(event: Event, files: ArrayLike<File>): void {
-    if (files.length === 0) return;
-    event.preventDefault();
-    event.stopPropagation();
-    this.attachFiles(files);
-  }
-
   protected attachFiles(files: ArrayLike<File> | null): void {
-    this.keep({ files: [...this.attachmentFiles(), ...Array.from(files ?? [])] });
+    if (files?.length) this.keep({ files: [...this.attachmentFiles(), ...Array.from(files)] });
   }
 
   protected removeAttachment(file: File): void {

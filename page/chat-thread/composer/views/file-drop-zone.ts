@@ -1,6 +1,6 @@
 import { Directive, ElementRef, inject, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
-import { pastedFiles } from '@ui/editor/pasted-files';
+import { GivenFiles } from '@ui/editor/given-files';
 import { fromEvent } from 'rxjs';
 import { ComposerAttachments } from '../composer-attachments';
 
@@ -14,6 +14,7 @@ import { ComposerAttachments } from '../composer-attachments';
 })
 export class FileDropZone {
   protected readonly attachments = inject(ComposerAttachments);
+  private readonly givenFiles = inject(GivenFiles);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
   protected readonly isFileOver = signal(false);
@@ -23,8 +24,8 @@ export class FileDropZone {
     this.listen('dragleave', ({ relatedTarget }) =>
       this.isFileOver.set(this.isFileOver() && this.element.contains(relatedTarget as Node | null)),
     );
-    this.listen('drop', (event) => this.take(event, droppedFiles(event)));
-    this.listen('paste', (event) => this.take(event, pastedFiles(event.clipboardData)));
+    this.listen('drop', (event) => this.take(event));
+    this.listen('paste', (event) => this.take(event));
   }
 
   private listen<Type extends keyof HTMLElementEventMap>(type: Type, handle: (event: HTMLElementEventMap[Type]) => void): void {
@@ -37,19 +38,8 @@ export class FileDropZone {
     this.isFileOver.set(this.attachments.canAcceptComposerFileDrops());
   }
 
-  private take(event: Event, dropped: readonly (File | null)[]): void {
+  private take(event: DragEvent | ClipboardEvent): void {
     this.isFileOver.set(false);
-    if (dropped.length === 0) return;
-    event.preventDefault();
-    event.stopPropagation();
-    const files = dropped.filter((file) => !!file);
-    this.attachments.attachFilesToComposer(files);
-    if (files.length < dropped.length) this.attachments.presentFolderAlert();
+    this.attachments.attachFilesToComposer(this.givenFiles.take(event));
   }
-}
-
-/** Null stands for a folder, which comes like a file, but can't be read. */
-function droppedFiles({ dataTransfer }: DragEvent): (File | null)[] {
-  const items = [...(dataTransfer?.items ?? [])].filter(({ kind }) => kind === 'file');
-  return items.map((item) => (item.webkitGetAsEntry()?.isDirectory ? null : item.getAsFile()));
 }
