@@ -137,7 +137,12 @@ export class ThreadFilterMenu {
 
   protected addLabels(): void {
     this.filter.isLabelInputShown.set(true);
-    afterNextRender(() => this.labelInput()?.nativeElement.focus(), { injector: this.injector });
+    const goThere = () => {
+      const field = this.labelInput()?.nativeElement;
+      field?.focus({ preventScroll: true });
+      field?.closest('fieldset')?.scrollIntoView({ block: 'nearest' }); // with its suggestions
+    };
+    afterNextRender(goThere, { injector: this.injector });
   }
 
   protected addLabel(text: string): void {
