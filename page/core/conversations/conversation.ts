@@ -149,6 +149,11 @@ export class Conversation extends ConversationBase {
     return this.members.includes(userId);
   }
 
+  /** As an event told. Who has left again by now may still have written in between. */
+  addGroupMembers(linkIds: readonly string[]): void {
+    this.members = [...new Set([...this.members, ...linkIds])];
+  }
+
   /** Removes every registration of the person, as an event told. */
   removeGroupMembers(linkId: string): void {
     const { users } = this.context;

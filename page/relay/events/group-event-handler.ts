@@ -120,6 +120,8 @@ function applyEvent(group: Conversation, event: EventPayload): void {
       group.removeGroupMembers(linkId);
       if (action === EventActionType.memberBanned) group.addMemberToBannedList(linkId);
     }
+  } else if (isAddedToANewGroupEvent(event)) {
+    group.addGroupMembers(target_user_id_list ?? []);
   } else if (action === EventActionType.memberUnbanned) {
     for (const { link_id } of group_member_info ?? []) group.removeMemberFromBannedList(link_id);
   } else if (event.type === EventType.groupMemberRoleUpdated && target) {

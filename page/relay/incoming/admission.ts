@@ -42,8 +42,6 @@ export interface Admitted {
 /** The reason is logged, so it names no content. */
 class Refusal extends Error {}
 
-const SEARCH_PAGE = 200;
-
 /** The gate for records from the relay: settles who sent one and where it belongs, and whether the sender had the right. */
 @Injectable({ providedIn: 'root' })
 export class Admission {
@@ -169,7 +167,7 @@ export class Admission {
     if (!record.groupId) throw new Refusal('the sender lacks the right');
     const group = await this.fetchGroup(record.groupId);
     const standing = this.standingOf(record.fromLinkId!, record, group);
-    if (!standing.isMember && !(await this.hasWrittenBefore(record))) throw new Refusal('the sender is not in the group');
+    if (!standing.isMember) throw new Refusal('the sender is not in the group');
     if (!mayApply(record, stored, standing)) throw new Refusal('the sender lacks the right');
     if (group) await this.conversationRows.save(this.conversationService.listGroup(group));
   }
@@ -181,17 +179,6 @@ export class Admission {
       if (error instanceof HttpErrorResponse && [400, 403, 404].includes(error.status)) return undefined;
       throw new RetryLater('The group could not be looked up');
     }
-  }
-
-  /** A message may still be on its way when its sender leaves the group. */
-  private async hasWrittenBefore({ groupId, fromLinkId }: RelayJson): Promise<boolean> {
-    let cursor: string | undefined;
-    do {
-      const page = await this.db.messageTable.getPaginatedMessages(groupId!, cursor, SEARCH_PAGE);
-      if (page.some((message) => message.fromLinkId === fromLinkId && message.groupId === groupId)) return true;
-      cursor = page.length === SEARCH_PAGE ? page[0].sortingId : undefined;
-    } while (cursor);
-    return false;
   }
 
   /** A deletion is final, even where an edit from another device bears a later time. */

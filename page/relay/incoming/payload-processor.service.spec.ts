@@ -1,6 +1,7 @@
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import {
   type ConversationRecord,
+  EventActionType,
   EventType,
   MessageContentType,
   MessagePayloadType,
@@ -95,14 +96,21 @@ describe('a message that arrives', () => {
     expect(await desk.texts('ben')).toEqual(['Text 1', 'Text 2', 'Text 3']);
   });
 
-  it('counts in a group when the back end knows its sender as a member, or the sender has written there', async () => {
+  it('counts in a group between the events that its sender has joined and left, and before when the back end knows', async () => {
     const design = desk.groups.get('design')!;
+    const write = (msg: string) => desk.receive(desk.message({ from: 'dov', groupId: 'design', msg }));
+    const change = { group_id: 'design', updated_by: 'ben', target_user_id_list: ['dov'] };
     desk.groups.set('design', { ...design, members: [...design.members!, 'dov'] });
-    await desk.receive(desk.message({ from: 'dov', groupId: 'design', msg: 'Just joined' }));
+    await write('Just joined');
     desk.groups.set('design', design);
-    desk.conversation('design')!.removeGroupMembers('dov');
-    await desk.receive(desk.message({ from: 'dov', groupId: 'design', msg: 'Still on its way' }));
-    expect(await desk.texts('design')).toEqual(['Just joined', 'Still on its way']);
+    await desk.event(EventType.groupMemberRemoved, change);
+    await write('Removed');
+    await desk.event(EventType.groupUpdated, { ...change, action_type: EventActionType.memberAdded });
+    await write('Back for a moment');
+    await desk.event(EventType.groupMemberLeft, change);
+    await write('Gone');
+    const written = (await desk.db.messageTable.getMessagesByConvRefId('design')).filter(({ from }) => from);
+    expect(written.map(({ msg }) => msg)).toEqual(['Just joined', 'Back for a moment']);
   });
 });
 
