@@ -19,11 +19,12 @@ import {
   type RelayJson,
   type RelayPayload,
   type RestGroup,
+  type RestUser,
   splitMqttTopic,
   type TypingPayload,
   updatePayloadBeforePublishing,
 } from '@core/records';
-import { addressOf, isRefusal, readBundle } from '@relay/signal';
+import { addressOf, isRefusal, openingOf, readBundle } from '@relay/signal';
 import type { Table } from '../store';
 import { AddressBook } from './address-book';
 import { type Author, completed, type Draft } from './drafts';
@@ -59,6 +60,8 @@ export class ScriptedDevice extends EventEmitter<DeviceEvents> {
   private readonly credentials: Table<RegisterInfoResponse>;
   private link?: RelayLink;
   private lastSending: Promise<unknown> = Promise.resolve();
+  /** One message after the other, since some wait until their sender is looked up. */
+  private lastTaking: Promise<unknown> = Promise.resolve();
 
   constructor(
     readonly author: Author,
@@ -239,21 +242,38 @@ export class ScriptedDevice extends EventEmitter<DeviceEvents> {
 
   private async take(topic: string, payload: object): Promise<void> {
     const { suffix } = splitMqttTopic(topic);
-    if (suffix === 'inbox' || suffix === 'ginbox') return this.takeMessage(payload as RelayJson);
+    if (suffix === 'inbox' || suffix === 'ginbox') {
+      const taking = this.lastTaking.then(() => this.takeMessage(payload as RelayJson, suffix === 'ginbox'));
+      this.lastTaking = taking.catch(() => undefined);
+      return taking;
+    }
     if (suffix === 'events') return this.takeEvent(payload as EventPayload);
     if (suffix !== 'read' && suffix !== 'delivered') return void this.emit('upstream', payload as RelayPayload);
     this.receipts.push(payload as AckPayload);
     this.emit('receipt', payload as AckPayload);
   }
 
-  private async takeMessage(payload: RelayJson | EncryptedInboxEnvelope): Promise<void> {
+  /** Whoever has keys must begin with them, and nobody can name another person. */
+  private async isProven(payload: RelayJson | EncryptedInboxEnvelope): Promise<boolean> {
+    const { from, fromLinkId = '' } = payload;
+    const opening = isEnvelope(payload) ? openingOf({ type: payload.cipherType, body: payload.msg }) : undefined;
+    const fits = (sender?: RestUser) =>
+      sender?.link_id === fromLinkId &&
+      (isEnvelope(payload) ? !opening || opening.identityKey === sender.identity_public_key : !sender.identity_public_key);
+    // What is remembered may be of an earlier registration.
+    if (fits(await this.addressBook.user(from)) || fits(await this.addressBook.fetchUser(from))) return true;
+    return !(await this.addressBook.user(fromLinkId));
+  }
+
+  private async takeMessage(payload: RelayJson | EncryptedInboxEnvelope, isForAll: boolean): Promise<void> {
     const { userId, linkId } = this.author;
     if (payload.from === userId) return; // a large group's topic gives the sender its own messages back
+    if (!isForAll && !(await this.isProven(payload))) return;
     const sender = payload.fromLinkId ?? '';
     if (!payload.groupId && !this.addressBook.knownDevicesOf(sender).includes(payload.from))
       await this.addressBook.fetchContacts();
     const record = isEnvelope(payload) ? this.open(payload) : payload;
-    if (!record) return;
+    if (record?.from !== payload.from || record.fromLinkId !== payload.fromLinkId) return;
     const message = { ...record, conversationRefId: record.groupId || (sender === linkId ? record.receivers![0] : sender) };
     this.stage.raiseSequenceId(message.sequenceId);
     this.received.push(message);

@@ -128,9 +128,17 @@ test('what was done before a role, a membership or a session ended counts on a d
   await control.write({ from: dov, to: weekend, text: 'Last words' });
   await request(dov, 'POST', `remove-group-member/${weekend}`, { members: [dov] });
   await control.write({ from: ben, on: 'desktop', to: ana, text: 'From an old computer' });
-  await control.request({ person: ben, on: 'desktop', method: 'POST', path: '/auth/logout', body: {} });
+  // Nobody can be asked any more whose computer this was, but the phone knows.
+  await control.switch('peer-device', 'second', { match: cleo });
+  const [borrowed] = await control.write({ from: cleo, on: 'desktop', to: ana, text: 'From a borrowed computer' });
+  const onPhone = async () => (await control.history({ person: ana, conversation: cleo })).map(({ messageId }) => messageId);
+  await expect.poll(onPhone).toContain(borrowed.messageId);
+  for (const person of [ben, cleo])
+    await control.request({ person, on: 'desktop', method: 'POST', path: '/auth/logout', body: {} });
+  await control.write({ from: cleo, to: ana, text: 'Since then', count: 30 });
 
   await chatPageOpen(await desktop.start());
-  await expect.poll(texts).toEqual(expect.arrayContaining(['Last words', 'Dov Lindqvist left', 'From an old computer']));
+  const honest = ['Last words', 'Dov Lindqvist left', 'From an old computer', 'From a borrowed computer', 'Since then 30'];
+  await expect.poll(texts).toEqual(expect.arrayContaining(honest));
   expect(await texts()).not.toContain('Spam');
 });

@@ -38,21 +38,21 @@ class Stranger {
     return new Stranger(await TestDesktop.signIn(shared.backend, dov), userId);
   }
 
-  async sendInClear(record: RelayJson): Promise<string> {
-    await this.device.publish(`${this.victimId}/inbox`, record);
+  async sendInClear(record: RelayJson, to = this.victimId): Promise<string> {
+    await this.device.publish(`${to}/inbox`, record);
     return record.messageId;
   }
 
   /** Under any device id, each time in a new session. */
-  async sendEnciphered(record: RelayJson, sessionId = this.device.deviceId): Promise<string> {
+  async sendEnciphered(record: RelayJson, sessionId = this.device.deviceId, to = this.victimId): Promise<string> {
     const { signal } = this.device;
-    const user = await this.device.get<RestUser>(`/v2/user/${this.victimId}?share-prekey=true`);
-    const address = addressOf(this.victimId, user.device_id!);
+    const user = await this.device.get<RestUser>(`/v2/user/${to}?share-prekey=true`);
+    const address = addressOf(to, user.device_id!);
     signal.startSession(address, readBundle(user)!);
     const { type, body } = signal.encrypt(address, JSON.stringify(record));
     const { from, fromLinkId, messageId, sequenceId, receivers } = record;
     const envelope = { cipherType: type, msg: body, sessionId, from, fromLinkId, messageId, sequenceId, receivers };
-    await this.device.publish(`${this.victimId}/inbox`, envelope);
+    await this.device.publish(`${to}/inbox`, envelope);
     return messageId;
   }
 
@@ -89,13 +89,21 @@ test('a stranger can speak for nobody else, while honest people are heard on eve
   await expect.poll(texts).toContain('Not to be wiped');
 
   const forged = { msg: 'Forged' };
+  const inClear = [
+    recordOf(authorOf(ben), ana, forged),
+    recordOf(authorOf(cleo), design, forged),
+    recordOf(authorOf(ana), ben, forged),
+    recordOf(authorOf(ana), cleo, chatDeletion(last)),
+  ];
+  const unknownDevice = recordOf(authorOf(ben, randomUUID()), ana, forged);
+  // First to the phone, which the desktop asks about what it can't prove.
+  for (const to of [ana, undefined]) {
+    for (const record of inClear) await stranger.sendInClear(record, to);
+    await stranger.sendEnciphered(unknownDevice, undefined, to);
+  }
   const refused = [
-    await stranger.sendInClear(recordOf(authorOf(ben), ana, forged)),
-    await stranger.sendInClear(recordOf(authorOf(cleo), design, forged)),
-    await stranger.sendInClear(recordOf(authorOf(ana), ben, forged)),
-    await stranger.sendInClear(recordOf(authorOf(ana), cleo, chatDeletion(last))),
+    ...[...inClear, unknownDevice].map(({ messageId }) => messageId),
     await stranger.sendEnciphered(recordOf(authorOf(ben), ana, forged), 4711),
-    await stranger.sendEnciphered(recordOf(authorOf(ben, randomUUID()), ana, forged)),
   ];
 
   await stranger.sendEnciphered(recordOf(stranger.author, ana, { msg: 'In my own name' }));
@@ -111,6 +119,9 @@ test('a stranger can speak for nobody else, while honest people are heard on eve
     .toEqual(expect.arrayContaining([...honest, 'In a small group', 'In a large group', 'Not to be wiped']));
   expect(await texts()).not.toContain('Forged');
   for (const id of refused) expect(desktop.logs()).toMatch(new RegExp(`refused message "${id}"|${id} .* could not be taken in`));
+  // Nor does the program ask at its next start whether to fetch everything anew.
+  await expect.poll(() => desktop.page.evaluate(() => localStorage.getItem('unprocessed_messages'))).toBe('0');
+  expect(await texts()).not.toContain('Forged');
 });
 
 test('a picture of 50 kB that would take 400 MB, and a sound without end, cost nothing but their mark', async () => {

@@ -35,6 +35,7 @@ export const [getAlreadyActive, setAlreadyActive] = flag('AlreadyActive');
 /** Messages that this device has missed or could not handle; start-up then offers to fetch the history anew. */
 export const [getUnprocessedMessages, setUnprocessedMessages] = count('unprocessed_messages');
 export const noteMissedMessage = () => setUnprocessedMessages(getUnprocessedMessages() + 1);
+export const settleMissedMessages = (count: number) => setUnprocessedMessages(Math.max(0, getUnprocessedMessages() - count));
 /** Messages that could not be deciphered, with the same consequence. */
 export const [getUndecryptedMessages, setUndecryptedMessages] = count('encrypted_messages');
 /** The ids of the messages whose files are on their way up, parted by commas. */

@@ -13,6 +13,7 @@ describe('InboxQueue', () => {
   let device: TestDevice;
   let ben: TestPeer;
   let handled: string[];
+  let missed: object[];
 
   const arrive = (payload: unknown, topic = INBOX) => device.get(InboxJournal).append(topic, JSON.stringify(payload));
   const waitUntilHandled = (...texts: string[]) =>
@@ -34,6 +35,7 @@ describe('InboxQueue', () => {
         if (plaintext === 'nested too deeply') throw new RangeError('Maximum call stack size exceeded');
         return plaintext?.startsWith('plain') ? plaintext : undefined;
       },
+      missed: (payload) => missed.push(payload),
     });
   }
 
@@ -46,6 +48,7 @@ describe('InboxQueue', () => {
     device = await TestDevice.registered();
     ben = new TestPeer('ben');
     handled = [];
+    missed = [];
   });
 
   afterEach(() => {
@@ -69,7 +72,7 @@ describe('InboxQueue', () => {
     start();
     await newcomer;
     await waitUntilHandled('one', 'event', 'two', 'three', 'four');
-    expect([localStorage.getItem('encrypted_messages'), localStorage.getItem('unprocessed_messages')]).toEqual(['0', null]);
+    expect([localStorage.getItem('encrypted_messages'), missed]).toEqual(['0', []]);
   });
 
   it('takes messages out of order, goes on past a lost one, and drops repeats, also after a restart', async () => {
@@ -85,7 +88,7 @@ describe('InboxQueue', () => {
     await arrive(first);
     await waitUntilWorkedOff();
     expect(handled).toEqual(['second', 'fourth', 'first']);
-    expect(localStorage.getItem('unprocessed_messages')).toBeNull();
+    expect(missed).toEqual([]);
   });
 
   it('handles independent messages side by side, but lets nothing else overtake them, and no repeat in', async () => {
@@ -109,7 +112,7 @@ describe('InboxQueue', () => {
     expect(handled).toEqual(['one', 'two']);
   });
 
-  it('counts the messages that fail for good, and is stopped by none', async () => {
+  it('tells of the messages that fail for good, and is stopped by none', async () => {
     start((text) => text === 'unstorable' && Promise.reject(new DOMException('Not a valid key.', 'DataError')));
     await device.get(InboxJournal).append(INBOX, '{ no JSON');
     await arrive([]);
@@ -121,7 +124,7 @@ describe('InboxQueue', () => {
     await arrive(envelope(ben, 'good'));
     await waitUntilWorkedOff();
     expect(handled).toEqual(['good']);
-    expect(localStorage.getItem('unprocessed_messages')).toBe('5');
+    expect(missed).toHaveLength(5);
   });
 
   it.each([
@@ -151,7 +154,7 @@ describe('InboxQueue', () => {
     await waitOverPauses('true', 'unanswered');
   });
 
-  it('leaves no count for the next account when signing out cuts a message off', async () => {
+  it('tells nothing to the next account when signing out cuts a message off', async () => {
     start((text) => {
       device.get(SignalManagerService).removeAllSingalSession();
       handled.push(text);
@@ -160,7 +163,7 @@ describe('InboxQueue', () => {
     await arrive(envelope(ben, 'cut off'));
     await waitUntilHandled('cut off');
     await device.get(DbOperationService).signalTable.getAllSignalData();
-    expect(localStorage.getItem('unprocessed_messages')).toBeNull();
+    expect(missed).toEqual([]);
   });
 
   it('reports waiting entries as lost when the key of the table is gone', async () => {

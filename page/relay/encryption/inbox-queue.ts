@@ -2,7 +2,7 @@ import { DestroyRef, inject, Injectable } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
 import { type EncryptedInboxEnvelope, isJson, parseMqttTopic, tryParse } from '@core/records';
 import { UserState } from '@core/state/user-state';
-import { noteMissedMessage, setUndecryptedMessages } from '@core/device/stored-keys';
+import { setUndecryptedMessages } from '@core/device/stored-keys';
 import { DbOperationService } from '@db/db-operation.service';
 import { isRefusal, ProtocolError } from '../signal';
 import { InboxJournal, type JournalEntry } from './inbox-journal';
@@ -26,6 +26,8 @@ export interface PayloadHandler {
    * side, so that their reads and writes can share transactions.
    */
   independentIdOf?(incoming: IncomingPayload): string | undefined;
+  /** Told of each message that is lost for good, as it came. */
+  missed(payload: object): void;
 }
 
 type Payload = Record<string, unknown>;
@@ -222,8 +224,7 @@ export class InboxQueue {
 
   private reportFailure(topic: string, payload: Payload, error: unknown): void {
     this.logger.error(`InboxQueue: ${idOf(payload['messageId'] ?? payload['id'])} on ${topic} could not be taken in`, error);
-    const isMessage = topic.endsWith('inbox');
-    if (isMessage) noteMissedMessage();
+    if (topic.endsWith('inbox')) this.handler?.missed(payload);
   }
 
   private pause(): void {

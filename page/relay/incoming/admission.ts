@@ -13,6 +13,7 @@ import {
 } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
+import { Subject } from 'rxjs';
 import { Directory } from '../directory';
 import { RetryLater } from '../encryption/retry-later';
 import { SignalManagerService } from '../encryption/signal-manager.service';
@@ -30,6 +31,8 @@ export interface Road {
   envelope?: EncryptedInboxEnvelope;
   /** The large group on whose topic it came. */
   topicGroupId?: string;
+  /** The own phone holds it, and says who sent it. */
+  isPhoneCopy?: boolean;
 }
 
 export interface Admitted {
@@ -41,6 +44,9 @@ export interface Admitted {
 
 /** The reason is logged, so it names no content. */
 class Refusal extends Error {}
+
+/** The sender is not who the record says, as far as can be known here. */
+class Unproven extends Refusal {}
 
 /** The gate for records from the relay: settles who sent one and where it belongs, and whether the sender had the right. */
 @Injectable({ providedIn: 'root' })
@@ -56,6 +62,9 @@ export class Admission {
   private readonly deletions = inject(RecentDeletions);
   private readonly loggerService = inject(LoggerService);
 
+  /** Refused records that may be honest all the same. */
+  readonly unproven$ = new Subject<RelayJson>();
+
   /** Nothing when the record is refused, which is logged. Rejects with `RetryLater` when a look-up got no answer. */
   async admit(input: unknown, road: Road): Promise<Admitted | undefined> {
     const received = readRecord(input);
@@ -68,16 +77,17 @@ export class Admission {
       this.loggerService.warn(
         `PayloadProcessorService: refused message ${JSON.stringify(String(id).slice(0, 64))}: ${error.message}`,
       );
+      if (received && error instanceof Unproven) this.unproven$.next(received);
       return undefined;
     }
   }
 
   private async settle(received: RelayJson, road: Road): Promise<RelayJson> {
-    const { envelope, topicGroupId } = road;
+    const { envelope, topicGroupId, isPhoneCopy } = road;
     if (received.contentType === MessageContentType.systemMessage) throw new Refusal('system messages are made here');
     if (!received.from || (envelope && envelope.from !== received.from)) throw new Refusal('names another sender');
     if (topicGroupId && topicGroupId !== received.groupId) throw new Refusal('names another group');
-    if (!envelope && !topicGroupId) await this.checkInClear(received);
+    if (!envelope && !topicGroupId && !isPhoneCopy) await this.checkInClear(received);
 
     const fromLinkId = await this.linkIdOf(received, road);
     if (received.fromLinkId && received.fromLinkId !== fromLinkId) throw new Refusal('names another sender');
@@ -91,20 +101,21 @@ export class Admission {
   private async checkInClear({ from }: RelayJson): Promise<void> {
     const hasKeys = (sender: User | null | undefined) => !!sender?.identity_public_key;
     if (hasKeys(this.users.getUserFromState(from)) || hasKeys(await this.lookUp(from)))
-      throw new Refusal('could have been enciphered');
+      throw new Unproven('could have been enciphered');
   }
 
   /**
    * A registration that has ended is still known by the key in which it wrote. One that was never known here may name its
    * person; outside a large group, where nobody can prove anything, that must be nobody whom the directory knows.
    */
-  private async linkIdOf({ from, fromLinkId }: RelayJson, { envelope, topicGroupId }: Road): Promise<string> {
+  private async linkIdOf({ from, fromLinkId }: RelayJson, { envelope, topicGroupId, isPhoneCopy }: Road): Promise<string> {
+    if (isPhoneCopy && fromLinkId) return fromLinkId;
     const held = this.users.getUserFromState(from)?.linkId;
     const former = held || !envelope ? undefined : this.signalManager.formerLinkIdOf(from);
     const linkId = held ?? former ?? (await this.lookUp(from))?.linkId;
     if (linkId) return linkId;
     const namesAnother = !!fromLinkId && fromLinkId !== from && !topicGroupId;
-    if (namesAnother && (await this.lookUp(fromLinkId))) throw new Refusal('names another sender');
+    if (namesAnother && (await this.lookUp(fromLinkId))) throw new Unproven('names another sender');
     return fromLinkId || from;
   }
 

@@ -19,6 +19,7 @@ import { Subject, type Subscription } from 'rxjs';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { type IncomingPayload, InboxQueue } from '../encryption/inbox-queue';
 import { EventProcessor } from '../events/event-processor';
+import { MissedMessages } from '../phone/missed-messages';
 import { PhonePayloads } from '../phone/phone-payloads';
 import { MessageInfoService } from '../receipts/message-info.service';
 import { isAckPayload } from '../receipts/receipt-rules';
@@ -40,6 +41,7 @@ export class PayloadProcessorService {
   private readonly inbox = inject(InboxProcessor);
   private readonly events = inject(EventProcessor);
   private readonly phone = inject(PhonePayloads);
+  private readonly missedMessages = inject(MissedMessages);
   private readonly messageInfoService = inject(MessageInfoService);
   private readonly loggerService = inject(LoggerService);
 
@@ -60,6 +62,7 @@ export class PayloadProcessorService {
     this.inboxQueue.start({
       handle: (incoming) => this.dispatch(incoming),
       independentIdOf: (incoming) => this.independentIdOf(incoming),
+      missed: (payload) => this.missedMessages.fetch(payload),
     });
     this.liveTraffic = this.mqttConnectorService.mqttPayload$.subscribe((incoming) => {
       this.dispatch(incoming).catch((error: unknown) =>

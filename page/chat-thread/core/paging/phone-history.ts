@@ -2,11 +2,12 @@ import { computed, DestroyRef, inject, Injectable, signal } from '@angular/core'
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import type { Conversation } from '@core/conversations/conversation';
 import { LoggerService } from '@core/logging/logger.service';
-import { isThreadReply, QueryType, type RelayJson, RelayMessageType } from '@core/records';
+import { isThreadReply, type RelayJson } from '@core/records';
 import { DbOperationService } from '@db/db-operation.service';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { PingPongService } from '@relay/connection/ping-pong.service';
 import { PayloadProcessorService } from '@relay/incoming/payload-processor.service';
+import { HISTORY_PAGE_SIZE, historyQuery } from '@relay/phone/history-query';
 import type { HistoryAnswer } from '@relay/phone/phone-payloads';
 import { filter } from 'rxjs';
 import { ChatThreadState } from '../chat-thread-state';
@@ -16,8 +17,6 @@ import { HistoryIntake } from './history-intake';
 import { isKnownToPhone, numberOfNonReactionMessageInPayload } from './history-rules';
 import { MessagePaging } from './message-paging';
 
-/** A shorter answer is the phone's last. */
-const PHONE_PAGE_SIZE = 25;
 /** As long as the phone has for a pong. */
 const ANSWER_WAIT_MS = 10_000;
 
@@ -100,23 +99,12 @@ export class PhoneHistory {
 
   private publishQueryToLoadMessage(lastMessageId: string): void {
     const conversation = this.state.currentSelectedConversation();
-    const [conversationRefId, groupRefId] = this.state.isGroup() ? ['', conversation.id] : [conversation.id, ''];
-    const queryId = crypto.randomUUID();
-    this.messageQueries.set(queryId, conversation);
-    this.awaitedQueryId.set(queryId);
+    const query = historyQuery(conversation.id, this.state.isGroup(), lastMessageId);
+    this.messageQueries.set(query.messageId, conversation);
+    this.awaitedQueryId.set(query.messageId);
     this.waitTimer = setTimeout(() => this.reset(), ANSWER_WAIT_MS);
     this.pingPongService.sendPing('message query');
-    this.mqttConnectorService.publishToRelayUpstream({
-      messageType: RelayMessageType.query,
-      queryType: QueryType.message,
-      messageId: queryId,
-      payloads: [],
-      receivers: [],
-      conversationRefId,
-      groupRefId,
-      lastMessageId,
-      offset: 0,
-    });
+    this.mqttConnectorService.publishToRelayUpstream(query);
   }
 
   private async takeAnswer(answer: HistoryAnswer): Promise<void> {
@@ -134,7 +122,7 @@ export class PhoneHistory {
       } else {
         stored = await this.intake.storeMessageResponseInDB(conversation, answer);
         if (payloads.some(isThreadReply)) await this.conversation.remember({ isThreadExist: true }, conversation);
-        hasMore = itemCount >= PHONE_PAGE_SIZE;
+        hasMore = itemCount >= HISTORY_PAGE_SIZE;
         if (!hasMore) await this.conversation.remember({ oldestMsgSyncCompleted: true }, conversation);
       }
     } catch (error) {
@@ -144,7 +132,7 @@ export class PhoneHistory {
     if (queryId !== this.awaitedQueryId()) return;
     // What was held already brings the person nothing.
     this.totalNonReactionMessageLoadedFromMobile += numberOfNonReactionMessageInPayload(stored);
-    const isPageFull = this.totalNonReactionMessageLoadedFromMobile >= PHONE_PAGE_SIZE;
+    const isPageFull = this.totalNonReactionMessageLoadedFromMobile >= HISTORY_PAGE_SIZE;
     const wantsMore = this.sought ? await this.isCutOff(this.sought.messageId) : !isPageFull;
     const oldest = payloads.at(-1);
     if (hasMore && wantsMore && oldest) this.publishQueryToLoadMessage(oldest.messageId);

@@ -1,0 +1,43 @@
+import { getUnprocessedMessages } from '@core/device/stored-keys';
+import { QueryType, type RelayJson, RelayMessageType } from '@core/records';
+import { eventually, TestDesktop } from '../incoming/testing/test-desktop';
+
+describe('a message whose sender has signed out before anybody here could ask who it was', () => {
+  let desk: TestDesktop;
+  beforeEach(async () => (desk = await TestDesktop.start()));
+
+  const fromGoneDesktop = (fields: Partial<RelayJson> = {}) => desk.message({ from: 'gone-desk', fromLinkId: 'ben', ...fields });
+  const queries = () => desk.connector.publishToRelayUpstream.mock.calls.map(([query]) => query);
+
+  async function answer(count: number, ...payloads: RelayJson[]): Promise<void> {
+    await eventually(() => expect(queries()).toHaveLength(count));
+    const { messageId, lastMessageId } = queries()[count - 1];
+    const query = { messageId, lastMessageId, senderId: 'ana-desk', conversationRefId: 'ben' };
+    await desk.fromPhone({ messageType: RelayMessageType.response, queryType: QueryType.message, ...query, payloads });
+  }
+
+  it('is taken when the phone holds it, however much has come since; a forged one stays out', async () => {
+    await desk.receive(desk.message({ msg: 'Before' }));
+    const [honest, forged] = [fromGoneDesktop({ msg: 'Honest' }), fromGoneDesktop({ msg: 'Forged' })];
+    await desk.receive(honest, forged);
+    const since = Array.from({ length: 25 }, () => desk.message({ msg: 'Since' }));
+    await desk.receive(...since);
+    expect(getUnprocessedMessages()).toBe(2);
+
+    await answer(1, ...since.toReversed());
+    await answer(2, { ...honest, readUsers: '["ana"]' });
+    await answer(3);
+    await eventually(() => expect(getUnprocessedMessages()).toBe(0));
+    expect(queries()[1].lastMessageId).toBe(since[0].messageId);
+    expect(new Set(await desk.texts('ben'))).toEqual(new Set(['Before', 'Honest', 'Since']));
+    expect(desk.info.isReadByMe(honest.messageId)).toBe(true);
+  });
+
+  it('still needs the right to write where it does', async () => {
+    const intruder = fromGoneDesktop({ fromLinkId: 'dov', groupId: 'design' });
+    await desk.receive(intruder);
+    await answer(1, intruder);
+    await eventually(() => expect(getUnprocessedMessages()).toBe(0));
+    expect(await desk.texts('design')).toEqual([]);
+  });
+});

@@ -1,0 +1,97 @@
+import { inject, Injectable } from '@angular/core';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
+import { noteMissedMessage, settleMissedMessages } from '@core/device/stored-keys';
+import { LoggerService } from '@core/logging/logger.service';
+import type { RelayJson } from '@core/records';
+import { UserState } from '@core/state/user-state';
+import { filter, firstValueFrom } from 'rxjs';
+import { MqttConnectorService } from '../connection/mqtt-connector.service';
+import { Admission } from '../incoming/admission';
+import { InboxProcessor } from '../incoming/inbox-processor';
+import { isId } from '../incoming/rules/record-shape';
+import { KeyedQueue } from '../keyed-queue';
+import { MessageInfoService } from '../receipts/message-info.service';
+import { HISTORY_PAGE_SIZE, historyQuery } from './history-query';
+import { type HistoryAnswer, PhonePayloads } from './phone-payloads';
+
+interface Search {
+  readonly conversationId: string;
+  readonly isGroup: boolean;
+  readonly messageIds: Set<string>;
+  /** When the newest message was written that had come before. */
+  readonly since: number;
+}
+
+/**
+ * Fetches the phone's copy of what could not be read here, or not be proven: the sender's device may have signed out before this
+ * one could ask whose it was. The phone was there when it came. What is forged, it does not hold.
+ */
+@Injectable({ providedIn: 'root' })
+export class MissedMessages {
+  private readonly users = inject(UserState);
+  private readonly conversations = inject(ConversationListModel);
+  private readonly connector = inject(MqttConnectorService);
+  private readonly phone = inject(PhonePayloads);
+  private readonly admission = inject(Admission);
+  private readonly inbox = inject(InboxProcessor);
+  private readonly messageInfoService = inject(MessageInfoService);
+  private readonly logger = inject(LoggerService);
+
+  /** By conversation id; those that the phone has not been asked for yet. */
+  private readonly waiting = new Map<string, Search>();
+  private readonly queries = new KeyedQueue();
+
+  constructor() {
+    this.admission.unproven$.subscribe((record) => this.fetch(record));
+  }
+
+  /** For a record, or the envelope of one, as it came. Until the phone has answered, the message counts as missed. */
+  fetch({ messageId, groupId, from, fromLinkId, receivers }: Partial<RelayJson>): void {
+    noteMissedMessage();
+    const peerId = fromLinkId === this.users.getCurrentUserLinkId() ? receivers?.[0] : fromLinkId || from;
+    const conversationId = groupId || peerId;
+    if (!isId(messageId) || !isId(conversationId)) return;
+
+    const since = this.conversations.getConversationById(conversationId)?.lastMsgUpdateTime ?? Infinity;
+    const search = this.waiting.get(conversationId) ?? { conversationId, isGroup: !!groupId, messageIds: new Set(), since };
+    search.messageIds.add(messageId);
+    this.waiting.set(conversationId, search);
+    void this.queries.refresh(conversationId, () => this.begin(conversationId));
+  }
+
+  private async begin(conversationId: string): Promise<void> {
+    const search = this.waiting.get(conversationId)!;
+    this.waiting.delete(conversationId);
+    const { size } = search.messageIds;
+    try {
+      await this.search(search);
+      settleMissedMessages(size);
+    } catch (error) {
+      this.logger.error(`MissedMessages: the phone's copies for ${conversationId} could not be taken in`, error);
+    }
+  }
+
+  /** Page by page, from the newest message back to those that came before. */
+  private async search(search: Search, lastMessageId = ''): Promise<void> {
+    const { payloads, itemCount } = await this.ask(search, lastMessageId);
+    for (const copy of payloads.toReversed()) if (search.messageIds.delete(copy.messageId)) await this.take(copy);
+    const oldest = payloads.at(-1);
+    const mayBeFurtherBack = itemCount >= HISTORY_PAGE_SIZE && !!oldest && oldest.createAt >= search.since;
+    if (search.messageIds.size > 0 && mayBeFurtherBack) await this.search(search, oldest.messageId);
+  }
+
+  private ask({ conversationId, isGroup }: Search, lastMessageId: string): Promise<HistoryAnswer> {
+    const query = historyQuery(conversationId, isGroup, lastMessageId);
+    const answer = this.phone.messageResponsePayload$.pipe(filter(({ messageId }) => messageId === query.messageId));
+    this.connector.publishToRelayUpstream(query);
+    return firstValueFrom(answer);
+  }
+
+  /** Like any message that comes now, but for who has read it already. */
+  private async take(copy: RelayJson): Promise<void> {
+    const admitted = await this.admission.admit(copy, { isPhoneCopy: true });
+    if (!admitted) return;
+    await this.messageInfoService.saveMsgStatusFromMessageResponsePayload([copy]);
+    await this.inbox.processInboxPayload(admitted, !this.messageInfoService.isReadByMe(copy.messageId));
+  }
+}
