@@ -3,7 +3,17 @@
  * says what is wrong. VELMORA_DAMAGE=all tries every kind of damage on every file, which takes minutes.
  */
 import { execFileSync, spawnSync } from 'node:child_process';
-import { mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs';
+import {
+  lstatSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { chatPageOpen, seeded, shareSignedIn } from '../support/signed-in';
@@ -11,13 +21,15 @@ import { row } from './screens';
 
 const TIME = { timeout: 600_000 };
 const MEGABYTE = 1024 * 1024;
-const FILES = [
+const VITAL = [
   /^protected-storage$/,
   /^protected-storage.copy$/,
   ...[/Local Storage.*CURRENT$/, /Local Storage.*MANIFEST/, /Local Storage.*\.log$/],
-  ...[/IndexedDB.*CURRENT$/, /IndexedDB.*MANIFEST/, /IndexedDB.*\.log$/],
+  ...[/IndexedDB.*CURRENT$/, /IndexedDB.*MANIFEST/, /IndexedDB.*\.log$/, /IndexedDB.*\.ldb$/],
   ...[/QuotaManager$/, /^Default.Preferences$/, /^Local State$/],
 ];
+/** The last one is for all others at once: caches and the like. */
+const FILES = [...VITAL, new RegExp(`^(?!.*(${VITAL.map(({ source }) => source).join('|')}))`)];
 const DAMAGES: [string, (file: string) => void][] = [
   ['cut short', (file) => truncateSync(file, statSync(file).size >> 1)],
   ['emptied', (file) => truncateSync(file, 0)],
@@ -34,8 +46,8 @@ const hasDisk = mountDisk();
 const shared = shareSignedIn({ program: { dataFolder: join(disk, 'data') } });
 function filesLike(pattern: RegExp): string[] {
   const folder = join(shared.desktop.dataFolder, 'browser');
-  const names = readdirSync(folder, { recursive: true, encoding: 'utf8' });
-  return names.filter((name) => pattern.test(name)).map((name) => join(folder, name));
+  const names = readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter((name) => pattern.test(name));
+  return names.map((name) => join(folder, name)).filter((path) => lstatSync(path).isFile());
 }
 
 function mountDisk(): boolean {
@@ -65,9 +77,8 @@ test('a damaged file costs nobody the session or a conversation', TIME, async ()
   const { desktop } = shared;
   for (const { file, name, damage } of CASES) {
     await desktop.stop();
-    const [path] = filesLike(file);
-    expect(path, file.source).toBeDefined();
-    damage(path);
+    expect(filesLike(file), file.source).not.toEqual([]);
+    for (const path of filesLike(file)) damage(path);
     await desktop.start();
     await expectAllThere(`File ${FILES.indexOf(file)} ${name}`);
   }

@@ -13,7 +13,8 @@ export class KeyboardFocus {
   private readonly document = inject(DOCUMENT);
   /** The text field that the person's last press went to. */
   private field: Element | null = null;
-  private wroteAt = 0;
+  /** On a clock that nobody can set. */
+  private wroteAt = -Infinity;
 
   constructor() {
     for (const type of ['pointerdown', 'click', 'keydown'])
@@ -37,13 +38,13 @@ export class KeyboardFocus {
 
   /** Settles once the person has paused in their writing. A dialog that comes by itself would take their next letters. */
   async pause(): Promise<void> {
-    while (Date.now() - this.wroteAt < PAUSE_MS) await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
+    while (performance.now() - this.wroteAt < PAUSE_MS) await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
   }
 
   /** The person has given a command, so the keyboard may follow it. */
   release(): void {
     this.field = null;
-    this.wroteAt = 0;
+    this.wroteAt = -Infinity;
   }
 
   private follow(event: Event): void {
@@ -52,7 +53,7 @@ export class KeyboardFocus {
     // Who writes on after the field has gone presses keys on the page itself.
     if (isKey && event.target === this.document.body) return;
     this.field = event.target instanceof Element ? event.target.closest(TEXT_FIELD) : null;
-    if (isKey && this.field) this.wroteAt = Date.now();
+    if (isKey && this.field) this.wroteAt = performance.now();
   }
 }
 

@@ -13,11 +13,11 @@ const { body, ...keys } = encryptedAttachment(content);
 const PLAIN = { attachmentKey: '' };
 const DEAD_HOST = 'http://127.0.0.1:1';
 
-async function setUp(listener: RequestListener) {
+async function setUp(listener: RequestListener, longestSilenceMs?: number) {
   const folder = temporaryFolder();
   const url = await serve(listener);
   const send = vi.fn<(channel: string, data: unknown) => void>();
-  const downloads = new Downloads(() => folder, [url, DEAD_HOST], send);
+  const downloads = new Downloads(() => folder, [url, DEAD_HOST], send, longestSilenceMs);
   const save = (filename: string, changes: Partial<DownloadRequest> = {}, downloadId = 'm1') =>
     downloads.start({ url, ...keys, properties: { filename, downloadId, srcPreview: false }, ...changes });
   const outcomes = () => send.mock.calls.filter(([channel]) => channel !== 'download-progress');
@@ -103,6 +103,16 @@ describe('Downloads', () => {
     expect(outcomes()).toEqual([
       ['download-aborted', { downloadId: 'm1', clear: false, error: expect.stringMatching(error) as string }],
     ]);
+    expect(files()).toEqual([]);
+  });
+
+  it.each<[string, RequestListener]>([
+    ['before the answer', () => undefined],
+    ['in the middle', (_, response) => response.write(body.subarray(0, 1000))],
+  ])('gives up a line that has died %s', async (_, listener) => {
+    const { save, outcomes, files } = await setUp(listener, 50);
+    await save('a.bin');
+    expect(outcomes()).toMatchObject([['download-aborted', { clear: false }]]);
     expect(files()).toEqual([]);
   });
 

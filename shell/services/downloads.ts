@@ -11,6 +11,7 @@ import { request } from './http-client';
 const TAG_LENGTH = 16;
 /** Lets the next chunks be decrypted while the disk is busy with the last ones. */
 const WRITE_BUFFER_BYTES = 1024 * 1024;
+const LONGEST_SILENCE_MS = 60_000;
 /** Of a file's name, in UTF-8. */
 const MAX_NAME_BYTES = 255;
 
@@ -29,6 +30,7 @@ export class Downloads {
     /** The back end's origins. A file's address comes from its sender, and may lead to nothing else that is private. */
     private readonly endpoints: readonly string[],
     private readonly send: SendToPage,
+    private readonly longestSilenceMs = LONGEST_SILENCE_MS,
   ) {}
 
   /** Settles when the download has ended; how it ended goes to the page. */
@@ -109,7 +111,7 @@ export class Downloads {
   }
 
   private request(address: string, signal: AbortSignal) {
-    return request(address, { signal }, ({ origin }) => this.endpoints.includes(origin));
+    return request(address, { signal, timeout: this.longestSilenceMs }, ({ origin }) => this.endpoints.includes(origin));
   }
 }
 

@@ -9,7 +9,8 @@ const REDIRECT_STATUSES = [301, 302, 303, 307, 308];
 
 /**
  * Requests an http or https address and follows its redirects. Each step may lead to a public server, or to a private one
- * that `mayBePrivate` admits. Gives a successful answer with its body unread, or throws.
+ * that `mayBePrivate` admits. Gives a successful answer with its body unread, or throws. The time-out is for each silence on
+ * the line, also while the body is read: after a sleep or a change of networks, a line can be dead without a word.
  */
 export async function request(
   address: string,
@@ -39,9 +40,10 @@ async function requestOnce(url: URL, options: RequestOptions, mayBePrivate: bool
   for (const way of await waysTo(url)) {
     try {
       return await new Promise((resolve, reject) => {
-        send(url, { ...options, ...(way ?? directWay) }, resolve)
-          .on('error', reject)
-          .end();
+        const { timeout = 0, ...others } = options;
+        const asked = send(url, { ...others, ...(way ?? directWay) }, resolve);
+        asked.setTimeout(timeout, () => asked.destroy(new Error('The line is dead'))).on('error', reject);
+        asked.end();
       });
     } catch (error) {
       failure = error;

@@ -108,7 +108,7 @@ export class AuthService implements RelayCredentials {
 
   /** The next start then registers the device anew. False soon after a registration: a relay that refuses that is at fault itself. */
   dropRegistration(): boolean {
-    if (Date.now() - Number(this.session.getItem('registered_at')) < SHORTEST_REGISTRATION_MS) return false;
+    if (Math.abs(Date.now() - Number(this.session.getItem('registered_at'))) < SHORTEST_REGISTRATION_MS) return false;
     this.session.removeItem('mqtt_c');
     return true;
   }

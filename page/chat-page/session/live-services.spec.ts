@@ -3,6 +3,7 @@ import { TestBed } from '@angular/core/testing';
 import { DirectoryLists } from '@account/directory/directory-lists.service';
 import { setLastMediaDeleteTime } from '@core/device/stored-keys';
 import { DbOperationService } from '@db/db-operation.service';
+import { ConnectionState } from '@relay/connection/connection-state';
 import { MessageOrderingControlService } from '@relay/connection/message-ordering-control.service';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { NotificationService } from '@relay/notifications/notification.service';
@@ -49,19 +50,17 @@ it('cleans up old media a week after the last time, across runs', () => {
   expect(cleanUps()).toBe(1);
 });
 
-it('keeps presence up, catches up after the background, and says goodbye before it disconnects', () => {
+it('keeps presence up, catches up when window or network are back, and says goodbye before it disconnects', () => {
   const { isAppForegroundFromBackground, appClosedCall } = TestBed.inject(WindowEvents);
   TestBed.inject(LiveServices).start();
   vi.advanceTimersByTime(1);
   expect(calls).toEqual(expect.arrayContaining(['publishActiveStatus', 'deleteOldMediaFiles']));
 
   expect(callsDuring(() => vi.advanceTimersByTime(30_000))).toEqual(['publishActiveStatus']);
-  expect(callsDuring(() => isAppForegroundFromBackground.next(false))).toEqual([]);
-  expect(callsDuring(() => isAppForegroundFromBackground.next(true))).toEqual([
-    'checkLines',
-    'publishActiveStatus',
-    'fetchSequence',
-  ]);
+  for (const presence of [isAppForegroundFromBackground, TestBed.inject(ConnectionState).connectionStatus]) {
+    expect(callsDuring(() => presence.next(false))).toEqual([]);
+    expect(callsDuring(() => presence.next(true))).toEqual(['checkLines', 'publishActiveStatus', 'fetchSequence']);
+  }
   expect(callsDuring(() => appClosedCall.next(true))).toEqual(['publishActiveStatus', 'destroy']);
   expect(callsDuring(() => vi.advanceTimersByTime(60_000))).toEqual([]);
 });

@@ -6,10 +6,11 @@ import { environment } from '@core/environment';
 import { LoggerService } from '@core/logging/logger.service';
 import { getLastMediaDeleteTime, setCurrentActiveConversationId, setCurrentActiveThreadId } from '@core/device/stored-keys';
 import { DbOperationService } from '@db/db-operation.service';
+import { ConnectionState } from '@relay/connection/connection-state';
 import { MessageOrderingControlService } from '@relay/connection/message-ordering-control.service';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { NotificationService } from '@relay/notifications/notification.service';
-import { type Observable, filter, takeUntil, timer } from 'rxjs';
+import { type Observable, filter, merge, skip, takeUntil, timer } from 'rxjs';
 
 const MEDIA_CLEAN_UP_INTERVAL_MS = 7 * 24 * 3_600_000;
 
@@ -17,6 +18,7 @@ const MEDIA_CLEAN_UP_INTERVAL_MS = 7 * 24 * 3_600_000;
 @Injectable()
 export class LiveServices {
   private readonly windowEvents = inject(WindowEvents);
+  private readonly connections = inject(ConnectionState);
   private readonly dbOperationService = inject(DbOperationService);
   private readonly directoryLists = inject(DirectoryLists);
   private readonly loggerService = inject(LoggerService);
@@ -33,7 +35,7 @@ export class LiveServices {
     void this.directoryLists.fetchTeamList();
     void this.requestNotificationPermission();
     this.disconnectWhenProgramCloses();
-    this.catchUpAfterBackground();
+    this.catchUpAfterAbsences();
     this.notificationService.init();
 
     this.destroyRef.onDestroy(() => {
@@ -69,8 +71,10 @@ export class LiveServices {
     });
   }
 
-  private catchUpAfterBackground(): void {
-    this.whileRunning(this.windowEvents.isAppForegroundFromBackground.pipe(filter(Boolean))).subscribe(() => {
+  /** The person was away, or the network: it may have come back as another one, on which the old lines are dead. */
+  private catchUpAfterAbsences(): void {
+    const returns = merge(this.windowEvents.isAppForegroundFromBackground, this.connections.connectionStatus.pipe(skip(1)));
+    this.whileRunning(returns.pipe(filter(Boolean))).subscribe(() => {
       void this.mqttConnectorService.checkLines();
       this.mqttConnectorService.publishActiveStatus();
       this.messageOrderingControlService

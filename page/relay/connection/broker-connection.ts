@@ -52,6 +52,7 @@ export class BrokerConnection {
   private isClosed = false;
   private backlog = 0;
   private pauseMs = FIRST_PAUSE_MS;
+  /** Not by the time of day, which jumps when the computer wakes or is set right. */
   private refusedSince?: number;
   private pauseTimer?: ReturnType<typeof setTimeout>;
 
@@ -158,8 +159,8 @@ export class BrokerConnection {
   }
 
   private noteRefusal(isRefused: boolean): void {
-    const since = this.refusedSince ?? Date.now();
-    const isLasting = isRefused && Date.now() - since >= LONGEST_REFUSAL_MS;
+    const since = this.refusedSince ?? performance.now();
+    const isLasting = isRefused && performance.now() - since >= LONGEST_REFUSAL_MS;
     this.refusedSince = isRefused && !isLasting ? since : undefined;
     if (isLasting && !this.isClosed) this.settings.onRefused();
   }

@@ -95,7 +95,7 @@ describe('MqttConnectorService', () => {
   ])('reports a relay that refuses this device for minutes: one that %s', async (_, answers, reports) => {
     const refusals = vi.fn();
     device.get(ConnectionState).relayRefusal$.subscribe(refusals);
-    const now = vi.spyOn(Date, 'now');
+    const now = vi.spyOn(performance, 'now');
     for (const [attempt, answer] of answers.entries()) {
       now.mockReturnValue(attempt * 100_000);
       await broker.refuse(answer);
