@@ -26,6 +26,7 @@ async function choose(row: Locator, entry: string | RegExp): Promise<void> {
   await shared.page.getByRole('menuitem', { name: entry, exact: true }).click();
 }
 
+const mark = (row: Locator) => button(row, 'Could not load. Try again');
 const button = (within: Locator, name: string) => within.getByRole('button', { name, exact: true });
 const pictureWidth = (row: Locator) => row.locator('.vm-bubble img').evaluate((image: HTMLImageElement) => image.naturalWidth);
 const player = (row: Locator) =>
@@ -73,7 +74,6 @@ test('a changed byte gives the error mark, a retry brings the file, and no bubbl
   await shared.backend.control.switch('file', 'changed-byte');
   const [picture, voice, contact] = [await receive('picture'), await receive('voice'), await receive('contact')];
   const rows = [picture, voice, contact];
-  const mark = (row: Locator) => button(row, 'Could not load. Try again');
   const sizes = () =>
     Promise.all(rows.map((row) => row.locator('.vm-bubble').evaluate((it) => [it.clientWidth, it.clientHeight])));
   for (const row of rows) await mark(row).waitFor();
@@ -86,6 +86,17 @@ test('a changed byte gives the error mark, a retry brings the file, and no bubbl
   await contact.getByText('Harbour Boat Hire').waitFor();
   await expect.poll(() => column.root.locator('app-media-mark').count()).toBe(0);
   expect(await sizes()).toEqual(before);
+});
+
+test('a picture that came while the storage was away shows as soon as the connection is back', async () => {
+  const { control } = shared.backend;
+  await control.switch('offline', 'storage');
+  const picture = await receive('picture');
+  await mark(picture).waitFor();
+  await control.reset();
+  await control.switch('cut', 'broker');
+  await expect.poll(() => pictureWidth(picture)).toBeGreaterThan(0);
+  expect(await mark(picture).count()).toBe(0);
 });
 
 test('an expired address is renewed, and a file saved twice is the same file twice', async () => {

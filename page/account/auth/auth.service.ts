@@ -192,7 +192,7 @@ export class AuthService implements RelayCredentials {
 
   private storeTokens(answer: TokenAnswer | null, more: Record<string, string> = {}): string {
     const { access_token, refresh_token, user_id } = answer ?? {};
-    if (!access_token || !refresh_token) throw new Error('The answer holds no tokens');
+    if (!isToken(access_token) || !isToken(refresh_token)) throw new Error('The answer holds no tokens');
     this.session.setItems({ access_token, refresh_token, ...(user_id && { user_id }), ...more });
     if (user_id) this.users.setCurrentUserId(user_id);
     return access_token;
@@ -202,4 +202,9 @@ export class AuthService implements RelayCredentials {
     const encrypted = await this.deviceIdEncryption(form.user_device_id);
     return { ...form, user_device_id: encrypted, version: this.fireBaseKeyVersion() };
   }
+}
+
+/** Whatever else were kept in its place would end the session at the next renewal. */
+function isToken(value: unknown): value is string {
+  return typeof value === 'string' && value !== '';
 }

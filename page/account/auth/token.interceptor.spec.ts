@@ -71,6 +71,7 @@ it('repeats a request once only', async () => {
 it.each([
   ['gets no answer', 0, 0],
   ['answers without tokens', {}, 'failed'],
+  ['answers with what are no tokens', { access_token: 5, refresh_token: {} }, 'failed'],
 ])('fails all waiting requests when the renewal %s, keeps the session and tries again later', async (_, first, outcome) => {
   const { auth, get, logOut } = setUp(vi.fn().mockReturnValueOnce(first).mockReturnValue(NEW_TOKENS));
   expect(await Promise.all([get('/a'), get('/b')])).toEqual([outcome, outcome]);

@@ -5,9 +5,14 @@ import { shouldContentPresentBeforeRenderingUi, shouldExistThumbInMediaDb } from
 import { isTombstone, isUploadUnfinished, MediaType, type RelayJson } from '@core/records';
 import { DbOperationService } from '@db/db-operation.service';
 import { FileDownloadService, hasStoredThumb, MediaLoader, MediaThumbCacheService } from '@media';
+import { ConnectionState } from '@relay/connection/connection-state';
+import { filter, map, merge } from 'rxjs';
 import { MessageWindow } from '../core';
 
-/** Has the files of a column's messages fetched as they come into its window, tries again on request, and saves them. */
+/**
+ * Has the files of a column's messages fetched as they come into its window and whenever the connection is back, tries again on
+ * request, and saves them.
+ */
 @Injectable()
 export class MediaHydration {
   private readonly loader = inject(MediaLoader);
@@ -17,8 +22,10 @@ export class MediaHydration {
   private readonly retryingIds = signal<readonly string[]>([]);
 
   constructor() {
-    inject(MessageWindow)
-      .entered$.pipe(takeUntilDestroyed())
+    const window = inject(MessageWindow);
+    const returns$ = inject(ConnectionState).mqttConnectionStatus$.pipe(filter(Boolean));
+    merge(window.entered$, returns$.pipe(map(() => window.messagesWithRoot())))
+      .pipe(takeUntilDestroyed())
       .subscribe((messages) => this.mediaDownloadAndDecryptHandler(messages));
     const cache = inject(MediaThumbCacheService);
     inject(DestroyRef).onDestroy(() => cache.trim());
