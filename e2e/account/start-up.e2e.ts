@@ -1,5 +1,13 @@
 import type { Page } from 'playwright-core';
-import { chatPageOpen, confirmProfile, shareSignedIn, signInLink, startDesktop, startTestBackend } from '../support/signed-in';
+import {
+  chatPageOpen,
+  confirmProfile,
+  seeded,
+  shareSignedIn,
+  signInLink,
+  startDesktop,
+  startTestBackend,
+} from '../support/signed-in';
 import { button, row, welcomeShown } from './screens';
 
 const noConnection = (page: Page) => page.getByText('Computer not connected');
@@ -61,13 +69,29 @@ describe('a signed-in start', () => {
     await row(page, 'Ben Ode').waitFor();
   });
 
+  test('asks whether to fetch what was lost from the phone, while messages come in, and does it', async () => {
+    const { backend, page } = shared;
+    const lost = () => page.evaluate(() => localStorage.getItem('unprocessed_messages'));
+    await page.evaluate(() => localStorage.setItem('unprocessed_messages', '1'));
+    await page.reload();
+    await page.getByText('Some data failed to be processed last time').waitFor();
+    await backend.control.write({ from: seeded.ben, to: seeded.ana, text: 'Nobody has answered yet' });
+    await row(page, 'Ben Ode').getByText('Nobody has answered yet').waitFor();
+
+    await button(page, 'Yes').click();
+    await expect.poll(lost).toBe('0');
+    await row(page, 'Ben Ode').getByText('Nobody has answered yet').waitFor();
+    await row(page, 'Design').waitFor();
+    expect(await page.getByRole('dialog').count()).toBe(0);
+  });
+
   test('offers a newer version, which can be skipped, and a mandatory one, which cannot', async () => {
     const { backend, desktop, page } = shared;
     await backend.control.switch('update', 'newer');
     await page.reload();
     await page.getByText('Velmora needs an update').waitFor();
-    await button(page, 'SKIP').click();
     await chatPageOpen(page);
+    await button(page, 'SKIP').click();
 
     await backend.control.switch('update', {
       version_name: '9.0.0',
@@ -79,7 +103,7 @@ describe('a signed-in start', () => {
     await desktop.opened(/download\.test\/new/);
     expect([await button(page, 'SKIP').count(), await button(page, 'DOWNLOAD').count()]).toEqual([0, 1]);
     await page.mouse.click(5, 5);
-    await chatPageOpen(page);
+    await page.getByRole('dialog').waitFor({ state: 'detached' });
   });
 });
 

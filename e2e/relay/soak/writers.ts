@@ -59,7 +59,7 @@ export class Desktop implements Writer {
   }
 
   async edit(message: MessageRef, text: string): Promise<void> {
-    const { root } = await this.open(message.conversation);
+    const { root } = await this.find(message);
     await this.choose(message, 'Edit');
     await root.getByText('Edit Message').waitFor();
     await editorOf(root).press('ControlOrMeta+a');
@@ -68,14 +68,14 @@ export class Desktop implements Writer {
   }
 
   async delete(message: MessageRef): Promise<void> {
-    await this.open(message.conversation);
+    await this.find(message);
     await this.choose(message, 'Delete');
     await this.program.page.getByRole('button', { name: 'Yes' }).click();
     await this.row(message).getByText('Message was deleted').waitFor();
   }
 
   async react(message: MessageRef, stands: boolean): Promise<void> {
-    await this.open(message.conversation);
+    await this.find(message);
     const chip = this.row(message).locator('.vm-reaction[aria-pressed="true"]', { hasText: this.emoji });
     if (stands) {
       await this.row(message).locator('.vm-text').hover();
@@ -90,6 +90,13 @@ export class Desktop implements Writer {
 
   open(conversation: string): Promise<Column> {
     return Column.open(this.program.page, idFor(this.person, conversation));
+  }
+
+  /** Brings the message to where nothing floats above it. */
+  private async find(message: MessageRef): Promise<Column> {
+    const column = await this.open(message.conversation);
+    await this.row(message).evaluate((row) => row.scrollIntoView({ block: 'center' }));
+    return column;
   }
 
   private row({ messageId }: MessageRef): Locator {

@@ -25,7 +25,11 @@ it.each([
   localStorage.setItem('unprocessed_messages', lost);
   vi.spyOn(TestBed.inject(AccountDialogs), 'confirm').mockResolvedValue(agrees);
 
-  await TestBed.inject(Resynchronisation).offer();
+  const resynchronisation = TestBed.inject(Resynchronisation);
+  for (let start = 0; start < 2; start++) {
+    await resynchronisation.carryOut();
+    await resynchronisation.offer();
+  }
 
   const statuses = await Promise.all(['sent_ana', 'unsent_ana'].map((id) => db.messageStatusTable.getById(id)));
   expect((await db.messageTable.getAllMessages()).map(({ messageId }) => messageId).sort()).toEqual([...kept, 'upload']);

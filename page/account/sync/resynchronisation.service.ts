@@ -5,8 +5,10 @@ import { UserState } from '@core/state/user-state';
 import {
   getUndecryptedMessages,
   getUnprocessedMessages,
+  isHistoryUnwanted,
   isLastLoginOld,
   noteMissedMessage,
+  setHistoryUnwanted,
   setUnprocessedMessages,
 } from '@core/device/stored-keys';
 import { DbOperationService } from '@db/db-operation.service';
@@ -22,13 +24,26 @@ export class Resynchronisation {
   private readonly conversations = inject(ConversationListModel);
   private readonly users = inject(UserState);
 
-  /** Asks only when something was lost; "No" leaves the question to the next start. */
-  async offer(): Promise<void> {
+  private hasLosses = false;
+
+  /**
+   * Asks only when something was lost; "No" leaves the question to the next start. After a "Yes" the page has to start anew.
+   * Nothing may wait for the answer, since nobody may be there to give it.
+   */
+  async offer(): Promise<boolean> {
+    const isWanted = this.hasLosses && (await this.dialogs.confirm(QUESTION, { id: 'logout-confirmation' }));
+    if (isWanted) setHistoryUnwanted(true);
+    return isWanted;
+  }
+
+  /** Belongs before the relay is reached: that ends an absence, and what is missed from then on may still come from the phone. */
+  async carryOut(): Promise<void> {
     if (isLastLoginOld()) noteMissedMessage();
-    if (!getUnprocessedMessages() && !getUndecryptedMessages()) return;
-    if (!(await this.dialogs.confirm(QUESTION, { id: 'logout-confirmation' }))) return;
+    this.hasLosses = !isHistoryUnwanted() && getUnprocessedMessages() + getUndecryptedMessages() > 0;
+    if (!isHistoryUnwanted()) return;
     await this.clearHistory();
     setUnprocessedMessages(0);
+    setHistoryUnwanted(false);
   }
 
   /** Messages that have not left yet stay, since the phone cannot give them back. */

@@ -63,8 +63,8 @@ export class StartUpRun {
     () => this.prepare(),
     () => this.renewTokens(),
     () => this.completeRegistration(),
-    () => this.resynchronisation.offer(),
-    () => this.updateOffer.processAppUpdateAvailability(),
+    () => this.resynchronisation.carryOut(),
+    () => this.offerUpdate(),
     () => this.migrateDatabase(),
     () => this.loadWhatIsStored(),
     () => this.refreshOwnAccount(),
@@ -116,6 +116,11 @@ export class StartUpRun {
     if (this.auth.isAllMqttFieldsAvailable() && (await this.signalManager.hasIdentity())) return;
     this.logger.warn('DataSyncPage: this device is registered anew');
     await this.failures.insist(() => this.registration.register());
+  }
+
+  /** Nothing waits for the answer: a program that starts with the computer has nobody before it. */
+  private offerUpdate(): void {
+    void this.updateOffer.processAppUpdateAvailability();
   }
 
   private async migrateDatabase(): Promise<void> {

@@ -14,7 +14,7 @@ export class UpdateOffer {
   private readonly focus = inject(KeyboardFocus);
   private readonly logger = inject(LoggerService);
 
-  /** Offers a newer version if there is one, and waits for the dialog to close. A failed check offers nothing. */
+  /** Offers a newer version if there is one, and settles when the dialog has closed. A failed check offers nothing. */
   async processAppUpdateAvailability(): Promise<void> {
     try {
       const { isUpdateAvailable, isUpdateMandatory, latestAppDownloadUrl } = await this.updateService.appUpdateInfo();

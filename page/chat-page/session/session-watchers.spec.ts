@@ -3,6 +3,7 @@ import { ShellEvents } from '@account/host/shell-events.service';
 import { WindowEvents } from '@account/host/window-events.service';
 import { TestBed } from '@angular/core/testing';
 import { LogoutService } from '@account/session/logout.service';
+import { Resynchronisation } from '@account/sync/resynchronisation.service';
 import { CompatibilityDialogs } from '@account/update/compatibility-dialogs.service';
 import { UserState } from '@core/state/user-state';
 import { getLastOfflineTime, getUnprocessedMessages, setDeviceId } from '@core/device/stored-keys';
@@ -38,6 +39,7 @@ beforeEach(() => {
       { provide: LogoutService, useValue: { logOut, restart } },
       { provide: AuthService, useValue: { dropRegistration: () => true } },
       { provide: CompatibilityDialogs, useValue: {} },
+      { provide: Resynchronisation, useValue: { offer: () => Promise.resolve(false) } },
       { provide: PayloadProcessorService, useValue: { userEvents$ } },
     ],
   });

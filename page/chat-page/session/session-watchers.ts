@@ -4,6 +4,7 @@ import { WindowEvents } from '@account/host/window-events.service';
 import { DestroyRef, Injectable, inject } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { LogoutService } from '@account/session/logout.service';
+import { Resynchronisation } from '@account/sync/resynchronisation.service';
 import { CompatibilityDialogs } from '@account/update/compatibility-dialogs.service';
 import { environment } from '@core/environment';
 import { LoggerService } from '@core/logging/logger.service';
@@ -19,7 +20,7 @@ import {
 import { ConnectionState } from '@relay/connection/connection-state';
 import { PayloadProcessorService } from '@relay/incoming/payload-processor.service';
 import { PhoneVersion } from '@relay/phone/phone-version';
-import { type Observable, filter, map, merge, take, takeUntil } from 'rxjs';
+import { type Observable, filter, from, map, merge, take, takeUntil } from 'rxjs';
 
 const HOUR_MS = 3_600_000;
 
@@ -35,6 +36,7 @@ export class SessionWatchers {
   private readonly users = inject(UserState);
   private readonly loggerService = inject(LoggerService);
   private readonly logoutService = inject(LogoutService);
+  private readonly resynchronisation = inject(Resynchronisation);
   private readonly payloadProcessorService = inject(PayloadProcessorService);
   private readonly destroyRef = inject(DestroyRef);
 
@@ -49,7 +51,7 @@ export class SessionWatchers {
         void this.logoutService.logOut(false);
       });
 
-    merge(this.returnsAfterTooLong(), this.refusals())
+    merge(this.returnsAfterTooLong(), this.refusals(), this.wishForHistory())
       .pipe(take(1), takeUntil(this.windowEvents.appClosedCall), takeUntilDestroyed(this.destroyRef))
       .subscribe((reason) => {
         this.loggerService.info('SessionWatchers: starting anew', reason);
@@ -84,6 +86,13 @@ export class SessionWatchers {
     return this.connections.relayRefusal$.pipe(
       filter(() => this.auth.dropRegistration()),
       map(() => 'the relay refuses this device'),
+    );
+  }
+
+  private wishForHistory(): Observable<string> {
+    return from(this.resynchronisation.offer()).pipe(
+      filter(Boolean),
+      map(() => 'the history is wanted from the phone'),
     );
   }
 

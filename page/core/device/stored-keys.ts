@@ -36,6 +36,8 @@ export const [getAlreadyActive, setAlreadyActive] = flag('AlreadyActive');
 export const [getUnprocessedMessages, setUnprocessedMessages] = count('unprocessed_messages');
 export const noteMissedMessage = () => setUnprocessedMessages(getUnprocessedMessages() + 1);
 export const settleMissedMessages = (count: number) => setUnprocessedMessages(Math.max(0, getUnprocessedMessages() - count));
+/** The person wants the whole history anew; the next start drops what is stored. */
+export const [isHistoryUnwanted, setHistoryUnwanted] = flag('history_unwanted');
 /** Messages that could not be deciphered, with the same consequence. */
 export const [getUndecryptedMessages, setUndecryptedMessages] = count('encrypted_messages');
 /** The ids of the messages whose files are on their way up, parted by commas. */
