@@ -17,7 +17,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { chatPageOpen, seeded, shareSignedIn } from '../support/signed-in';
-import { row } from './screens';
+import { button, row } from './screens';
 
 const TIME = { timeout: 600_000 };
 const MEGABYTE = 1024 * 1024;
@@ -25,10 +25,10 @@ const VITAL = [
   /^protected-storage$/,
   /^protected-storage.copy$/,
   ...[/Local Storage.*CURRENT$/, /Local Storage.*MANIFEST/, /Local Storage.*\.log$/],
-  ...[/IndexedDB.*CURRENT$/, /IndexedDB.*MANIFEST/, /IndexedDB.*\.log$/, /IndexedDB.*\.ldb$/],
+  ...[/IndexedDB.*CURRENT$/, /IndexedDB.*MANIFEST/, /IndexedDB.*\.log$/],
   ...[/QuotaManager$/, /^Default.Preferences$/, /^Local State$/],
 ];
-/** The last one is for all others at once: caches and the like. */
+/** The last one is for all others at once: the databases' older parts, caches and the like. */
 const FILES = [...VITAL, new RegExp(`^(?!.*(${VITAL.map(({ source }) => source).join('|')}))`)];
 const DAMAGES: [string, (file: string) => void][] = [
   ['cut short', (file) => truncateSync(file, statSync(file).size >> 1)],
@@ -66,11 +66,16 @@ afterAll(() => {
 
 async function expectAllThere(news: string): Promise<void> {
   const { backend, desktop } = shared;
+  const unopened = desktop.page.getByText('cannot open the messages on this computer');
+  await desktop.page.locator('app-velmora').or(unopened).first().waitFor({ state: 'attached' });
+  if (await unopened.isVisible()) await button(desktop.page, 'Yes').click();
   await chatPageOpen(desktop.page);
   await backend.control.write({ from: seeded.ben, to: seeded.ana, text: news });
   for (const name of ['Cleo Marsh', 'Design']) await row(desktop.page, name).waitFor();
   await row(desktop.page, 'Ben Ode').getByText(news).waitFor();
-  expect(await desktop.page.getByRole('dialog').count()).toBe(0);
+  // What was lost with the keys can be had from the phone, and the person is asked.
+  const others = desktop.page.getByRole('dialog').filter({ hasNotText: 'do you want to sync them from your phone?' });
+  expect(await others.count()).toBe(0);
 }
 
 test('a damaged file costs nobody the session or a conversation', TIME, async () => {
@@ -104,6 +109,19 @@ test('a session that cannot be read is waited for, and a missing one is there ag
   for (const file of files) renameSync(`${file}.away`, file);
   await desktop.start();
   await expectAllThere('Keys put back');
+});
+
+test('messages whose database cannot be opened are there as soon as its missing file is back', TIME, async () => {
+  const { desktop } = shared;
+  await row(desktop.page, 'Ben Ode').getByText('Keys put back').waitFor();
+  await desktop.stop();
+  const [file] = filesLike(/IndexedDB.*MANIFEST/);
+  renameSync(file, `${file}.away`);
+  await desktop.start();
+  await desktop.page.getByText('cannot open the messages on this computer').waitFor();
+  renameSync(`${file}.away`, file);
+  await row(desktop.page, 'Ben Ode').getByText('Keys put back').waitFor();
+  expect(await desktop.page.getByRole('dialog').count()).toBe(0);
 });
 
 test.runIf(hasDisk)('on a full disk the program says so, and goes on once there is room', TIME, async () => {

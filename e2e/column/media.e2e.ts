@@ -101,6 +101,7 @@ test('a picture that came while the storage was away shows as soon as the connec
 
 test('an expired address is renewed, and a file saved twice is the same file twice', async () => {
   const { backend, desktop, page } = shared;
+  await backend.control.clearLog();
   await backend.control.switch('file', 'forbidden-once', { times: 1 });
   await button(await receive('voice'), 'Play').waitFor();
   expect(await renewals()).toBe(1);

@@ -35,6 +35,11 @@ export class AccountDialogs {
     return (await dialog.didDismiss).role === 'Yes';
   }
 
+  /** Counts as no. */
+  dismissQuestion(id: string): void {
+    void this.find(id)?.dismiss();
+  }
+
   /** There is at most one, whoever asks. */
   async presentNoInternetModal(): Promise<void> {
     const inputs = { errorCode: navigator.onLine ? ConnectionError.noAnswer : ConnectionError.lost };

@@ -10,6 +10,10 @@ import { LogoutService } from '../session/logout.service';
 const FIRST_PAUSE_MS = 3000;
 /** A server that answers with errors is left more and more time to recover. */
 const LONGEST_PAUSE_MS = 60_000;
+const DATABASE_QUESTION = {
+  id: 'database-question',
+  text: 'Velmora cannot open the messages on this computer. Do you want to fetch them from your phone? What has not been sent yet is lost.',
+};
 
 /** Shows why a step of the start-up failed, and repeats it: until it succeeds, or the start-up is over. */
 @Injectable()
@@ -21,6 +25,7 @@ export class StartUpFailures {
   private hasEnded = false;
   private failingSteps = 0;
   private nextPauseMs = FIRST_PAUSE_MS;
+  private databaseAnswer?: Promise<void>;
 
   constructor() {
     inject(DestroyRef).onDestroy(() => this.end());
@@ -53,6 +58,7 @@ export class StartUpFailures {
     if (statusOf(error) === 0) return Promise.race([this.dialogs.presentNoInternetModal(), pause(FIRST_PAUSE_MS)]);
     const pauseMs = this.nextPauseMs;
     this.nextPauseMs = Math.min(2 * pauseMs, LONGEST_PAUSE_MS);
+    if (isDatabaseDamaged(error)) return Promise.race([this.offerNewDatabase(), pause(pauseMs)]);
     const alert = statusOf(error) === 500 ? AlertType.serverError : AlertType.genericError;
     return Promise.race([this.dialogs.alert(alert), pause(pauseMs)]);
   }
@@ -83,8 +89,24 @@ export class StartUpFailures {
     }
   }
 
+  /** Asked once, however often the database is tried meanwhile: somebody may put a missing file back. */
+  private offerNewDatabase(): Promise<void> {
+    const { id, text } = DATABASE_QUESTION;
+    this.databaseAnswer ??= this.dialogs.confirm(text, { id, isDestructive: true }).then((isWanted) => {
+      this.databaseAnswer = undefined;
+      if (isWanted) this.logoutService.restartPage();
+    });
+    return this.databaseAnswer;
+  }
+
   private closeDialogs(): void {
     this.dialogs.dismissNoInternetModal();
+    this.dialogs.dismissQuestion(DATABASE_QUESTION.id);
     for (const type of [AlertType.serverError, AlertType.genericError]) this.dialogs.dismissAlert(type);
   }
+}
+
+/** The browser itself begins anew when it finds a database damaged, but not when it cannot even tell. */
+function isDatabaseDamaged(error: unknown): boolean {
+  return error instanceof Error && error.name === 'UnknownError';
 }
