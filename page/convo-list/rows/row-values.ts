@@ -1,5 +1,5 @@
 import { type Conversation, resolveMessageTimestamp } from '@core/conversations/conversation';
-import type { People } from '@core/conversations/conversation-preview';
+import { type People, senderLabel } from '@core/conversations/conversation-preview';
 import { plainLineOf, resolveThreadTypeFallbackLabel } from '@core/messages/thread-texts';
 import { contentOf, MessageContentType, type RelayJson, type ThreadRecord } from '@core/records';
 
@@ -45,7 +45,7 @@ export function getPreviewTextFromMessage(message: RelayJson, people: People, wi
   const { title, details } = contentOf(message);
   const parts = [...(isNote ? [title, details] : []), message.msg].flatMap((part) => plainLineOf(part, message, people) || []);
   const text = parts.join(' · ') || (isNote ? 'Untitled note' : withoutText);
-  return message.isGroup ? `${senderOf(message, people)}: ${text}`.trim() : text || 'Unknown message';
+  return message.isGroup ? `${senderLabel(senderOf(message, people))}: ${text}`.trim() : text || 'Unknown message';
 }
 
 function senderOf({ fromLinkId, senderName }: RelayJson, people: People): string {

@@ -1,9 +1,12 @@
 import type { IconName } from '@ui/named-icons';
 import { messageKindOf, messageNameOf } from '../messages/message-kinds';
-import { convertHTML, getCleanUpMarkdownText, LONGEST_PREVIEW, withMentionNames } from '../messages/plain-text';
+import { convertHTML, cutText, getCleanUpMarkdownText, LONGEST_PREVIEW, withMentionNames } from '../messages/plain-text';
 import { contentOf, type ConversationLastMessage, MessageContentType, quoteOf, QuoteType } from '../records';
 import type { UserState } from '../state/user-state';
 import { getDurationFromSeconds } from '../utils/dates';
+
+/** Of a sender's name before a message, which needs room on the same line. */
+const LONGEST_SENDER = 18;
 
 export type People = Pick<UserState, 'getUserFromState' | 'getCurrentUserLinkId' | 'getMentionName'>;
 
@@ -26,6 +29,10 @@ export function generateConversationLastMessage(message: ConversationLastMessage
   }
 }
 
+export function senderLabel(name: string): string {
+  return cutText(name, LONGEST_SENDER);
+}
+
 export function formatMemberCount(count: number): string {
   return count === 1 ? '1 member' : `${count} members`;
 }
@@ -36,7 +43,10 @@ function senderPrefix({ contentType, groupId, from }: ConversationLastMessage, p
   if (!from) return contentType === MessageContentType.systemMessage ? '' : 'Unknown User: ';
   const sender = people.getUserFromState(from);
   if (!sender) return '';
-  return (sender.linkId === people.getCurrentUserLinkId() ? 'You' : escape(sender.fullName ?? '')) + (isReaction ? ' ' : ': ');
+  return (
+    (sender.linkId === people.getCurrentUserLinkId() ? 'You' : escape(senderLabel(sender.fullName ?? ''))) +
+    (isReaction ? ' ' : ': ')
+  );
 }
 
 function titleOf(message: ConversationLastMessage): string | undefined {

@@ -31,6 +31,7 @@ beforeEach(() => {
   for (const user of [
     { id: 'ana-desk', linkId: 'ana', fullName: 'Ana' },
     { id: 'ben', fullName: 'Ben <B>' },
+    { id: 'alexandra', fullName: 'Alexandra Konstantinidou' },
   ]) {
     users.setOrUpdateUserInState(user.id, getUserInformationFromUserObject(user));
   }
@@ -65,6 +66,7 @@ it.each<[string, ConversationLastMessage, string]>([
 it.each<[ConversationLastMessage, string]>([
   [{ groupId: 'g', from: 'ana-desk', msg: '**Hi** _all_\n- one\n- two' }, 'You: Hi all one two'],
   [{ groupId: 'g', msg: '<img src=x onerror=y> & `a<b`' }, 'Ben &lt;B&gt;: &lt;img src=x onerror=y&gt; &amp; a&lt;b'],
+  [{ groupId: 'g', from: 'alexandra', msg: 'Hi' }, 'Alexandra Konstan…: Hi'],
   [{ groupId: 'g', from: 'stranger', msg: 'Hi' }, 'Hi'],
   [{ groupId: 'g', from: '', msg: 'Hi' }, 'Unknown User: Hi'],
   [{ msg: '@[ana] @[eve] @[nobody]', mentionUsers: { eve: { name: '*Eve*' } } }, '@Ana @*Eve* @[nobody]'],

@@ -16,6 +16,17 @@ export function getCleanUpMarkdownText(text: string | null | undefined): string 
   return plain.replaceAll(WORD_JOINER, '').replace(/\s+/g, ' ').trim();
 }
 
+/** Whole characters, and a sign that there were more. */
+export function cutText(text: string, longest: number): string {
+  const characters = [...text];
+  return characters.length > longest
+    ? `${characters
+        .slice(0, longest - 1)
+        .join('')
+        .trimEnd()}…`
+    : text;
+}
+
 export function stripHtmlTags(html: string): string {
   return new DOMParser().parseFromString(`<body>${html}`, 'text/html').body.textContent;
 }

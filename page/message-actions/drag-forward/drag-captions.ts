@@ -8,6 +8,7 @@ import {
   trashOutline,
 } from 'ionicons/icons';
 import { resolveMessagePreviewIcon } from '@core/messages/message-preview';
+import { cutText } from '@core/messages/plain-text';
 import type { RelayJson } from '@core/records';
 import type { Caption, DragForwardHoverTarget } from './drag-records';
 
@@ -24,11 +25,7 @@ const LONGEST_LABEL = 60;
 /** What is dragged. `snippet` is that of the first message. */
 export function captionOfMessages(messages: readonly RelayJson[], snippet: string | null): Caption {
   if (messages.length > 1) return { text: `${messages.length} messages selected`, icon: albumsOutline };
-  const text = snippet ?? 'Selected message';
-  return {
-    text: text.length > LONGEST_LABEL ? `${text.slice(0, LONGEST_LABEL - 1)}…` : text,
-    icon: resolveMessagePreviewIcon(messages[0]),
-  };
+  return { text: cutText(snippet ?? 'Selected message', LONGEST_LABEL), icon: resolveMessagePreviewIcon(messages[0]) };
 }
 
 /** What letting go would do. */
