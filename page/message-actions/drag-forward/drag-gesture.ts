@@ -2,7 +2,7 @@ import { DOCUMENT, inject, Injectable } from '@angular/core';
 import { filter, firstValueFrom, fromEvent, merge, type Observable, switchMap, take, takeUntil, timer } from 'rxjs';
 import { DragForwardService } from './drag-forward.service';
 import { DragOverlay, type PreviewOptions } from './drag-overlay';
-import type { DragForwardHoverTarget, DragForwardSession } from './drag-records';
+import type { DragForwardHoverTarget, DragForwardSession, DropPlace } from './drag-records';
 
 /** A press that moves less is no drag. */
 const THRESHOLD_PX = 5;
@@ -17,7 +17,7 @@ export interface DragStart extends PreviewOptions {
 export interface Drop {
   readonly session: DragForwardSession;
   readonly target: DragForwardHoverTarget;
-  readonly at: MouseEvent;
+  readonly at: DropPlace;
 }
 
 /** Follows the pointer from a press on a handle to its release. It listens on the window: the handle may go meanwhile. */
@@ -45,7 +45,7 @@ export class DragGesture {
     const release = await this.drag(start, firstMove, move$, firstOf(release$, merge(lost$, this.service.dragEndStream$)));
     const target = release && this.service.hoverTarget();
     this.service.resetSession();
-    return target && { session: start.session, target, at: release };
+    return target && { session: start.session, target, at: { x: release.x, y: release.y, bounds: start.bounds } };
   }
 
   private async drag(

@@ -4,7 +4,7 @@ import { returnUpBackOutline } from 'ionicons/icons';
 import { Icon } from '@ui/icon';
 import { ACTIONS, labelOfTarget } from './drag-captions';
 import { DragForwardService } from './drag-forward.service';
-import type { Caption } from './drag-records';
+import type { Caption, DropPlace } from './drag-records';
 
 export type DragForwardTone = 'info' | 'danger';
 
@@ -65,11 +65,12 @@ export class DragPreview {
 export class DragConfirmation {
   readonly caption = input.required<Caption>();
   readonly tone = input.required<DragForwardTone>();
-  readonly point = input.required<MouseEvent>();
+  readonly place = input.required<DropPlace>();
 
-  protected readonly translation = computed(() =>
-    heldWithin(null, `${this.point().x}px - 50%`, `${this.point().y - ABOVE_POINT_PX}px - 100%`),
-  );
+  protected readonly translation = computed(() => {
+    const { x, y, bounds } = this.place();
+    return heldWithin(bounds, `${x}px - 50%`, `${y - ABOVE_POINT_PX}px - 100%`);
+  });
 }
 
 /** Lies on the message that is being dragged. */
@@ -86,9 +87,13 @@ export class DragCancelMark {
 }
 
 /** A translation from the window's corner. Its percentages mean the element's own size, so nothing has to be measured. */
-function heldWithin(bounds: DOMRect | null, x: string, y: string): string {
-  const { left, top, right, bottom } = bounds ?? new DOMRect(0, 0, innerWidth, innerHeight);
+export function heldWithin(bounds: DropPlace['bounds'], x: string, y: string): string {
+  const { left, top, right, bottom } = roomIn(bounds);
   const held = (start: number, wanted: string, end: number) =>
     `clamp(${start + MARGIN_PX}px, ${wanted}, ${end - MARGIN_PX}px - 100%)`;
   return `${held(left, x, right)} ${held(top, y, bottom)}`;
+}
+
+export function roomIn(bounds: DropPlace['bounds']): DOMRect {
+  return bounds ?? new DOMRect(0, 0, innerWidth, innerHeight);
 }

@@ -1,10 +1,10 @@
 import { Overlay, type OverlayRef } from '@angular/cdk/overlay';
 import { ComponentPortal, DomPortalOutlet } from '@angular/cdk/portal';
 import { ApplicationRef, type ComponentRef, inject, Injectable, Injector, type Type } from '@angular/core';
-import { type Anchor, Overlays } from '@ui/overlays';
+import { Overlays } from '@ui/overlays';
 import { DragCancelMark, DragConfirmation, type DragForwardTone, DragPreview } from './drag-marks';
 import type { PromptAnswer, PromptQuestion } from './drag-prompt';
-import type { Caption } from './drag-records';
+import type { Caption, DropPlace } from './drag-records';
 
 const PROMPT_ID = 'drag-forward-prompt';
 const CONFIRMATION_MS = 2000;
@@ -48,25 +48,24 @@ export class DragOverlay {
   }
 
   /** Shows a few words above a point for a moment, in place of earlier ones. */
-  showDragForwardConfirmation(caption: Caption, tone: DragForwardTone, point: MouseEvent): void {
+  showDragForwardConfirmation(caption: Caption, tone: DragForwardTone, place: DropPlace): void {
     this.confirmation?.dispose();
-    const [layer] = this.float(DragConfirmation, 'var(--vm-z-toast)', { caption, tone, point });
+    const [layer] = this.float(DragConfirmation, 'var(--vm-z-toast)', { caption, tone, place });
     this.confirmation = layer;
     setTimeout(() => layer.dispose(), CONFIRMATION_MS);
   }
 
-  /** Asks below a point or an element. Gives nothing when the question is declined, left alone, or withdrawn by `signal`. */
-  async ask({ at, ...question }: PromptQuestion & { at: Anchor }, signal?: AbortSignal): Promise<PromptAnswer | undefined> {
+  /** Asks below a point, or above one that lies low. Gives nothing when the question is declined, left alone, or withdrawn by `signal`. */
+  async ask({ at, ...question }: PromptQuestion & { at: DropPlace }, signal?: AbortSignal): Promise<PromptAnswer | undefined> {
     const { DragPrompt } = await import('./drag-prompt');
     await this.overlays.dismissModal(undefined, PROMPT_ID);
     if (signal?.aborted) return undefined;
     this.confirmation?.dispose();
     const prompt = this.overlays.open<PromptAnswer>(DragPrompt, {
       id: PROMPT_ID,
-      at,
-      side: 'below',
+      at: 'free',
       ariaLabel: 'Confirm quick action',
-      inputs: { question },
+      inputs: { question, place: at },
     });
     signal?.addEventListener('abort', () => void prompt.dismiss());
     return (await prompt.didDismiss).data;

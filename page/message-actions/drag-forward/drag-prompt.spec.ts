@@ -10,6 +10,7 @@ test('the question stays while the pointer rests on it, and goes six seconds aft
   TestBed.configureTestingModule({ providers: [{ provide: OverlayHandle, useValue: { dismiss } }] });
   const fixture = TestBed.createComponent(DragPrompt);
   fixture.componentRef.setInput('question', { mode: 'forward', text: 'Forward to Ben?' });
+  fixture.componentRef.setInput('place', { x: 0, y: 0 });
   const pass = (type: string, milliseconds: number) => {
     (fixture.nativeElement as Element).dispatchEvent(new Event(type));
     fixture.detectChanges();

@@ -3,8 +3,11 @@ import { chevronDownOutline } from 'ionicons/icons';
 import { Icon } from '@ui/icon';
 import { Menus, OverlayHandle, Overlays } from '@ui/overlays';
 import { ACTIONS } from './drag-captions';
+import { heldWithin, roomIn } from './drag-marks';
+import type { DropPlace } from './drag-records';
 
 const AUTO_HIDE_MS = 6000;
+const DISTANCE_PX = 16;
 
 export interface PromptQuestion {
   readonly mode: keyof typeof ACTIONS;
@@ -33,6 +36,7 @@ export interface PromptAnswer {
     tabindex: '-1',
     cdkFocusInitial: '',
     'aria-labelledby': 'dragForwardPromptLabel',
+    '[style.translate]': 'translation()',
     '[class.drag-forward-action-prompt--danger]': 'question().mode === "delete"',
     '(pointerenter)': 'hasPointer.set(true)',
     '(pointerleave)': 'hasPointer.set(false)',
@@ -83,6 +87,7 @@ export interface PromptAnswer {
 })
 export class DragPrompt {
   readonly question = input.required<PromptQuestion>();
+  readonly place = input.required<DropPlace>();
 
   private readonly handle = inject<OverlayHandle<PromptAnswer>>(OverlayHandle);
   private readonly overlays = inject(Overlays);
@@ -90,6 +95,13 @@ export class DragPrompt {
 
   protected readonly menuIcon = chevronDownOutline;
   protected readonly action = computed(() => ACTIONS[this.question().mode]);
+  /** Never under the pointer, which would be on one of its buttons. */
+  protected readonly translation = computed(() => {
+    const { x, y, bounds } = this.place();
+    const { top, bottom } = roomIn(bounds);
+    const isLow = y > (top + bottom) / 2;
+    return heldWithin(bounds, `${x}px - 50%`, isLow ? `${y - DISTANCE_PX}px - 100%` : `${y + DISTANCE_PX}px`);
+  });
   protected readonly includeAttachments = signal(true);
   protected readonly isMenuOpen = signal(false);
   protected readonly hasPointer = signal(false);

@@ -47,6 +47,13 @@ export type DragForwardHoverTarget = (
 /** Tells what the element under the pointer stands for. It runs at every move, so it asks nothing that is stored. */
 export type DropResolver = (hit: Element, session: DragForwardSession) => DragForwardHoverTarget | null;
 
+/** Where something is said about a drop. It stays within `bounds` or, without any, within the window. */
+export interface DropPlace {
+  readonly x: number;
+  readonly y: number;
+  readonly bounds?: DOMRect | null;
+}
+
 export interface Caption {
   readonly text: string;
   /** Data of the icon package. */

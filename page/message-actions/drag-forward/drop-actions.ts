@@ -8,7 +8,7 @@ import { Toasts } from '@ui/overlays';
 import { MessageForwardService } from '@message-actions/forwarding';
 import { labelOfTarget } from './drag-captions';
 import { DragOverlay } from './drag-overlay';
-import type { ForwardTarget, MessageTarget } from './drag-records';
+import type { DropPlace, ForwardTarget, MessageTarget } from './drag-records';
 
 type Target = ForwardTarget | MessageTarget;
 
@@ -45,7 +45,7 @@ export class DropActions {
   private dragForwardInFlight = false;
 
   /** Tells whether the person confirmed. Whatever goes wrong is said to them. `signal` withdraws the question. */
-  async copy(messages: readonly RelayJson[], target: Target, at: MouseEvent, signal?: AbortSignal): Promise<boolean> {
+  async copy(messages: readonly RelayJson[], target: Target, at: DropPlace, signal?: AbortSignal): Promise<boolean> {
     if (!this.admit(target, at)) return false;
     const includeAttachmentsLabel = (await this.haveAttachments(messages)) ? 'Include attachments' : undefined;
     const answer = await this.overlay.ask(
@@ -69,7 +69,7 @@ export class DropActions {
   }
 
   /** Says no at the place of the drop, and why in a toast. */
-  refuse(caption: { text: string; icon?: string }, at: MouseEvent, why?: string): void {
+  refuse(caption: { text: string; icon?: string }, at: DropPlace, why?: string): void {
     this.overlay.showDragForwardConfirmation({ icon: banOutline, ...caption }, 'danger', at);
     if (why) this.toasts.presentToast(why);
   }
@@ -79,7 +79,7 @@ export class DropActions {
     return lists.some(({ length }) => length > 0);
   }
 
-  private admit({ mode, conversationId, threadId }: Target, at: MouseEvent): Conversation | void {
+  private admit({ mode, conversationId, threadId }: Target, at: DropPlace): Conversation | void {
     if (this.dragForwardInFlight) {
       return this.overlay.showDragForwardConfirmation({ text: 'Forwarding in progress…', icon: timeOutline }, 'info', at);
     }

@@ -54,7 +54,8 @@ export class MessageOpeners {
     if (link) return this.shellBridge.openInBrowser(link);
 
     // A press by key has no pointer position.
-    const at = event.detail === 0 ? (event.currentTarget as Element) : event;
+    const { x, y, width } = (event.currentTarget as Element).getBoundingClientRect();
+    const at = event.detail === 0 ? { x: x + width / 2, y } : event;
     if (!hasFile(message) || (await this.downloads.openDownloadedFile(message))) return;
     const wantsFile = await this.dragOverlay.ask({ mode: 'download', text: 'Unable to open file', at });
     if (wantsFile) this.hydration.downloadFileToDirectory(message);

@@ -56,11 +56,11 @@ export class MessageReactions {
   }
 
   private async chooseEmoji(at: Element): Promise<string | undefined> {
-    const quick = await this.overlays.open<string>(ReactionStrip, { at, side: 'above', ariaLabel: 'Add reaction' }).didDismiss;
+    const quick = await this.overlays.open<string>(ReactionStrip, { at, isAbove: true, ariaLabel: 'Add reaction' }).didDismiss;
     if (quick.role !== 'more') return quick.data;
 
     const onChosen = (emoji: string): void => void picker.dismiss(emoji);
-    const picker = this.overlays.open<string>(EmojiPicker, { at, side: 'above', ariaLabel: 'Emoji', inputs: { onChosen } });
+    const picker = this.overlays.open<string>(EmojiPicker, { at, isAbove: true, ariaLabel: 'Emoji', inputs: { onChosen } });
     return (await picker.didDismiss).data;
   }
 }

@@ -12,10 +12,10 @@ export interface OverlayOptions {
   /** For `isModalOpen` and `dismissModal`; also the id of the overlay's element. */
   id?: string;
   inputs?: Record<string, unknown>;
-  /** With an anchor the overlay is a popover, without one a modal dialog. */
-  at?: Anchor;
-  /** A popover opens below its anchor where it fits; with this, centred on that side of it. */
-  side?: 'above' | 'below';
+  /** With it the overlay is a popover, without it a modal dialog. A free popover stands where its own styles put it. */
+  at?: Anchor | 'free';
+  /** A popover opens below its anchor where it fits; with this, centred above it. */
+  isAbove?: boolean;
   cssClass?: string | string[];
   /** Without it the overlay is named by its heading. */
   ariaLabel?: string;
@@ -40,10 +40,6 @@ const PLACES_ABOVE: ConnectedPosition[] = [
   { originX: 'center', originY: 'top', overlayX: 'center', overlayY: 'bottom' },
   { originX: 'end', originY: 'top', overlayX: 'end', overlayY: 'bottom' },
   ...POPOVER_PLACES,
-];
-const PLACES_BELOW: ConnectedPosition[] = [
-  { originX: 'center', originY: 'bottom', overlayX: 'center', overlayY: 'top', offsetY: 16 },
-  { originX: 'center', originY: 'top', overlayX: 'center', overlayY: 'bottom', offsetY: -16 },
 ];
 const WINDOW_MARGIN = 8;
 
@@ -80,7 +76,7 @@ export class Overlays {
       ariaLabel: options.ariaLabel,
       ariaLabelledBy: `${handle.id}-heading`,
       ariaModal: kind === 'modal',
-      positionStrategy: options.at && this.placeAt(options.at, options.side),
+      positionStrategy: options.at && this.placeAt(options.at, options.isAbove),
       injector: options.injector,
       providers: [{ provide: OverlayHandle, useValue: handle }],
     });
@@ -128,11 +124,12 @@ export class Overlays {
     for (const handle of this.opened().toReversed()) if (handle.kind === 'popover') handle.close();
   }
 
-  private placeAt(anchor: Anchor, side: OverlayOptions['side']): PositionStrategy {
+  private placeAt(anchor: Anchor | 'free', isAbove?: boolean): PositionStrategy {
+    if (anchor === 'free') return this.overlay.position().global();
     return this.overlay
       .position()
       .flexibleConnectedTo(anchor instanceof Element ? anchor : { x: anchor.clientX, y: anchor.clientY })
-      .withPositions(side ? { above: PLACES_ABOVE, below: PLACES_BELOW }[side] : POPOVER_PLACES)
+      .withPositions(isAbove ? PLACES_ABOVE : POPOVER_PLACES)
       .withFlexibleDimensions(false)
       .withPush()
       .withViewportMargin(WINDOW_MARGIN);

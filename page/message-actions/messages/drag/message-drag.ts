@@ -13,6 +13,7 @@ import {
   type DragStart,
   type Drop,
   DropActions,
+  type DropPlace,
 } from '@message-actions/drag-forward';
 import { MessageDeletion } from '../message-deletion';
 import { MessageMenu } from '../message-menu';
@@ -101,7 +102,7 @@ export class MessageDrag {
     return isConfirmed;
   }
 
-  private async handleDragForwardDelete(dragged: readonly RelayJson[], at: MouseEvent, signal: AbortSignal): Promise<boolean> {
+  private async handleDragForwardDelete(dragged: readonly RelayJson[], at: DropPlace, signal: AbortSignal): Promise<boolean> {
     const conversation = this.state.currentSelectedConversation();
     const isSingle = dragged.length === 1;
     const text = isSingle ? 'Delete this message?' : `Delete ${dragged.length} messages?`;
