@@ -179,6 +179,15 @@ describe('the button for new messages', () => {
     await shared.page.locator(`[id="unread_${group}"]`).waitFor({ state: 'detached' });
   });
 
+  test('leads back up to those that were scrolled past', async () => {
+    const ids = await write(cleo, weekend, 'Passed', 100);
+    const column = await Column.open(shared.page, weekend);
+    await expect.poll(() => column.scrollTo('bottom').then(column.idsOnScreen)).toContain(ids.at(-1));
+    await expectButtonToShowAll(column.root, cleo, ids);
+    await column.scrollTo('bottom');
+    await column.latestButton.waitFor({ state: 'detached' });
+  });
+
   test('does so in a thread', async () => {
     const column = await Column.open(shared.page, weekend);
     const [threadId] = await write(ben, weekend, 'Which boat?');

@@ -51,7 +51,8 @@ export class ChatThreadState {
   readonly initialMsgLoadCompleted = signal(false);
 
   // Written by `LatestMessages`.
-  readonly scrollToBottomButton = signal(false);
+  /** Where the button for new or latest messages leads, while there is one. */
+  readonly scrollToBottomButton = signal<'up' | 'down' | null>(null);
 
   // Written by `ThreadReplies`.
   readonly showThreadAttachmentsInReplies = signal(false);

@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
-import { ChatThreadState, ColumnScroll, LatestMessages, UnreadDivider } from '../core';
+import { ChatThreadState, LatestMessages, UnreadDivider } from '../core';
 import { MessageJump } from './message-jump';
 import { ThreadReplies } from './thread-view/thread-replies';
 
@@ -8,7 +8,6 @@ import { ThreadReplies } from './thread-view/thread-replies';
 @Injectable()
 export class OpeningScroll {
   private readonly state = inject(ChatThreadState);
-  private readonly scroll = inject(ColumnScroll);
   private readonly unread = inject(UnreadDivider);
   private readonly latest = inject(LatestMessages);
   private readonly jump = inject(MessageJump);
@@ -24,11 +23,10 @@ export class OpeningScroll {
     if (!(await this.maybeRevealThreadAttachmentUnread()) && isCurrent()) await this.landOn(this.state.unreadMessageDividerId());
   }
 
-  /** To the first unread message that is not on screen, attachments aside, else to the last. Some stay unread on screen. */
+  /** To the first unread message that is not on screen, else to the last. */
   scrollToUnreadOrLastChatMessage(): Promise<void> {
     this.unread.updateUnreadMessageDividerId();
-    const idsInView = this.scroll.rowsInView().map(({ messageId }) => messageId);
-    return this.landOn(this.unread.firstUnreadBeyond(idsInView.filter((messageId) => this.scroll.showsBubbleOf(messageId))));
+    return this.landOn(this.unread.firstUnreadOffScreen());
   }
 
   /** To a message; without one, or when it is not stored, to the newest. */

@@ -3,6 +3,7 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { MessageInfoService } from '@relay/receipts/message-info.service';
 import { catchError, filter, firstValueFrom, from, of, timeout } from 'rxjs';
 import { ChatThreadState } from '../chat-thread-state';
+import { ColumnScroll } from '../window/column-scroll';
 import { MessageWindow } from '../window/message-window';
 
 const UNREAD_HYDRATION_WAIT_MS = 500;
@@ -12,6 +13,7 @@ const UNREAD_HYDRATION_WAIT_MS = 500;
 export class UnreadDivider {
   private readonly state = inject(ChatThreadState);
   private readonly window = inject(MessageWindow);
+  private readonly scroll = inject(ColumnScroll);
   private readonly messageInfoService = inject(MessageInfoService);
 
   private readonly revision = signal(0);
@@ -52,9 +54,11 @@ export class UnreadDivider {
     this.updateCounts();
   }
 
-  /** The first unread message, attachments aside, that is not among these. */
-  firstUnreadBeyond(exceptIds: readonly string[]): string | null {
-    return this.firstUnreadId([...exceptIds, ...this.attachmentIds()]);
+  /** Attachments aside. What was marked as unread stays so on screen. */
+  firstUnreadOffScreen(exceptId = ''): string | null {
+    const idsInView = this.scroll.rowsInView().map(({ messageId }) => messageId);
+    const idsOnScreen = idsInView.filter((messageId) => this.scroll.showsBubbleOf(messageId));
+    return this.firstUnreadId([exceptId, ...idsOnScreen, ...this.attachmentIds()]);
   }
 
   /** Hides the chip until more replies arrive. */

@@ -1,8 +1,8 @@
 import { ChangeDetectionStrategy, Component, computed, input, output } from '@angular/core';
 import { Icon } from '@ui/icon';
-import { arrowDownOutline } from 'ionicons/icons';
+import { arrowDownOutline, arrowUpOutline } from 'ionicons/icons';
 
-/** Leads down to the unread or the newest messages. */
+/** Leads to the unread or the newest messages. */
 @Component({
   selector: 'app-latest-button',
   changeDetection: ChangeDetectionStrategy.OnPush,
@@ -10,7 +10,7 @@ import { arrowDownOutline } from 'ionicons/icons';
   host: { class: 'scroll-to-bottom-button' },
   template: `
     <button type="button" class="latest-messages-button" (click)="pressed.emit()">
-      <app-icon class="vm-icon--sm" [icon]="arrow" />
+      <app-icon class="vm-icon--sm" [icon]="arrows[direction()]" />
       <span [class.latest-messages-button__label--badge]="count() > 0">{{ label() }}</span>
     </button>
   `,
@@ -18,9 +18,10 @@ import { arrowDownOutline } from 'ionicons/icons';
 export class LatestButton {
   /** Unread messages. */
   readonly count = input.required<number>();
+  readonly direction = input.required<'up' | 'down'>();
   readonly pressed = output();
 
-  protected readonly arrow = arrowDownOutline;
+  protected readonly arrows = { up: arrowUpOutline, down: arrowDownOutline };
   protected readonly label = computed(() => {
     const count = this.count();
     if (count === 0) return 'Latest messages';
