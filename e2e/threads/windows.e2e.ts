@@ -89,7 +89,6 @@ test('quotes, search hits and notifications lead into threads, and the way back 
   await page.keyboard.press('Alt+ArrowUp');
   await float.closed();
   await isPointedAt(chat.row('Route planning'));
-  await chat.row('Route planning').locator('.vm-text').click();
   await page.keyboard.press('Alt+ArrowLeft');
   await float.isAbout('Route planning');
   await page.keyboard.press('Escape');

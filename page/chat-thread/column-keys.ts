@@ -47,8 +47,11 @@ export class ColumnKeys {
 
   private handleThreadKeyboardShortcuts(event: KeyboardEvent): boolean {
     const isBack = isArrowShortcut(event, 'Left');
-    if (this.state.isConversationColumn())
-      return isBack && !isInTextEntry(event) && this.ways.reopenThreadFloatFromReturnContext();
+    if (this.state.isConversationColumn()) {
+      // The way here has led into the editor, which needs the key only for its text.
+      const isWriting = isInTextEntry(event) && !!(event.target as Element).textContent;
+      return isBack && !isWriting && this.ways.reopenThreadFloatFromReturnContext();
+    }
     if (isBack && this.ways.canShowThreadBackButton()) void this.ways.navigateBackToPreviousThreadWithinModal();
     else if (isArrowShortcut(event, 'Up')) void this.ways.backToPreviousThread();
     else return false;
