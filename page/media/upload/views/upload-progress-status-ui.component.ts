@@ -60,7 +60,7 @@ import { WebLinkSender } from '../web-link-sender';
     @if (hasFailed()) {
       <button type="button" aria-label="Not sent. Try again" appTooltip="Not sent. Try again" (click)="retryUpload()">
         <span class="retry"><app-icon class="vm-icon--sm" [icon]="icons.retry" /></span>
-        @if (isOnPicture() && size()) {
+        @if (showsSize() && size()) {
           <span class="size">{{ size() }}</span>
         }
       </button>
@@ -77,6 +77,8 @@ export class UploadProgressStatusUiComponent {
   readonly message = input.required<RelayJson>();
   /** Puts it on a plate in the middle of its positioned parent. */
   readonly isOnPicture = input(false);
+  /** Says how much there is to send again. */
+  readonly showsSize = input(false);
 
   protected readonly queue = inject(UploadQueue);
   private readonly rows = inject(AttachmentRows);
