@@ -34,7 +34,7 @@ import { ThreadWindows } from './threads/thread-windows';
   ],
   providers: [LiveServices, PageColumns, PageInput, SessionWatchers, SidePanels, ThreadWindows],
   template: `
-    <main class="vm-page" [class.focus-mode-active]="columns.isFocusModeActive()">
+    <div class="vm-page" [class.focus-mode-active]="columns.isFocusModeActive()">
       <div id="app-grid">
         <!-- Without a width the list stays alive: it is what opens notifications and links. -->
         <app-sidebar
@@ -71,7 +71,7 @@ import { ThreadWindows } from './threads/thread-windows';
           </div>
         }
       </div>
-    </main>
+    </div>
   `,
 })
 export class VelmoraPage {

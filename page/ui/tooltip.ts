@@ -20,7 +20,7 @@ const PLACES: ConnectedPosition[] = [
   { originX: 'center', originY: 'top', overlayX: 'center', overlayY: 'bottom', offsetY: -8, panelClass: 'is-above' },
 ];
 
-/** Plain text, or a template, shown at an element under the pointer or with the keyboard's focus. It is no accessible label. */
+/** Plain text, or a template, shown at an element under the pointer or with the keyboard's focus. It is no accessible label, and is not read out. */
 @Directive({
   selector: '[appTooltip]',
   host: {
@@ -80,7 +80,7 @@ export class Tooltip implements OnDestroy {
   selector: 'app-tip',
   changeDetection: ChangeDetectionStrategy.OnPush,
   imports: [NgTemplateOutlet],
-  host: { class: 'vm-tip', role: 'tooltip', dir: 'auto' },
+  host: { class: 'vm-tip', 'aria-hidden': 'true', dir: 'auto' },
   template: `
     @if (template(); as content) {
       <ng-container [ngTemplateOutlet]="content" />

@@ -18,20 +18,27 @@ import { HeaderItems } from './header-items';
   providers: [HeaderCalls],
   host: { class: 'second-col-header' },
   template: `
-    <button
-      type="button"
-      class="subject"
-      [disabled]="!outputs.offersInformation"
-      (click)="outputs.updateUiInfoOnSecondColClickEmit()"
-    >
-      <app-avatar size="md" [kind]="state.isGroup() ? 'group' : 'person'" [name]="items.fullName()" [picture]="items.avatar()" />
-      <span class="chat-thread-header-label">
-        <span class="chat-thread-header-label__name vm-cut" dir="auto" [title]="items.fullName()">
-          {{ items.fullName() }}{{ state.isSelfChat() ? ' (You)' : '' }}
+    <h1>
+      <button
+        type="button"
+        class="subject"
+        [disabled]="!outputs.offersInformation"
+        (click)="outputs.updateUiInfoOnSecondColClickEmit()"
+      >
+        <app-avatar
+          size="md"
+          [kind]="state.isGroup() ? 'group' : 'person'"
+          [name]="items.fullName()"
+          [picture]="items.avatar()"
+        />
+        <span class="chat-thread-header-label">
+          <span class="chat-thread-header-label__name vm-cut" dir="auto" [title]="items.fullName()">
+            {{ items.fullName() }}{{ state.isSelfChat() ? ' (You)' : '' }}
+          </span>
+          <velm-info-ticker [items]="items.infoItems()" [active]="items.infoTickerActive()" />
         </span>
-        <velm-info-ticker [items]="items.infoItems()" [active]="items.infoTickerActive()" />
-      </span>
-    </button>
+      </button>
+    </h1>
     <div class="chat-thread-header-buttons">
       @if (outputs.offersThreadList && state.currentSelectedConversation().isThreadExist) {
         <button
@@ -79,12 +86,17 @@ import { HeaderItems } from './header-items';
     :host {
       cursor: default;
     }
+    h1 {
+      flex: 1;
+      min-width: 0;
+      margin: 0;
+      font: inherit;
+    }
     .subject {
       display: flex;
-      flex: 1;
       align-items: center;
       gap: 10px;
-      min-width: 0;
+      width: 100%;
       border-radius: var(--vm-r-md);
       text-align: start;
     }

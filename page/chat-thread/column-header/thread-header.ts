@@ -16,7 +16,7 @@ import { HeaderItems } from './header-items';
   host: { class: 'second-col-header' },
   template: `
     <div class="chat-thread-header-label">
-      <div class="chat-thread-header-label__name vm-cut">{{ items.threadTitle() }}</div>
+      <h1 class="chat-thread-header-label__name vm-cut">{{ items.threadTitle() }}</h1>
       <div class="thread-header-row">
         <app-avatar
           size="xs"

@@ -24,7 +24,7 @@ import { ConvoRow } from './convo-row';
   `,
   template: `
     <app-switch-strip [switches]="switches" />
-    <header class="second-col-header"><div class="chat-thread-header-label__name">Hidden Chats</div></header>
+    <header class="second-col-header"><h1 class="chat-thread-header-label__name">Hidden Chats</h1></header>
     <div class="vm-panel__body vm-scroll" tabindex="-1">
       <!-- A row's click stays there, or this column would be enabled in place of the chosen one. -->
       @for (conversation of rows(); track conversation.id) {

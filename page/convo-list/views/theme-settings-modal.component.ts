@@ -77,7 +77,7 @@ import { OverlayHandle } from '@ui/overlays';
       @for (stop of stops; track stop.key) {
         @let colour = theme.getPaneBackgroundStops()[stop.key];
         <div class="stop">
-          <button [attr.aria-label]="'Choose ' + stop.label.toLowerCase()" (click)="picker.showPicker()">
+          <button (click)="picker.showPicker()">
             <span class="swatch" [style.background]="colour"></span>
             <span class="vm-spacer"
               ><strong>{{ stop.label }}</strong

@@ -16,7 +16,7 @@ import { GroupInfoComponent } from './group-info.component';
   template: `
     <header class="vm-dialog__head">
       <button appIconButton="Close" [icon]="closeIcon()" (click)="updateUiInfoOnThirdColClose.emit()"></button>
-      <h2 class="vm-dialog__title">{{ heading() }}</h2>
+      <h1 class="vm-dialog__title">{{ heading() }}</h1>
     </header>
     <!-- Another conversation gets a fresh view, without the edits begun for this one. -->
     @for (shown of [currentSelectedConversation()]; track shown.id) {
