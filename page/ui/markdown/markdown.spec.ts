@@ -101,7 +101,7 @@ describe('a message as it is read', () => {
     ['Ben <ben@a.test> <https://a.test>'],
     ['C:\\temp\\\nD:/'],
     ['\\\\server\\share\\new in __init__(self, __name__)'],
-    ['del *.* (*_*)\n>_<\n>:('],
+    ['del *.* (*_*)\n>_<\n>:(\n>= 5'],
     ['src/**/*.ts and e2e/**/*.ts, /* a */ b /* c */'],
     ['007. Bond\n24. 12. 2026\n+ 1 guest'],
     ['def f():\n    return 1\n\n\tx  y'],

@@ -48,8 +48,8 @@ const STARS_AROUND_NOTHING = /\*{1,3}[^\p{L}\p{N}\p{Extended_Pictographic}\s*\u2
 /** "__init__". Bold is written with stars. */
 const UNDERSCORES = /_{2,}/;
 
-/** ">_<" and ">:(" are faces. */
-const QUOTED_LINES = /^(?: {0,3}>(?![.:;_]['-]?[<>()|/DPO](?:\s|$)).*(?:\n|$))+/;
+/** Not ">= 5", and ">_<" and ">:(" are faces. */
+const QUOTED_LINES = /^(?: {0,3}>(?!=|[.:;_]['-]?[<>()|/DPO](?:\s|$)).*(?:\n|$))+/;
 const LONE_MARKER = /^ {0,3}(?:[*+-]|\d+[.)]|#+) *(?:\n|$)/;
 /** "24. 12. 2026", "007. Bond" and "+ 1 guest". */
 const NO_ITEM = /^ {0,3}(?:\+|0\d|\d+\. \d+\.(?!\d))/;
