@@ -58,6 +58,7 @@ test('keys, buttons and pastes make the Markdown that the peer gets', async () =
     [`\`\`\`${next}a :) *b*${next}  c${next}${next}${next}d`, '```\na :) *b*\n  c\n```\nd'],
     [`\`\`\`${next}f(y)`, '```\nf(y)\n```'],
     ['a:-) `b :) *c* d` <3', 'a🙂 `b :) *c* d` ❤️'],
+    ['/* a */ b /* c */ *.* it`s 5 o`clock', '/* a */ b /* c */ *.* it`s 5 o`clock'],
     ['@cle{Enter}{Backspace}{Backspace}@{ArrowDown}{ArrowUp}{Tab}hi', `@[${ben}] hi`],
   ]) {
     await press(keys);

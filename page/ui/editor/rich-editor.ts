@@ -39,7 +39,7 @@ export class RichEditor {
       element,
       injectCSS: false,
       enablePasteRules: false,
-      enableInputRules: [TypedMarks.name, 'code', 'codeBlock', 'blockquote', 'bulletList', 'orderedList', 'heading'],
+      enableInputRules: [TypedMarks.name, 'codeBlock', 'blockquote', 'bulletList', 'orderedList', 'heading'],
       extensions: [
         StarterKit.configure({
           link: false,
