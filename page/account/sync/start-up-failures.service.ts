@@ -58,7 +58,11 @@ export class StartUpFailures {
     if (statusOf(error) === 0) return Promise.race([this.dialogs.presentNoInternetModal(), pause(FIRST_PAUSE_MS)]);
     const pauseMs = this.nextPauseMs;
     this.nextPauseMs = Math.min(2 * pauseMs, LONGEST_PAUSE_MS);
-    if (isDatabaseDamaged(error)) return Promise.race([this.offerNewDatabase(), pause(pauseMs)]);
+    if (isDatabaseDamaged(error)) {
+      // A virus scanner may have held it for a moment.
+      const isFirstTry = pauseMs === FIRST_PAUSE_MS;
+      return isFirstTry ? pause(pauseMs) : Promise.race([this.offerNewDatabase(), pause(pauseMs)]);
+    }
     const alert = statusOf(error) === 500 ? AlertType.serverError : AlertType.genericError;
     return Promise.race([this.dialogs.alert(alert), pause(pauseMs)]);
   }
