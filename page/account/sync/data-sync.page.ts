@@ -5,16 +5,12 @@ import { PhoneVersion } from '@relay/phone/phone-version';
 import { Overlays } from '@ui/overlays';
 import { AccountDialogs } from '../dialogs/account-dialogs.service';
 import { ignoreHistoryButtons } from '../host/history-buttons';
-import { pause } from '../pause';
 import { ProfilePage } from '../sign-in/profile.page';
 import { CompatibilityDialogs } from '../update/compatibility-dialogs.service';
 import { CallsLauncher } from './calls-launcher.service';
 import { StartUpFailures } from './start-up-failures.service';
 import { StartUpRun } from './start-up-run.service';
 import { SyncProgress } from './sync-progress';
-
-/** Lets the bar be seen to reach its end. */
-const REDIRECT_DELAY_MS = 200;
 
 /** Shows the start-up run, and leads on to the chat page: after a sign-in by way of the profile dialog. */
 @Component({
@@ -47,7 +43,6 @@ export class DataSyncPage {
 
   private async init(): Promise<void> {
     if (!(await this.startUp.run())) return;
-    await pause(REDIRECT_DELAY_MS);
     if (this.redirectedFromOtpPage) await this.openProfileModal();
     if (this.destroyRef.destroyed) return;
     if (await this.router.navigateByUrl('/velmora', { replaceUrl: true })) void this.callsLauncher.launch();

@@ -1,6 +1,6 @@
 import { DestroyRef, inject, Injectable } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
-import { isTokenRefused, statusOf } from '../auth/backend-api';
+import { statusOf } from '../auth/backend-api';
 import { AccountDialogs } from '../dialogs/account-dialogs.service';
 import { AlertType } from '../dialogs/alert-type';
 import { pause } from '../pause';
@@ -53,8 +53,8 @@ export class StartUpFailures {
   /** Shows the dialog that fits the error, and settles when it is time for another try: after a pause, or when it is closed. */
   async explain(error: unknown): Promise<void> {
     if (this.hasEnded) return;
-    // The screen is about to give way to the logout's. A refusal that ends no session is an error like any other.
-    if (isTokenRefused(error) && this.logoutService.isLoggingOut) return pause(FIRST_PAUSE_MS);
+    // The screen is about to give way to the logout's.
+    if (this.logoutService.isLoggingOut) return pause(FIRST_PAUSE_MS);
     if (statusOf(error) === 0) return Promise.race([this.dialogs.presentNoInternetModal(), pause(FIRST_PAUSE_MS)]);
     const pauseMs = this.nextPauseMs;
     this.nextPauseMs = Math.min(2 * pauseMs, LONGEST_PAUSE_MS);

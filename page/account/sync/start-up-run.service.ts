@@ -28,6 +28,8 @@ import { SyncProgress } from './sync-progress';
 const OLDEST_MIGRATABLE_VERSION = 6;
 const SEARCH_INDEX_DELAY_MS = 500;
 
+type Step = () => unknown;
+
 /**
  * What every start of a signed-in device goes through. A request that the run cannot do without is insisted on: its
  * failure is shown and it is repeated (see `StartUpFailures`). Any other error shows an alert and repeats the whole run.
@@ -59,14 +61,15 @@ export class StartUpRun {
   private readonly logger = inject(LoggerService);
   private readonly destroyRef = inject(DestroyRef);
 
-  private readonly steps: (() => unknown)[] = [
+  private readonly steps: Step[] = [
     () => this.prepare(),
-    () => this.renewTokens(),
-    () => this.completeRegistration(),
-    () => this.resynchronisation.carryOut(),
+    // What is stored is read while the back end is asked.
+    () =>
+      Promise.all([
+        this.inOrder([() => this.renewTokens(), () => this.completeRegistration()]),
+        this.inOrder([() => this.resynchronisation.carryOut(), () => this.migrateDatabase(), () => this.loadWhatIsStored()]),
+      ]),
     () => this.offerUpdate(),
-    () => this.migrateDatabase(),
-    () => this.loadWhatIsStored(),
     () => this.refreshOwnAccount(),
     () => this.fetchSequence(),
     () => this.connect(),
@@ -78,10 +81,8 @@ export class StartUpRun {
   async run(): Promise<boolean> {
     const start = performance.now();
     try {
-      for (const step of this.steps) {
-        await step();
-        if (this.destroyRef.destroyed) return false;
-      }
+      await this.inOrder(this.steps);
+      if (this.destroyRef.destroyed) return false;
     } catch (error) {
       this.logger.error('DataSyncPage: the run failed', error);
       await this.failures.explain(error);
@@ -94,6 +95,14 @@ export class StartUpRun {
     return true;
   }
 
+  /** Ends early when the page is left. */
+  private async inOrder(steps: Step[]): Promise<void> {
+    for (const step of steps) {
+      await step();
+      if (this.destroyRef.destroyed) return;
+    }
+  }
+
   /** Shows "Initializing..." over an empty bar. */
   private async prepare(): Promise<void> {
     this.users.setCurrentUserId(this.auth.getUserId() ?? '');
@@ -103,6 +112,8 @@ export class StartUpRun {
     // Their workers start while the back end is asked, instead of one after another.
     for (const table of [this.db.versionTable, this.db.userTable, this.db.conversationTable, this.db.messageTable])
       table.warmUp();
+    // This rejects once more where the answer is needed.
+    void this.signalManager.hasIdentity().catch(() => undefined);
     await this.appInfo.requestAppInfoFromShell();
   }
 
