@@ -46,7 +46,8 @@ describe('MqttConnectorService', () => {
     expect(confirmed).not.toHaveBeenCalled();
 
     device.restart();
-    expect(await device.get(InboxJournal).entries()).toMatchObject([{ topic: 'my-desk/read', text: '{"messageId":"kept"}' }]);
+    await device.get(InboxJournal).open();
+    expect(device.get(InboxJournal).entries()).toMatchObject([{ topic: 'my-desk/read', text: '{"messageId":"kept"}' }]);
   });
 
   it('carries unconfirmed publications and changes of topics over a lost connection', async () => {

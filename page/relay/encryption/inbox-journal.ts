@@ -28,32 +28,31 @@ export class InboxJournal {
   private lastNumber?: number;
   private unwrittenRemovals = 0;
 
-  /** Resolves once the publication is durable: only then may the relay be told that it has arrived. */
+  /**
+   * Resolves once the publication is durable: only then may the relay be told that it has arrived. It is worked on at once all
+   * the same, since the relay sends it again should the program end before.
+   */
   async append(topic: string, text: string): Promise<void> {
     await this.rows.open();
     this.lastNumber = (this.lastNumber ?? this.highestStoredNumber()) + 1;
     const entry = { id: PREFIX + String(this.lastNumber).padStart(NUMBER_WIDTH, '0'), topic, text };
     this.rows.put(entry.id, entry);
+    this.appended$.next(entry);
     try {
       await this.rows.flush();
     } catch (error) {
       this.rows.remove(entry.id);
       throw error;
     }
-    this.appended$.next(entry);
   }
 
-  /** Settles once all that has arrived is durable, or could not be written. */
-  async settled(): Promise<void> {
-    await this.rows
-      .open()
-      .then(() => this.rows.flush())
-      .catch(() => undefined);
+  /** To be awaited before the entries are asked for. */
+  open(): Promise<void> {
+    return this.rows.open();
   }
 
   /** Oldest first. */
-  async entries(): Promise<JournalEntry[]> {
-    await this.rows.open();
+  entries(): JournalEntry[] {
     return this.ids().flatMap((id) => this.rows.get<JournalEntry>(id) ?? []);
   }
 

@@ -40,7 +40,7 @@ describe('InboxQueue', () => {
   }
 
   async function waitUntilWorkedOff(): Promise<void> {
-    await vi.waitFor(async () => expect(await device.get(InboxJournal).entries()).toEqual([]), { timeout: 10_000, interval: 5 });
+    await vi.waitFor(() => expect(device.get(InboxJournal).entries()).toEqual([]), { timeout: 10_000, interval: 5 });
     await device.get(SealedRows).flush();
   }
 
@@ -160,7 +160,7 @@ describe('InboxQueue', () => {
       handled.push(text);
       throw new Error('The database was deleted.');
     });
-    await arrive(envelope(ben, 'cut off'));
+    void arrive(envelope(ben, 'cut off')).catch(() => undefined);
     await waitUntilHandled('cut off');
     await device.get(DbOperationService).signalTable.getAllSignalData();
     expect(missed).toEqual([]);

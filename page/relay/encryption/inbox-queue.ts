@@ -100,7 +100,6 @@ export class InboxQueue {
 
   /** Settles when everything that had arrived is taken in, or has to wait. */
   async idle(): Promise<void> {
-    await this.journal.settled();
     while (this.isWorking) await this.lastWork;
   }
 
@@ -134,7 +133,8 @@ export class InboxQueue {
   }
 
   private async rereadJournal(): Promise<void> {
-    this.waiting = await this.journal.entries();
+    await this.journal.open();
+    this.waiting = this.journal.entries();
     this.mustRereadJournal = false;
     this.pausedSenders.clear();
     this.unreadableCount += this.journal.removeUnreadable();
