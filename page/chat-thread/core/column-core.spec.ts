@@ -230,7 +230,8 @@ describe('PhoneHistory', () => {
       let random = seed;
       const anyOld = () => onPhone[(random = (random * 48_271) % 2_147_483_647) % 70];
       const takeIn = async (record: RelayJson) => {
-        conversation.updateLastMessageObj(await messageTable.save(storedFormOf(record, null), conversation.lastMessageObj));
+        const last = conversation.lastMessageObj;
+        conversation.updateLastMessageObj(await messageTable.save(storedFormOf(record, null), { last }));
       };
       const editOld = () => takeIn({ ...anyOld(), quoteJson: { quoteType: QuoteType.edited } });
 

@@ -2,26 +2,29 @@ import { inject } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
 import { CallDurations } from '../channel/call-durations';
 import { DbWorkers } from '../channel/db-workers';
+import type { WorkerChannel } from '../channel/worker-channel';
 import type { RowFields, Rows, TableName } from '../stores';
-import type { DbArguments, DbOperationType, DbResult } from '../worker/operations';
+import type { DbArguments, DbOperationType, DbRequest, DbResult } from '../worker/operations';
 
 /**
- * The page's side of one store, with a worker of its own: calls to one table reach the store in their order, calls to
- * different tables in none. Every failure is logged. Writes pass it on and report it to the person; reads either pass it on
+ * The page's side of one store, mostly with a worker of its own: calls to one table reach the store in their order, calls
+ * to different tables in none. Every failure is logged. Writes pass it on and report it to the person; reads either pass it on
  * or answer an empty result, as each says. No method changes the record that it is given.
  */
 export abstract class WorkerTable<Name extends TableName> {
   protected readonly loggerService = inject(LoggerService);
   private readonly workers = inject(DbWorkers);
   private readonly durations = inject(CallDurations);
-  private readonly promiseWorker = this.workers.createChannel();
+  private readonly promiseWorker: WorkerChannel<DbRequest>;
   private writeCount = 0;
 
   protected constructor(
     readonly name: Name,
     /** What the table's log lines begin with. */
     private readonly logName: string,
-  ) {}
+  ) {
+    this.promiseWorker = this.workers.channelOf(name);
+  }
 
   /** Rises after each write, deletion by id and clearing, so that what is derived from the store can tell when it is old. */
   get revision(): number {

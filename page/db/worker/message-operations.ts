@@ -3,6 +3,7 @@ import {
   isUploadUnfinished,
   MessageStatus,
   type MessageStatusCounts,
+  type PendingPublication,
   READ_COUNT,
   type RelayJson,
 } from '@core/records';
@@ -14,7 +15,7 @@ import { byPrefixes, bySortingId, statusesOfConversation, statusesOfMessage } fr
 
 export interface MessageSave {
   payload: RelayJson;
-  query?: { last?: LastMessage };
+  query?: { last?: LastMessage; copies?: readonly PendingPublication[] };
 }
 
 /** A `convId` may also be the id of a thread's root, under which its replies lie. */
@@ -123,13 +124,17 @@ function isListOrRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null;
 }
 
-/** One after the other, since each may stand behind the one before it. Tells of each what it is given, and whether its text is new. */
+/**
+ * One after the other, since each may stand behind the one before it. The copies that are to leave are written down with their
+ * message, so that neither is ever there without the other. Tells of each what it is given, and whether its text is new.
+ */
 export function saveMessages(db: AppDatabase, saves: MessageSave[]): Promise<(StoredPlace & { hasNewText: boolean })[]> {
-  return db.transaction('rw', db.messages, async () => {
+  return db.transaction('rw', db.messages, db.pendingTasks, async () => {
     const saved = [];
     for (const { payload, query } of saves) {
       const row = await withPlace(db, payload, query?.last);
       const [found] = await db.putRows(TableName.messageDB, [row]);
+      if (query?.copies) await db.pendingTasks.bulkPut([...query.copies]);
       const { orderId, sortingId, hasGapAfter = found?.hasGapAfter } = row;
       saved.push({ orderId, sortingId, hasGapAfter, hasNewText: found?.msg !== row.msg });
     }

@@ -101,7 +101,7 @@ export class InboxProcessor {
   }
 
   private async store(message: RelayJson, conversation: Conversation | undefined): Promise<RelayJson> {
-    const row = await this.db.messageTable.save(message, conversation?.lastMessageObj);
+    const row = await this.db.messageTable.save(message, { last: conversation?.lastMessageObj });
     if (message.threadId) await this.threads.whenSaved(message.threadId);
     return row;
   }

@@ -24,12 +24,6 @@ import { type Addressee, getPendingTaskTableEntry, showsTick, targetsOf } from '
 /** What each copy adds to the record, in characters. */
 const ROOM_FOR_ADDRESS = 5000;
 
-/** A message whose copies are written down as pending tasks. Exactly one of the two members is to be called. */
-export interface PreparedPublication {
-  publish(): void;
-  cancel(): void;
-}
-
 /** No reader would take it, though the relay does. */
 export class MessageTooLongError extends Error {}
 
@@ -48,26 +42,25 @@ export class MessageService {
 
   /** Resolves once the pending tasks are stored: from then on the message will go out. Rejects when they cannot be. */
   async publishNewMessageToMqtt(record: RelayJson, conversation: Addressee): Promise<void> {
-    (await this.prepare(record, conversation)).publish();
+    const copies = this.copiesOf(record, conversation);
+    await this.pendingTasks.save(copies);
+    this.publish(record, conversation, copies);
   }
 
-  /** Stores the pending tasks and sends nothing yet. What waits of an earlier version of the message is withdrawn. */
-  async prepare(record: RelayJson, conversation: Addressee): Promise<PreparedPublication> {
+  /** One for each addressee, to be saved as pending tasks before the message is published. */
+  copiesOf(record: RelayJson, conversation: Addressee): PendingPublication[] {
     const { length } = JSON.stringify(updatePayloadBeforePublishing(record));
     if (length > MAX_RECORD_LENGTH - ROOM_FOR_ADDRESS)
       throw new MessageTooLongError(`${record.messageId} has ${length} characters`);
-    const tasks = targetsOf(record, conversation, this.users).map((target) => getPendingTaskTableEntry(record, target));
-    await this.pendingTasks.save(tasks);
-    return {
-      // Left to a replay, since an earlier version may have been withdrawn for this one.
-      cancel: () => this.pendingTasks.leave(tasks),
-      publish: () => {
-        this.logger.info(`MessageSending:- ${record.messageId} goes out in ${tasks.length} copies`);
-        void this.publishCopies(record, tasks);
-        if (quoteOf(record).deleteChat) return;
-        void this.conversationService.constructLastMessageForConversation(parseContentAndQuoteJson(record), conversation.id);
-      },
-    };
+    return targetsOf(record, conversation, this.users).map((target) => getPendingTaskTableEntry(record, target));
+  }
+
+  /** For copies that are saved and in the caller's hand. */
+  publish(record: RelayJson, conversation: Addressee, copies: readonly PendingPublication[]): void {
+    this.logger.info(`MessageSending:- ${record.messageId} goes out in ${copies.length} copies`);
+    void this.publishCopies(record, copies);
+    if (quoteOf(record).deleteChat) return;
+    void this.conversationService.constructLastMessageForConversation(parseContentAndQuoteJson(record), conversation.id);
   }
 
   /** Publishes the record for stored tasks in the caller's hand, and settles each. A message with nobody to go to is sent. */

@@ -342,12 +342,10 @@ describe('OutgoingMessages', () => {
     });
   });
 
-  it('rejects and sends nothing unless both message and copies are stored, but sends when only its tick is not', async () => {
+  it('rejects and sends nothing when it cannot be stored, but sends when only its tick is not', async () => {
     const client = await broker.accept();
-    for (const store of [TableName.messageDB, TableName.pendingTaskDB]) {
-      device.get(TestDatabase).failsWhen = ({ dbName }) => dbName === store;
-      await expect(outgoing().sendText(WITH_BEN, 'given back')).rejects.toThrow();
-    }
+    device.get(TestDatabase).failsWhen = ({ dbName }) => dbName === TableName.messageDB;
+    await expect(outgoing().sendText(WITH_BEN, 'given back')).rejects.toThrow();
     device.get(TestDatabase).failsWhen = () => false;
     await waitForTasks(0);
 

@@ -26,6 +26,7 @@ import { MessageInfoService } from '../receipts/message-info.service';
 import { MessageReactionService } from '../reactions/message-reaction.service';
 import { MessageThreadService } from '../threads/message-thread.service';
 import { MessageService } from './message.service';
+import { PendingTasks } from './pending-tasks';
 import { editRecord, newTextRecord, noteEditRecord, type Origin, originOf, quoteFor, tombstoneRecord } from './outgoing-records';
 import { type Addressee, showsTick } from './publication-rules';
 
@@ -51,6 +52,7 @@ export interface DraftOptions extends TextOptions {
 @Injectable({ providedIn: 'root' })
 export class OutgoingMessages {
   private readonly messageService = inject(MessageService);
+  private readonly pendingTasks = inject(PendingTasks);
   private readonly messageInfoService = inject(MessageInfoService);
   private readonly threadService = inject(MessageThreadService);
   private readonly reactionService = inject(MessageReactionService);
@@ -182,32 +184,22 @@ export class OutgoingMessages {
     return this.mentionNames.setMentionUsersTargetAndSenderInfo(whole);
   }
 
-  /**
-   * The copies are written down before the message is: should the program end in between, they find no message and are
-   * dropped. The other way round, a message would stand there as pending and never leave.
-   */
   private async storeAndPublish(record: RelayJson, conversation: Addressee, toStore = record): Promise<RelayJson> {
-    const publication = await this.messageService.prepare(record, conversation);
-    let row: RelayJson;
-    try {
-      const isNew = !toStore.orderId;
-      row = await this.db.messageTable.save({ ...parseContentAndQuoteJson(toStore), ...(isNew && { isOnItsWay: true }) });
-    } catch (error) {
-      publication.cancel();
-      throw error;
-    }
+    const copies = this.messageService.copiesOf(record, conversation);
+    const message = { ...parseContentAndQuoteJson(toStore), ...(!toStore.orderId && { isOnItsWay: true }) };
+    const row = await this.pendingTasks.save(copies, () => this.db.messageTable.save(message, { copies }));
     await this.startReceipts(row).catch((error: unknown) => {
       this.logger.error(`OutgoingMessages: the receipts of ${row.messageId} could not be stored`, error);
     });
     this.connector.messageStatusAlreadyUpdated.delete(row.messageId);
-    publication.publish();
+    this.messageService.publish(record, conversation, copies);
     return row;
   }
 
   private async startReceipts(row: RelayJson): Promise<void> {
     await this.messageInfoService.resetMsgStatusForEditedAndDeletedMsg(row);
-    if (!showsTick(row) || isTombstone(row)) return;
-    await this.messageInfoService.saveOwnMessageStatus(row, MessageStatus.pending);
+    // The marks of a message are set in their order, so its copies need not wait for this one.
+    if (showsTick(row) && !isTombstone(row)) void this.messageInfoService.saveOwnMessageStatus(row, MessageStatus.pending);
   }
 
   /** The caller's copy may be older than a change that was still on the road. */

@@ -22,12 +22,16 @@ export class PendingTasks {
   /** Tasks that somebody in this run has in hand, by id. A replay leaves them alone. */
   private readonly inHand = new Map<string, TaskInHand>();
 
-  /** The tasks are in the caller's hand until it calls `finish` or `leave`, or until others of the same ids take their place. */
-  async save(tasks: readonly PendingTask[]): Promise<void> {
-    if (tasks.length === 0) return;
+  /**
+   * The tasks are in the caller's hand until it calls `finish` or `leave`, or until others of the same ids take their place.
+   * `write` is for a caller that stores them together with something else.
+   */
+  async save(tasks: readonly PendingTask[]): Promise<void>;
+  async save<Result>(tasks: readonly PendingTask[], write: () => Promise<Result>): Promise<Result>;
+  async save(tasks: readonly PendingTask[], write = () => this.table.bulkPut(tasks)): Promise<unknown> {
     this.take(tasks);
     try {
-      await this.table.bulkPut(tasks);
+      return await write();
     } catch (error) {
       this.leave(tasks);
       throw error;

@@ -5,6 +5,7 @@ import { DbOperationService } from '@db/db-operation.service';
 import { Subject } from 'rxjs';
 import { KeyedQueue } from '../keyed-queue';
 import { MessageService } from '../outgoing/message.service';
+import { PendingTasks } from '../outgoing/pending-tasks';
 import type { Addressee } from '../outgoing/publication-rules';
 import { NO_REACTIONS, reactionRowOf, type ReactionSummary, removalOf, storedReactionOf, withReaction } from './reaction-rules';
 
@@ -19,6 +20,7 @@ export class MessageReactionService {
   private readonly db = inject(DbOperationService);
   private readonly users = inject(UserState);
   private readonly messageService = inject(MessageService);
+  private readonly pendingTasks = inject(PendingTasks);
 
   /** Ids of messages whose summaries changed. */
   readonly reactionsUpdated$ = new Subject<string[]>();
@@ -63,13 +65,14 @@ export class MessageReactionService {
         quoteJson: { ...quoteOf(record), quoteType: QuoteType.replied, contentText: requested.text },
       };
       const reaction = stored?.type === QuoteType.replied ? removalOf(addition, stored.messageId) : addition;
-      const publication = await this.messageService.prepare(reaction, conversation);
+      const copies = this.messageService.copiesOf(reaction, conversation);
+      await this.pendingTasks.save(copies);
       let isKept = false;
       try {
         isKept = await this.store(reaction);
       } finally {
-        if (isKept) publication.publish();
-        else publication.cancel();
+        if (isKept) this.messageService.publish(reaction, conversation, copies);
+        else this.pendingTasks.leave(copies);
       }
     });
   }

@@ -1,5 +1,5 @@
 import { type Observable, Subject } from 'rxjs';
-import { MessageContentType, type RelayJson } from '@core/records';
+import { MessageContentType, type PendingPublication, type RelayJson } from '@core/records';
 import { type HistoryBound, messageRange, TableName } from '../../stores';
 import type { Deletion } from '../../worker/deletion-operations';
 import type { LastMessage } from '../../worker/message-places';
@@ -37,11 +37,14 @@ export class MessageTable extends WorkerTable<TableName.messageDB> {
   /**
    * Stores, announces and answers the record in its stored form, even when the store has kept a newer one in its place. One
    * without an order id gets its place now; `last` is the conversation's last message, which need not be stored here. A record
-   * without a sequence id is not announced.
+   * without a sequence id is not announced. The `copies` that are to leave are stored with it, or neither is.
    */
-  async save(record: RelayJson, last?: LastMessage): Promise<RelayJson> {
+  async save(
+    record: RelayJson,
+    { last, copies }: { last?: LastMessage; copies?: readonly PendingPublication[] } = {},
+  ): Promise<RelayJson> {
     if (this.warnsOfNothing(record)) return record;
-    const { hasNewText, ...place } = await this.write('saveMessage', { payload: record, query: { last } }, INSERT_FAILED);
+    const { hasNewText, ...place } = await this.write('saveMessage', { payload: record, query: { last, copies } }, INSERT_FAILED);
     const row: RelayJson = { ...record, ...place, readCount: 0, deliveredCount: 0 };
     delete row.messageStatus;
     if (row.sequenceId) this.announce(row, hasNewText);
