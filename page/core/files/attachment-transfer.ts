@@ -17,7 +17,7 @@ export interface TransferOptions {
 export class FileTooLarge extends Error {}
 
 const EXPIRED = 403;
-const PIECE_BYTES = 4 * 1024 * 1024;
+const PIECE_BYTES = 1024 * 1024;
 
 /** Where a message's file lies in the storage; empty when it has no such file. */
 export function addressOf(message: RelayJson, kind: MediaType): string {
@@ -61,26 +61,29 @@ async function request(address: string, signal?: AbortSignal): Promise<Response>
 }
 
 /**
- * Counts the bytes as they come, since a storage may tell a false size, or none. The browser gets them piece by piece, so that
- * the page never holds a large file.
+ * Counts the bytes as they come, since a storage may tell a false size, or none. They are all read into the same piece of
+ * memory, and the browser takes them from there, so that the page never holds a large file.
  */
 async function bodyOf({ headers, body }: Response, { onProgress, isTooLarge }: TransferOptions): Promise<Blob> {
   const total = Number(headers.get('content-length')) || undefined;
   const pieces: Blob[] = [];
-  let chunks: Uint8Array<ArrayBuffer>[] = [];
-  const reader = body?.getReader();
-  let loaded = 0;
+  const reader = body?.getReader({ mode: 'byob' });
+  let [memory, filled, loaded] = [new ArrayBuffer(PIECE_BYTES), 0, 0];
   try {
     for (;;) {
       if (isTooLarge?.(Math.max(loaded, total ?? 0))) throw new FileTooLarge('The file is larger than it may be');
-      const part = await reader?.read();
-      if (!part?.value) return new Blob([...pieces, ...chunks]);
-      chunks.push(part.value);
-      loaded += part.value.length;
-      if (loaded >= (pieces.length + 1) * PIECE_BYTES) {
-        pieces.push(new Blob(chunks));
-        chunks = [];
+      const part = await reader?.read(new Uint8Array(memory, filled));
+      if (part?.value) {
+        memory = part.value.buffer;
+        filled += part.value.length;
+        loaded += part.value.length;
       }
+      const isWhole = !part || part.done;
+      if (isWhole || filled === PIECE_BYTES) {
+        pieces.push(new Blob([new Uint8Array(memory, 0, filled)]));
+        filled = 0;
+      }
+      if (isWhole) return new Blob(pieces);
       onProgress?.({ loaded, total });
     }
   } finally {

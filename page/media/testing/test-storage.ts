@@ -35,7 +35,9 @@ export class TestStorage {
     const key = await crypto.subtle.importKey('raw', KEY, 'AES-GCM', false, ['encrypt']);
     const body = new Uint8Array(await crypto.subtle.encrypt({ name: 'AES-GCM', iv: IV }, key, this.file));
     if (answer === 'changed-byte') body[0] ^= 1;
-    if (answer === 'endless') return new Response(new ReadableStream({ pull: (output) => output.enqueue(new Uint8Array(1e6)) }));
+    if (answer === 'endless') {
+      return new Response(new ReadableStream({ type: 'bytes', pull: (output) => output.enqueue(new Uint8Array(1e6)) }));
+    }
     return new Response(body, { headers: answer === 'huge' ? { 'content-length': '1000000000' } : {} });
   }
 }

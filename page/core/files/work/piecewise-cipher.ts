@@ -30,7 +30,7 @@ async function work(
   rawKey: Bytes,
   iv: Bytes,
   ciphertextOf: (read: Bytes, written: Bytes) => Bytes,
-  blocksInPiece = 262_144,
+  blocksInPiece = 65_536,
 ): Promise<{ pieces: Blob[]; tag: Bytes }> {
   const key = await crypto.subtle.importKey('raw', rawKey, 'AES-CTR', false, ['encrypt']);
   const apply = async (counter: Bytes, bytes: Uint8Array) =>
