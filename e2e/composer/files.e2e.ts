@@ -387,7 +387,10 @@ async function confirmAlert(text: string): Promise<void> {
 }
 
 async function quickAction(message: RelayJson, name: string): Promise<void> {
-  await rowOf(message).locator('.vm-text').hover();
+  // The buttons stand beside the bubble's upper edge, which may be out of sight when its text is not.
+  await rowOf(message)
+    .locator('.vm-bubble')
+    .hover({ position: { x: 30, y: 2 } });
   await button(rowOf(message), name).click();
 }
 
