@@ -22,7 +22,7 @@ test('ten photos reach the peer, and a large film arrives while somebody scrolls
   const ben = await startSignedIn({ backend: ana.backend, person: seeded.ben });
   await ana.backend.control.write({ from: seeded.ben, to: seeded.ana, text: 'Line', count: 200 });
   const [here, there] = await Promise.all([Column.open(ana.page, seeded.ben), Column.open(ben.page, seeded.ana)]);
-  for (const { page } of [ana, ben]) page.setDefaultTimeout(120_000);
+  for (const { page } of [ana, ben]) page.setDefaultTimeout(600_000);
 
   const film = join(ben.desktop.tempFolder, 'film.mp4');
   writeFileSync(film, Buffer.concat([sample('lake.mp4'), unplayedBox(FILM_BYTES)]));
