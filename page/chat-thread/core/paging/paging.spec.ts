@@ -11,6 +11,7 @@ import { provideTestDatabase } from '@db/testing/test-database';
 import { ChatThreadState } from '../chat-thread-state';
 import { ChatType } from '../column-ids';
 import { ReadReceipts } from '../receipts/read-receipts';
+import { UnreadDivider } from '../receipts/unread-divider';
 import { ColumnScroll } from '../window/column-scroll';
 import { MessageWindow } from '../window/message-window';
 import { ChangeQueue } from './change-queue';
@@ -33,6 +34,7 @@ async function columnOver(count: number) {
       LatestMessages,
       ChangeQueue,
       { provide: ReadReceipts, useValue: { countAsSeen: () => undefined } },
+      { provide: UnreadDivider, useValue: { firstUnreadOffScreen: () => null } },
     ],
   });
   const [state, window] = [TestBed.inject(ChatThreadState), TestBed.inject(MessageWindow)];
