@@ -4,6 +4,7 @@ import type {
   ConversationRow,
   DownloadState,
   DraftRecord,
+  HeldSinceRecord,
   MediaRecord,
   MessageStatusRecord,
   PendingTask,
@@ -51,7 +52,7 @@ export interface Rows {
   contacts: ContactRecord;
   users: User;
   medias: MediaRecord;
-  versions: VersionRecord;
+  versions: VersionRecord | HeldSinceRecord;
   downloads: DownloadState;
   msgStatus: MessageStatusRecord;
   pendingTasks: PendingTask;

@@ -65,7 +65,10 @@ export class Resynchronisation {
     await Promise.all([
       conversationTable.clear(),
       pendingTaskTable.bulkDelete(tasks.filter((task) => task.query !== PendingTaskQuery.pendingMsgPublish).map(({ id }) => id)),
-      messageTable.clear().then(() => messageTable.bulkPut([...messages.filter((row) => !!row), ...uploads])),
+      messageTable
+        .clear()
+        .then(() => messageTable.noteHeldSince())
+        .then(() => messageTable.bulkPut([...messages.filter((row) => !!row), ...uploads])),
       messageStatusTable.clear().then(() => messageStatusTable.bulkPut(statuses.filter((row) => !!row))),
     ]);
   }

@@ -219,14 +219,18 @@ describe('PhoneHistory', () => {
   });
 
   it.each([1, 2, 3, 4])(
-    'shows no gap and reaches every message, whichever old ones were edited on the first day (%i)',
+    'shows no gap and reaches every message, whichever old ones were edited or held up on the first day (%i)',
     async (seed) => {
       const { conversation, upstream, payloads } = await openColumn();
       const [history, paging] = [TestBed.inject(PhoneHistory), TestBed.inject(MessagePaging)];
       const [list, { messageTable }] = [TestBed.inject(ConversationService), TestBed.inject(DbOperationService)];
       const lastQuery = () =>
         upstream.mock.calls.map(([content]) => content).findLast(({ messageType }) => messageType === RelayMessageType.query)!;
-      const onPhone = Array.from({ length: 80 }, (_, index) => fromAna(index + 1, { createAt: (index + 1) * 3_600_000 }));
+      await messageTable.noteHeldSince();
+      const signIn = Date.now();
+      const onPhone = Array.from({ length: 80 }, (_, index) =>
+        fromAna(index + 1, { createAt: signIn + (index - 75) * 3_600_000 }),
+      );
       let random = seed;
       const anyOld = () => onPhone[(random = (random * 48_271) % 2_147_483_647) % 70];
       const takeIn = async (record: RelayJson) => {
@@ -236,12 +240,13 @@ describe('PhoneHistory', () => {
       const editOld = () => takeIn({ ...anyOld(), quoteJson: { quoteType: QuoteType.edited } });
 
       await editOld();
-      await editOld();
+      await takeIn(anyOld());
       for (const message of onPhone.slice(75, 78)) await takeIn(message);
       list.publishConversationQueryToRelay();
       const answer = { messageId: lastQuery().messageId, senderId: 'desk', messageType: RelayMessageType.response };
       await list.processConversationsQueryResponse({ ...answer, payloads: [{ id: 'ana', lastMessageObj: onPhone[77] }] });
       await editOld();
+      await takeIn(anyOld());
       for (const message of onPhone.slice(78)) await takeIn(message);
 
       while (history.mayHaveMore()) {

@@ -102,10 +102,18 @@ describe('data migrations', () => {
       testMessage(51, { createAt: 5 * day + 20_000 }),
       testMessage(52, { createAt: 5 * day + 10_000 }),
       testMessage(3, { createAt: 6 * day, msg: 'From a newcomer' }),
+      testMessage(20, { ...old, createAt: day, conversationRefId: 'other' }),
+      testMessage(21, {
+        createAt: day,
+        conversationRefId: 'other',
+        isEdited: true,
+        msg: 'The last one, edited after it was fetched',
+      }),
     ];
     await db.messageTable.bulkPut(rows.map((record) => toStoredMessage(record)));
     const asked = { olderMessageNotFound: true, oldestMsgSyncCompleted: true };
-    for (const id of ['chat', 'other']) await db.conversationTable.save({ id, ...asked });
+    await db.conversationTable.save({ id: 'chat', ...asked });
+    await db.conversationTable.save({ id: 'other', ...asked, lastMessageObj: { messageId: 'm021' } });
     await db.versionTable.updateDBVersion(8);
     await db.performDbMigration();
 

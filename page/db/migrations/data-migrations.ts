@@ -36,6 +36,7 @@ export class DataMigrations {
     8: () => this.migrateTo_v8(),
     9: () => this.migrateTo_v9(),
     10: () => this.migrateTo_v10(),
+    11: () => this.messageTable.noteHeldSince(),
   };
 
   constructor(
@@ -76,6 +77,7 @@ export class DataMigrations {
       return NOT_REQUIRED;
     }
     if (installed === 0) {
+      await this.messageTable.noteHeldSince();
       await this.versionTable.updateDBVersion(latest);
       return COMPLETED;
     }

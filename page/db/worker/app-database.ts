@@ -37,6 +37,7 @@ export class AppDatabase extends Dexie {
   declare readonly conversations: Table<Rows['conversations'], string>;
   declare readonly users: Table<Rows['users'], string>;
   declare readonly medias: Table<Rows['medias'], string>;
+  declare readonly versions: Table<Rows['versions'], string>;
   declare readonly msgStatus: Table<Rows['msgStatus'], string>;
   declare readonly pendingTasks: Table<Rows['pendingTasks'], string>;
   declare readonly signalStore: Table<Rows['signalStore'], string>;

@@ -10,7 +10,7 @@ import {
 import { type KeyRange, messageRange, PAGE_SIZE, TableName } from '../stores';
 import type { AppDatabase } from './app-database';
 import { type LastMessage, markGapBefore, settlePlace, type StoredPlace, withPlace } from './message-places';
-import { repairOrder } from './order-repair';
+import { noteHeldSince, repairOrder } from './order-repair';
 import { byPrefixes, bySortingId, statusesOfConversation, statusesOfMessage } from './queries';
 
 export interface MessageSave {
@@ -25,6 +25,7 @@ export function messageOperations(db: AppDatabase) {
     /** Gives a new message its place: see `withPlace`. */
     saveMessage: async (save: MessageSave) => (await saveMessages(db, [save]))[0],
 
+    noteHeldSince: () => noteHeldSince(db),
     repairOrder: () => repairOrder(db),
     settlePlace: ({ query }: { query: { messageId: string } }) => settlePlace(db, query.messageId),
     markGapBefore: ({ payload }: { payload: RelayJson }) => markGapBefore(db, payload),
@@ -129,7 +130,7 @@ function isListOrRecord(value: unknown): value is Record<string, unknown> {
  * message, so that neither is ever there without the other. Tells of each what it is given, and whether its text is new.
  */
 export function saveMessages(db: AppDatabase, saves: MessageSave[]): Promise<(StoredPlace & { hasNewText: boolean })[]> {
-  return db.transaction('rw', db.messages, db.pendingTasks, async () => {
+  return db.transaction('rw', db.messages, db.pendingTasks, db.versions, async () => {
     const saved = [];
     for (const { payload, query } of saves) {
       const row = await withPlace(db, payload, query?.last);

@@ -4,6 +4,7 @@ import { testMessage } from '../testing/rows';
 import { AppDatabase } from './app-database';
 import { saveMessages } from './message-operations';
 import { type LastMessage, settlePlace } from './message-places';
+import { repairOrder } from './order-repair';
 
 const CLOCK_ERROR_MS = 30_000;
 
@@ -98,3 +99,32 @@ it.each([6, 11, 29, 43])(
     }
   },
 );
+
+const SIGN_IN = 1_700_000_000_000;
+const DAY = 86_400_000;
+
+/** "list" is the phone's list of conversations. */
+it.each([
+  ['held up for days', { createAt: SIGN_IN - 3 * DAY }, ['it', 'next', 'list'], true],
+  ['held up for days', { createAt: SIGN_IN - 3 * DAY }, ['next', 'list', 'it'], true],
+  ['edited after it was sent', { createAt: SIGN_IN - 3 * DAY, isEdited: true }, ['it', 'next', 'list'], true],
+  ['the last one, and edited', { createAt: SIGN_IN - 3 * DAY, isEdited: true }, ['it', 'list', 'next'], false],
+  ['written just now by a slow clock', { createAt: SIGN_IN - 20_000 }, ['it', 'next', 'list'], false],
+  ['overtaken by an answer just after the sign-in', { createAt: SIGN_IN + 5_000 }, ['next', 'list', 'it'], false],
+  ['held up since this device signed in', { createAt: SIGN_IN + DAY }, ['next', 'list', 'it'], false],
+])('a message that is %s (%o) and comes in the order %o has lost its neighbours: %s', async (_, fields, order, isAlone) => {
+  const db = new AppDatabase({ indexedDB: new IDBFactory(), IDBKeyRange });
+  await db.versions.put({ id: 'heldSince', time: SIGN_IN });
+  const messages = { it: testMessage(1, fields), next: testMessage(2, { createAt: SIGN_IN + 2 * DAY }) };
+  let last: LastMessage | undefined;
+  for (const step of order) {
+    if (step === 'list') {
+      await repairOrder(db);
+      continue;
+    }
+    const payload = messages[step as keyof typeof messages];
+    await saveMessages(db, [{ payload, query: { last } }]);
+    last = payload;
+  }
+  expect(!!(await db.messages.get('m001'))?.hasGapAfter).toBe(isAlone);
+});

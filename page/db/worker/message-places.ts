@@ -4,8 +4,6 @@ import {
   isThreadReply,
   MessageContentType,
   orderIdBehind,
-  quoteOf,
-  QuoteType,
   type RelayJson,
   sortingBase,
   standsAfter,
@@ -20,7 +18,7 @@ export type LastMessage = Partial<RelayJson>;
 /** What the store settles of a message. */
 export type StoredPlace = Pick<RelayJson, 'orderId' | 'sortingId' | 'hasGapAfter'>;
 
-/** Clocks differ by less. What is older than its successor by more was held up on its way. */
+/** Clocks differ by less. */
 export const MOST_CLOCK_ERROR_MS = 60_000;
 
 /** A copy with order and sorting id and without receipts. Reactions get no sorting id, which keeps them out of every page. */
@@ -34,8 +32,8 @@ export function toStoredMessage(record: RelayJson, previous?: LastMessage): Rela
 }
 
 /**
- * A record that has a place keeps it; a new one goes behind the newest message that it follows. One that is older than all
- * that is held here has lost its neighbours: the phone alone knows what was written between it and the next message.
+ * A record that has a place keeps it; a new one goes behind the newest message that it follows. One from before this device's
+ * time comes without its neighbours: the phone alone knows what was written between it and the next message.
  */
 export async function withPlace(db: AppDatabase, record: RelayJson, last: LastMessage | undefined): Promise<RelayJson> {
   if (record.orderId) return toStoredMessage(record);
@@ -48,8 +46,12 @@ export async function withPlace(db: AppDatabase, record: RelayJson, last: LastMe
   // Far from its neighbours, a message says nothing of how far the others have counted since.
   if (!last?.messageId || last.messageId === record.messageId) return toStoredMessage(record, record.from ? previous : undefined);
   // One that is held was looked at above, and passed over if it is still on its way.
-  if (followsMessage(record, last)) return toStoredMessage(record, (await db.messages.get(last.messageId)) ? previous : last);
-  return { ...toStoredMessage(record, previous), ...(isFromBefore(record, last) && { hasGapAfter: true }) };
+  const isLastHeld = !!(await db.messages.get(last.messageId));
+  if (followsMessage(record, last)) return toStoredMessage(record, isLastHeld ? previous : last);
+  // Two who write at the same moment just after the sign-in hide nothing of each other; an edit that comes alone is older.
+  const beginning = (await heldSince(db)) + (record.isEdited ? MOST_CLOCK_ERROR_MS : 0);
+  const hasGapAfter = !isThreadReply(record) && (!isLastHeld || record.createAt < beginning);
+  return { ...toStoredMessage(record, previous), ...(hasGapAfter && { hasGapAfter }) };
 }
 
 /**
@@ -64,17 +66,22 @@ export async function settlePlace(db: AppDatabase, messageId: string): Promise<R
   return orderId === message.orderId ? undefined : db.messages.get(messageId);
 }
 
-/** Unless the message is held here, nothing joins on to those that stand before it. */
-export async function markGapBefore(db: AppDatabase, message: RelayJson): Promise<void> {
-  if (await db.messages.get(message.messageId)) return;
+/** Unless the message is held here, nothing joins on to those that stand before it. Answers the row that is now followed by a gap. */
+export async function markGapBefore(db: AppDatabase, message: RelayJson): Promise<RelayJson | undefined> {
+  if (await db.messages.get(message.messageId)) return undefined;
   const previous = await newestWhere(db, message, (row) => standsAfter(toStoredMessage(message), row));
-  if (previous) await db.messages.update(previous.messageId, { hasGapAfter: true });
+  return previous && !previous.hasGapAfter ? markGapAfter(db, previous.messageId) : undefined;
 }
 
-/** Replies have no part in it: a thread shows whatever is held of it. */
-function isFromBefore(record: RelayJson, last: LastMessage): boolean {
-  if (isThreadReply(record)) return false;
-  return quoteOf(record).quoteType === QuoteType.edited || record.createAt < (last.createAt ?? 0) - MOST_CLOCK_ERROR_MS;
+export async function markGapAfter(db: AppDatabase, messageId: string): Promise<RelayJson | undefined> {
+  await db.messages.update(messageId, { hasGapAfter: true });
+  return db.messages.get(messageId);
+}
+
+/** The time that this device has been signed in, as long as its store was not emptied. */
+export async function heldSince(db: AppDatabase): Promise<number> {
+  const noted = await db.versions.get('heldSince');
+  return noted?.id === 'heldSince' ? noted.time : 0;
 }
 
 /** Among the messages beside which the record is stored. */

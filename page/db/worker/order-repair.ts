@@ -1,6 +1,14 @@
-import { generateMessageOrderId, isThreadReply, isTombstone, placedSequenceId, type RelayJson, sortingBase } from '@core/records';
+import {
+  generateMessageOrderId,
+  isThreadReply,
+  isTombstone,
+  MessageContentType,
+  placedSequenceId,
+  type RelayJson,
+  sortingBase,
+} from '@core/records';
 import type { AppDatabase } from './app-database';
-import { MOST_CLOCK_ERROR_MS } from './message-places';
+import { MOST_CLOCK_ERROR_MS, heldSince, markGapAfter } from './message-places';
 
 interface Seen {
   id: string;
@@ -18,30 +26,44 @@ interface Seen {
 
 /**
  * For rows of the time when each sender's own count gave a message its place, and for those of a new device that came before
- * the phone's list of conversations. Those that sank below clearly older ones are lifted. Where an old message was stored for
- * its edit alone, the gap behind it is marked. And the phone is asked once more for whatever it was said to lack.
+ * the phone's list of conversations. Those that sank below clearly older ones are lifted. Where a message from before this
+ * device's time was stored alone, the gap behind it is marked. And the phone is asked once more for whatever it was said to lack.
  */
-export function repairOrder(db: AppDatabase): Promise<{ moved: number; gaps: number }> {
-  return db.transaction('rw', db.messages, db.conversations, async () => {
-    const messages: Seen[] = [];
-    await db.messages
-      .where('sortingId')
-      .above('')
-      .each((row) => void messages.push(seen(row)));
-    const [sunk, alone] = [sunkMessages(messages), storedForTheirEdit(messages)];
+export function repairOrder(db: AppDatabase): Promise<{ moved: number; gaps: RelayJson[] }> {
+  return db.transaction('rw', db.messages, db.conversations, db.versions, async () => {
+    const messages = await seenMessages(db);
+    const since = (await heldSince(db)) || firstArrival(messages);
+    const [sunk, alone] = [sunkMessages(messages), storedAlone(messages, since, await endingElsewhere(db, messages))];
 
     for (const { id, key, sequenceId, createAt } of sunk) {
       const orderId = generateMessageOrderId(sequenceId, createAt);
       await db.messages.update(id, { orderId, sortingId: `${key}_${orderId}` });
     }
-    for (const { id } of alone) await db.messages.update(id, { hasGapAfter: true });
+    const gaps = await Promise.all(alone.map(({ id }) => markGapAfter(db, id)));
     const broken = new Set(alone.map(({ conversationId }) => conversationId));
     await db.conversations.toCollection().modify((conversation) => {
       delete conversation.olderMessageNotFound;
       if (broken.has(conversation.id)) delete conversation.oldestMsgSyncCompleted;
     });
-    return { moved: sunk.length, gaps: alone.length };
+    return { moved: sunk.length, gaps: gaps.filter((row) => !!row) };
   });
+}
+
+/** For an empty store that is about to receive, and for one of the time before this was noted. */
+export function noteHeldSince(db: AppDatabase): Promise<void> {
+  return db.transaction('rw', db.messages, db.versions, async () => {
+    const time = Math.min(firstArrival(await seenMessages(db)), Date.now());
+    await db.versions.put({ id: 'heldSince', time });
+  });
+}
+
+async function seenMessages(db: AppDatabase): Promise<Seen[]> {
+  const messages: Seen[] = [];
+  await db.messages
+    .where('sortingId')
+    .above('')
+    .each((row) => void messages.push(seen(row)));
+  return messages;
 }
 
 /** With the sequence id under which each belongs: that of the highest among those clearly written before it. */
@@ -62,24 +84,33 @@ function sunkMessages(messages: Seen[]): Seen[] {
   return sunk;
 }
 
-/**
- * Whatever came by itself was written after this device had signed in; only an edit brings a message from before. Where the
- * phone's history has brought the next message, it has brought all between them as well.
- */
-function storedForTheirEdit(messages: Seen[]): Seen[] {
-  // An own "Message was deleted" counts as live, whatever its message was.
-  const kept = messages.filter(({ isDeleted }) => !isDeleted);
-  const arrivals = kept.filter(({ isLive, isEdited }) => isLive && !isEdited);
-  const signedInAt = arrivals.reduce((first, { createAt }) => Math.min(first, createAt), Infinity);
-  if (signedInAt === Infinity) return [];
-  const isOldEdit = ({ isLive, isEdited, isReply, createAt }: Seen) =>
-    isLive && isEdited && !isReply && createAt < signedInAt - MOST_CLOCK_ERROR_MS;
+/** An edit brings a message from before, and an own "Message was deleted" counts as live, whatever its message was. */
+function firstArrival(messages: Seen[]): number {
+  const arrivals = messages.filter(({ isLive, isEdited, isDeleted }) => isLive && !isEdited && !isDeleted);
+  return arrivals.reduce((first, { createAt }) => Math.min(first, createAt), Infinity);
+}
 
+/** The conversations whose last message is known but not stored. */
+async function endingElsewhere(db: AppDatabase, messages: Seen[]): Promise<Set<string>> {
+  const ids = new Set(messages.map(({ id }) => id));
+  const ending = await db.conversations
+    .filter(
+      ({ lastMessageObj: last }) =>
+        !!last?.messageId && last.contentType !== MessageContentType.reaction && !ids.has(last.messageId),
+    )
+    .primaryKeys();
+  return new Set(ending);
+}
+
+/** Where the phone's history has brought the next message, it has brought all between them as well. */
+function storedAlone(messages: Seen[], since: number, endingElsewhere: Set<string>): Seen[] {
+  const isFromBefore = ({ createAt, isEdited }: Seen) =>
+    createAt < since + (isEdited ? MOST_CLOCK_ERROR_MS : -MOST_CLOCK_ERROR_MS);
   const alone: Seen[] = [];
   let next: Seen | undefined;
-  for (const message of kept.toReversed()) {
-    if (!isOldEdit(message)) next = message;
-    else if (next?.key !== message.key || next.isLive) alone.push(message);
+  for (const message of messages.filter(({ isDeleted }) => !isDeleted).toReversed()) {
+    if (!message.isLive || message.isReply || !isFromBefore(message)) next = message;
+    else if (next?.key === message.key ? next.isLive : endingElsewhere.has(message.key)) alone.push(message);
   }
   return alone;
 }

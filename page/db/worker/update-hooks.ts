@@ -35,7 +35,7 @@ function mergeMessage(stored: RelayJson, written: RelayJson): RelayJson {
   const merged = isStaleMessage(stored, written) ? refuse(stored, written) : { ...written };
   if (stored.isThumbExists && firstThumbUrl(stored) === firstThumbUrl(written)) merged.isThumbExists = true;
   if (stored.sequenceId && written.sequenceId) merged.sequenceId = Math.min(stored.sequenceId, written.sequenceId);
-  for (const mark of ['hasGapAfter', 'isOnItsWay'] as const) {
+  for (const mark of ['hasGapAfter', 'isOnItsWay', 'isSynced'] as const) {
     const value = written[mark] ?? stored[mark];
     if (value !== undefined) merged[mark] = value;
   }

@@ -88,6 +88,7 @@ export class ChangeQueue {
     const place = this.window.placeOf(message);
     if (isLoaded) {
       if (place === 'inside') this.window.checkStateAndPushMessagesIntoChats(message);
+      else if (this.window.isCutOff(message)) this.paging.beginBehind(message);
       else this.window.drop(message.messageId);
       return;
     }

@@ -150,6 +150,12 @@ export class MessagePaging {
     }
   }
 
+  /** A gap has turned up after a message of the window, which now begins behind it. */
+  beginBehind(message: RelayJson): void {
+    this.window.dropUpTo(message);
+    this.state.isOldestMsgLoadedFromDb.set(true);
+  }
+
   /** Messages older than the window have been stored: its upper end is open again. */
   async showNewlyStoredOlder(): Promise<void> {
     const isCurrent = this.state.sameSwitch();

@@ -166,6 +166,11 @@ export class MessageWindow {
     if (this.rowsById().has(messageId)) this.rows.update((rows) => rows.filter((row) => row().messageId !== messageId));
   }
 
+  /** Takes the message and all before it off the screen. */
+  dropUpTo(message: RelayJson): void {
+    this.rows.update((rows) => rows.filter((row) => sortKeyOf(row()) > sortKeyOf(message)));
+  }
+
   clear(): void {
     this.rows.set([]);
     this.attachments.clear();

@@ -56,6 +56,12 @@ export interface VersionRecord {
   version: number;
 }
 
+/** Since when this device holds whatever is written. What is older lies on the phone, and comes here piece by piece. */
+export interface HeldSinceRecord {
+  id: 'heldSince';
+  time: number;
+}
+
 /** One attempt to save an attachment to the disk. */
 export interface DownloadState {
   id: string;

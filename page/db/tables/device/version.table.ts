@@ -11,7 +11,7 @@ export class VersionTable extends WorkerTable<TableName.versionDB> {
   /** 0 in a new database. */
   async getInstalledDbVersion(): Promise<number> {
     const row = await this.send('get', { query: { id: 'dbVersion' } }, 'VersionTable:- error in getInstalledDbVersion took');
-    return row?.version ?? 0;
+    return row?.id === 'dbVersion' ? row.version : 0;
   }
 
   updateDBVersion(version: number): Promise<VersionRecord> {

@@ -85,14 +85,22 @@ export class MessageTable extends WorkerTable<TableName.messageDB> {
     return moved;
   }
 
-  /** For rows that were stored before their place could be known. */
-  repairOrder(): Promise<{ moved: number; gaps: number }> {
-    return this.write('repairOrder', {}, 'MessageTable:- error in repairOrder');
+  /** From now on whatever is written comes here by itself, if it doesn't already. */
+  async noteHeldSince(): Promise<void> {
+    await this.write('noteHeldSince', {}, 'MessageTable:- error in noteHeldSince');
+  }
+
+  /** For rows that were stored before their place could be known. Announces those that turn out to be followed by a gap. */
+  async repairOrder(): Promise<{ moved: number; gaps: number }> {
+    const { moved, gaps } = await this.write('repairOrder', {}, 'MessageTable:- error in repairOrder');
+    for (const row of gaps) this.announce(row, false);
+    return { moved, gaps: gaps.length };
   }
 
   /** For a message that is on the phone: unless it is held here too, the older ones have lost their neighbours. */
   async markGapBefore(message: RelayJson): Promise<void> {
-    await this.write('markGapBefore', { payload: message }, 'MessageTable:- error in markGapBefore');
+    const row = await this.write('markGapBefore', { payload: message }, 'MessageTable:- error in markGapBefore');
+    if (row) this.announce(row, false);
   }
 
   /** Null when there is none, and after a failure. */
