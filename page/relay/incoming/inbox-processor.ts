@@ -61,8 +61,11 @@ export class InboxProcessor {
     }
 
     if (stored) await this.prepareChange(message, stored);
-    const row = await this.finish(message, this.store(message, await this.conversationOf(message)));
-    if (notify && isWorthTelling(row, stored)) this.notificationPayload$.next(row);
+    const conversation = await this.conversationOf(message);
+    // The phone's list of conversations has brought each one's last message.
+    const isKnown = !!stored || conversation?.lastMessageId === message.messageId;
+    const row = await this.finish(message, this.store(message, conversation));
+    if (notify && isWorthTelling(row, isKnown)) this.notificationPayload$.next(row);
   }
 
   /** Needs no admission and no receipt: a system message made here, or a call that the own phone passed on. False for a repeat. */
@@ -159,8 +162,8 @@ export class InboxProcessor {
  * Of all changes only that of a note is news. But a message may have been edited before it left, and then its edit comes alone:
  * it is as new as any other, unless it is from before all that is held here.
  */
-function isWorthTelling(message: RelayJson, stored: RelayJson | null): boolean {
+function isWorthTelling(message: RelayJson, isKnown: boolean): boolean {
   const isEdited = quoteOf(message).quoteType === QuoteType.edited;
-  if (!stored && !(isEdited && message.hasGapAfter)) return !isTombstone(message);
+  if (!isKnown && !(isEdited && message.hasGapAfter)) return !isTombstone(message);
   return isEdited && message.contentType === MessageContentType.note;
 }
