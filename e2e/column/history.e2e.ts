@@ -1,5 +1,6 @@
 import type { Locator } from 'playwright-core';
 import { MessageContentType, type RelayJson } from '@core/records';
+import { quoting } from '../../backend/device/drafts';
 import { Column } from '../support/column';
 import { send } from '../support/composer';
 import { seeded, shareSignedIn } from '../support/signed-in';
@@ -100,6 +101,28 @@ test('an own deletion and the lines of a block do not stand between the person a
 
   await column.fetchFromPhone();
   expect(await column.messageIds()).toEqual([...(await mainLine(seeded.cleo)), ...standing]);
+});
+
+test('a quote and an unread mark lead to messages that only the phone has', async () => {
+  const { control } = shared.backend;
+  const { ana, ben, weekend, allHands } = seeded;
+  const onPhone = async (conversation: string) =>
+    (await control.history({ person: ana, conversation })).find(
+      ({ from, contentType }) => from !== ana && contentType === MessageContentType.text,
+    )!;
+  const [quoted, marked] = [await onPhone(weekend), await onPhone(allHands)];
+
+  await control.write({ from: ben, to: weekend, fields: quoting(quoted, 'That was it') });
+  let column = await Column.open(shared.page, weekend);
+  await column.row('That was it').getByText(quoted.msg).click();
+  await expect.poll(column.idsOnScreen).toContain(quoted.messageId);
+
+  await control.markUnread({ person: ana, messageId: marked.messageId });
+  const count = shared.page.locator(`[id="unread_${allHands}"]`);
+  await count.getByText('1').waitFor();
+  column = await Column.open(shared.page, allHands);
+  await expect.poll(column.idsOnScreen).toContain(marked.messageId);
+  await count.waitFor({ state: 'detached' });
 });
 
 test('an old message that is edited hides none, and the column goes to it with all that lies between', async () => {

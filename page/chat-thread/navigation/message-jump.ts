@@ -29,7 +29,8 @@ export class MessageJump {
     const isCurrent = () => isSameSwitch() && jump === this.jumps;
     await this.paging.idle();
     const stored = this.window.findLoadedMessageById(messageId) ?? (await this.messageTable.getById(messageId));
-    const target = stored && isCurrent() && this.window.isCutOff(stored) ? await this.fetch(stored) : stored;
+    const isOnPhone = stored ? this.window.isCutOff(stored) : this.state.stopsAtGaps();
+    const target = isOnPhone && isCurrent() ? await this.fetch(messageId) : stored;
     if (!target || !isCurrent()) return !isCurrent();
     const isShown = await (this.standsInHead(target) ? this.showHead(isCurrent) : this.showRow(target, isCurrent));
     if (isShown) this.highlights.highlightMessage(messageId, { persist: false });
@@ -37,9 +38,9 @@ export class MessageJump {
   }
 
   /** A column that is still opening lands elsewhere first: the phone may take its time. */
-  private async fetch(target: RelayJson): Promise<RelayJson | null> {
-    if (this.state.initialMsgLoadCompleted()) return this.phoneHistory.fetchBackTo(target.messageId);
-    this.waitingJumps.fetchAndScrollToMessage(target);
+  private async fetch(messageId: string): Promise<RelayJson | null> {
+    if (this.state.initialMsgLoadCompleted()) return this.phoneHistory.fetchBackTo(messageId);
+    this.waitingJumps.fetchAndScrollToMessage({ messageId, conversationRefId: this.state.conversationId() });
     return null;
   }
 

@@ -17,6 +17,9 @@ import { HistoryIntake } from './history-intake';
 import { isKnownToPhone, numberOfNonReactionMessageInPayload } from './history-rules';
 import { MessagePaging } from './message-paging';
 
+/** So many older messages are fetched for the sake of one that the phone may not have either, such as a deleted one. */
+const SEARCHED_MESSAGES = 500;
+const ROWS_PER_LOOK = 500;
 /** As long as the phone has for a pong. */
 const ANSWER_WAIT_MS = 10_000;
 
@@ -40,7 +43,7 @@ export class PhoneHistory {
   private readonly messageQueries = new Map<string, Conversation>();
   private readonly awaitedQueryId = signal<string | null>(null);
   private totalNonReactionMessageLoadedFromMobile = 0;
-  /** A stored message that lies beyond the held history, and whoever waits for it. */
+  /** A message that lies beyond the held history, and whoever waits for it. */
   private sought?: { messageId: string; settle: () => void };
   private waitTimer?: ReturnType<typeof setTimeout>;
 
@@ -75,26 +78,50 @@ export class PhoneHistory {
 
   /** Asks for what lies before the oldest message on screen, until a page's worth has come or the phone has no more. */
   onLoadMessage(): void {
-    if (this.isPaginationFromMobileCallActive()) return;
-    this.totalNonReactionMessageLoadedFromMobile = 0;
-    this.publishQueryToLoadMessage(this.window.messages().find(isKnownToPhone)?.messageId ?? '');
+    this.askForOlderThan(this.window.messages().find(isKnownToPhone));
   }
 
-  /** Asks for all that lies between the held history and a message before it. Gives the message once they join, if they do. */
+  /**
+   * Asks for all that lies between the held history and a message before it, stored or not. Gives the message once they join,
+   * if they do.
+   */
   async fetchBackTo(messageId: string): Promise<RelayJson | null> {
+    const isCurrent = this.state.sameSwitch();
+    const oldest = await this.oldestUnbroken();
+    if (!isCurrent()) return null;
     this.sought?.settle();
     await new Promise<void>((settle) => {
       this.sought = { messageId, settle };
-      this.onLoadMessage();
+      this.askForOlderThan(oldest);
     });
-    if (!(await this.isCutOff(messageId))) return this.messageTable.getById(messageId);
+    const message = await this.messageTable.getById(messageId);
+    if (message && !this.window.isCutOff(message)) return message;
     void this.paging.showNewlyStoredOlder();
     return null;
   }
 
-  private async isCutOff(messageId: string): Promise<boolean> {
+  private askForOlderThan(oldest: RelayJson | undefined): void {
+    if (this.isPaginationFromMobileCallActive()) return;
+    this.totalNonReactionMessageLoadedFromMobile = 0;
+    this.publishQueryToLoadMessage(oldest?.messageId ?? '');
+  }
+
+  private async isWorthAskingFor(messageId: string): Promise<boolean> {
     const message = await this.messageTable.getById(messageId);
-    return !!message && this.window.isCutOff(message);
+    return message ? this.window.isCutOff(message) : this.totalNonReactionMessageLoadedFromMobile < SEARCHED_MESSAGES;
+  }
+
+  /** Of those that the phone knows. It may lie far above the window. */
+  private async oldestUnbroken(): Promise<RelayJson | undefined> {
+    let oldest = this.window.messages().find(isKnownToPhone);
+    let cursor = this.window.oldest()?.sortingId;
+    while (cursor && !this.state.isOldestMsgLoadedFromDb()) {
+      const rows = await this.messageTable.getPaginatedMessages(this.state.conversationId(), cursor, ROWS_PER_LOOK);
+      const unbroken = rows.slice(rows.findLastIndex((row) => this.window.isCutOff(row)) + 1);
+      oldest = unbroken.find(isKnownToPhone) ?? oldest;
+      cursor = unbroken.length === ROWS_PER_LOOK ? rows[0].sortingId : undefined;
+    }
+    return oldest;
   }
 
   private publishQueryToLoadMessage(lastMessageId: string): void {
@@ -133,7 +160,7 @@ export class PhoneHistory {
     // What was held already brings the person nothing.
     this.totalNonReactionMessageLoadedFromMobile += numberOfNonReactionMessageInPayload(stored);
     const isPageFull = this.totalNonReactionMessageLoadedFromMobile >= HISTORY_PAGE_SIZE;
-    const wantsMore = this.sought ? await this.isCutOff(this.sought.messageId) : !isPageFull;
+    const wantsMore = this.sought ? await this.isWorthAskingFor(this.sought.messageId) : !isPageFull;
     const oldest = payloads.at(-1);
     if (hasMore && wantsMore && oldest) this.publishQueryToLoadMessage(oldest.messageId);
     else this.reset();

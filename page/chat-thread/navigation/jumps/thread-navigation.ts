@@ -10,7 +10,7 @@ import { DbOperationService } from '@db/db-operation.service';
 import { MessageThreadService } from '@relay/threads/message-thread.service';
 import { Toasts } from '@ui/overlays';
 import { NoteSender } from '../../composer';
-import { ChatThreadState, ColumnOutputs, getMessageThreadId, MessageWindow } from '../../core';
+import { ChatThreadState, ColumnOutputs, getMessageThreadId, MessageWindow, PhoneHistory } from '../../core';
 import { FetchAndScroll } from './fetch-and-scroll';
 
 /** Leads from a message to its thread, or to another message that it names, wherever that lives. */
@@ -19,6 +19,7 @@ export class ThreadNavigation {
   private readonly state = inject(ChatThreadState);
   private readonly outputs = inject(ColumnOutputs);
   private readonly fetchAndScroll = inject(FetchAndScroll);
+  private readonly phoneHistory = inject(PhoneHistory);
   private readonly jumps = inject(MessageJumps);
   private readonly threadViews = inject(ThreadViews);
   private readonly columns = inject(ChatThreadInfoList);
@@ -67,7 +68,7 @@ export class ThreadNavigation {
    */
   async goToMessage(messageId: string, sourceId?: string): Promise<void> {
     const isCurrent = this.state.sameSwitch();
-    const target = messageId ? await this.messageTable.getById(messageId) : null;
+    const target = messageId ? await this.find(messageId) : null;
     if (!isCurrent()) return;
     if (!target || target.contentType === MessageContentType.reaction) return this.toasts.presentToast('Message not found');
     if (this.state.isCurrentThreadRootMessage(messageId) || getMessageThreadId(target) === this.state.getThreadId()) {
@@ -82,6 +83,11 @@ export class ThreadNavigation {
     if (!root) return this.toasts.presentToast('Message not found');
     this.exitFocusModeIfNavigatingTo(dockedThreadColumnId(root.conversationRefId, root.messageId));
     this.openReplies(root, sourceId, target);
+  }
+
+  private async find(messageId: string): Promise<RelayJson | null> {
+    const stored = await this.messageTable.getById(messageId);
+    return stored || !this.state.stopsAtGaps() ? stored : this.phoneHistory.fetchBackTo(messageId);
   }
 
   /** Shows a message of a conversation's main line in that conversation's column. A floating thread makes way for it. */
