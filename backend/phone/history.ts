@@ -80,6 +80,12 @@ export class History {
     if (entry && !entry[list].includes(from)) this.put({ ...entry, [list]: [...entry[list], from] });
   }
 
+  /** The next reading of any of these counts anew. */
+  noteUnread(messageId: string, readers: string[]): void {
+    const entry = this.entries.get(messageId);
+    if (entry) this.put({ ...entry, read: entry.read.filter((id) => !readers.includes(id)) });
+  }
+
   deleteConversation(conversationId: string): void {
     this.empty(conversationId);
     this.conversations.delete(conversationId);

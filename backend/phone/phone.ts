@@ -55,8 +55,7 @@ export class Phone {
 
   /** Sends a read receipt for all that no own device has read there. */
   async read(conversationId: string): Promise<void> {
-    await this.device.addressBook.fetchContacts();
-    const own = [this.linkId, ...this.device.addressBook.knownDevicesOf(this.linkId)];
+    const own = await this.ownDevices();
     const unread = this.history
       .of(conversationId)
       .filter(
@@ -79,6 +78,7 @@ export class Phone {
   async markUnread(messageId: string): Promise<void> {
     const message = this.history.find(messageId);
     if (!message) throw new Error('no such message');
+    this.history.noteUnread(messageId, await this.ownDevices());
     const { conversationRefId: conversationId, threadId } = message;
     const payloads: MarkAsUnreadPayload = {
       messageId,
@@ -105,8 +105,14 @@ export class Phone {
     return line;
   }
 
+  private async ownDevices(): Promise<string[]> {
+    await this.device.addressBook.fetchContacts();
+    return [this.linkId, ...this.device.addressBook.knownDevicesOf(this.linkId)];
+  }
+
   private async answer(query: RelayPayload): Promise<void> {
     const { messageType, queryType, messageId, senderId } = query;
+    if (messageType === RelayMessageType.markAsUnread) return this.history.noteUnread(messageId ?? '', await this.ownDevices());
     if (messageType !== RelayMessageType.ping && messageType !== RelayMessageType.query) return;
     if (this.suffers('silent')) return;
     if (messageType === RelayMessageType.ping) return this.pong(query);

@@ -41,6 +41,12 @@ test('a message read on one desktop is read on both; marked unread it counts on 
   await desktops[1].focus();
   await open(desktops[1], cleo);
   await expect.poll(counts).toEqual(both(0));
+
+  await onBoth((desktop) => open(desktop, ben));
+  await control.markUnread({ person: ana, messageId });
+  await expect.poll(counts).toEqual(both(1));
+  await control.read({ person: ana, conversation: cleo });
+  await expect.poll(counts).toEqual(both(0));
 });
 
 test('a phone that is off is shown as off until it is back, and holds nothing up', async () => {
