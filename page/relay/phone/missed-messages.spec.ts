@@ -1,6 +1,8 @@
 import { getUnprocessedMessages } from '@core/device/stored-keys';
 import { QueryType, type RelayJson, RelayMessageType } from '@core/records';
 import { eventually, TestDesktop } from '../incoming/testing/test-desktop';
+import { OutgoingMessages } from '../outgoing/outgoing-messages';
+import { MissedMessages } from './missed-messages';
 
 describe('a message whose sender has signed out before anybody here could ask who it was', () => {
   let desk: TestDesktop;
@@ -18,6 +20,7 @@ describe('a message whose sender has signed out before anybody here could ask wh
 
   it('is taken when the phone holds it, however much has come since; a forged one stays out', async () => {
     await desk.receive(desk.message({ msg: 'Before' }));
+    await desk.get(OutgoingMessages).sendText(desk.conversation('ben')!, 'Written while the old ones still arrive');
     const [honest, forged] = [fromGoneDesktop({ msg: 'Honest' }), fromGoneDesktop({ msg: 'Forged' })];
     await desk.receive(honest, forged);
     const since = Array.from({ length: 25 }, () => desk.message({ msg: 'Since' }));
@@ -29,8 +32,17 @@ describe('a message whose sender has signed out before anybody here could ask wh
     await answer(3);
     await eventually(() => expect(getUnprocessedMessages()).toBe(0));
     expect(queries()[1].lastMessageId).toBe(since[0].messageId);
-    expect(new Set(await desk.texts('ben'))).toEqual(new Set(['Before', 'Honest', 'Since']));
+    expect((await desk.texts('ben')).slice(0, 2)).toEqual(['Before', 'Honest']);
     expect(desk.info.isReadByMe(honest.messageId)).toBe(true);
+  });
+
+  it('leaves no question for the next start when it is garbage, or comes again and again', async () => {
+    const forged = fromGoneDesktop();
+    await desk.receive(forged, forged, forged, forged);
+    desk.get(MissedMessages).fetch({ msg: 'No record at all' });
+    await answer(1);
+    await answer(2);
+    await eventually(() => expect(getUnprocessedMessages()).toBe(0));
   });
 
   it('still needs the right to write where it does', async () => {

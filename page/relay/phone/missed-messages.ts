@@ -1,9 +1,9 @@
 import { inject, Injectable } from '@angular/core';
-import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { noteMissedMessage, settleMissedMessages } from '@core/device/stored-keys';
 import { LoggerService } from '@core/logging/logger.service';
 import type { RelayJson } from '@core/records';
 import { UserState } from '@core/state/user-state';
+import { DbOperationService } from '@db/db-operation.service';
 import { filter, firstValueFrom } from 'rxjs';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { Admission } from '../incoming/admission';
@@ -18,8 +18,8 @@ interface Search {
   readonly conversationId: string;
   readonly isGroup: boolean;
   readonly messageIds: Set<string>;
-  /** When the newest message was written that had come before. */
-  readonly since: number;
+  /** When the newest message was written that had come before; nothing when none had. */
+  readonly lastArrival: Promise<number | undefined>;
 }
 
 /**
@@ -29,7 +29,7 @@ interface Search {
 @Injectable({ providedIn: 'root' })
 export class MissedMessages {
   private readonly users = inject(UserState);
-  private readonly conversations = inject(ConversationListModel);
+  private readonly db = inject(DbOperationService);
   private readonly connector = inject(MqttConnectorService);
   private readonly phone = inject(PhonePayloads);
   private readonly admission = inject(Admission);
@@ -45,18 +45,34 @@ export class MissedMessages {
     this.admission.unproven$.subscribe((record) => this.fetch(record));
   }
 
-  /** For a record, or the envelope of one, as it came. Until the phone has answered, the message counts as missed. */
+  /**
+   * For a record, or the envelope of one, as it came. Until the phone has answered, the message counts as missed. What names
+   * neither itself nor its conversation is none.
+   */
   fetch({ messageId, groupId, from, fromLinkId, receivers }: Partial<RelayJson>): void {
-    noteMissedMessage();
     const peerId = fromLinkId === this.users.getCurrentUserLinkId() ? receivers?.[0] : fromLinkId || from;
     const conversationId = groupId || peerId;
     if (!isId(messageId) || !isId(conversationId)) return;
 
-    const since = this.conversations.getConversationById(conversationId)?.lastMsgUpdateTime ?? Infinity;
-    const search = this.waiting.get(conversationId) ?? { conversationId, isGroup: !!groupId, messageIds: new Set(), since };
+    const search = this.waiting.get(conversationId) ?? {
+      ...{ conversationId, isGroup: !!groupId, messageIds: new Set() },
+      lastArrival: this.lastArrivalIn(conversationId),
+    };
+    if (search.messageIds.has(messageId)) return;
+    noteMissedMessage();
     search.messageIds.add(messageId);
     this.waiting.set(conversationId, search);
     void this.queries.refresh(conversationId, () => this.begin(conversationId));
+  }
+
+  /**
+   * The table answers in order, so nothing that comes later is among the rows. What was written on this device says nothing of
+   * how far the others' messages have come.
+   */
+  private async lastArrivalIn(conversationId: string): Promise<number | undefined> {
+    const rows = await this.db.messageTable.getPaginatedMessages(conversationId, null, HISTORY_PAGE_SIZE);
+    const last = rows.findLast(({ from }) => from !== this.users.getCurrentUserId()) ?? rows.at(-HISTORY_PAGE_SIZE);
+    return last?.createAt;
   }
 
   private async begin(conversationId: string): Promise<void> {
@@ -76,8 +92,9 @@ export class MissedMessages {
     const { payloads, itemCount } = await this.ask(search, lastMessageId);
     for (const copy of payloads.toReversed()) if (search.messageIds.delete(copy.messageId)) await this.take(copy);
     const oldest = payloads.at(-1);
-    const mayBeFurtherBack = itemCount >= HISTORY_PAGE_SIZE && !!oldest && oldest.createAt >= search.since;
-    if (search.messageIds.size > 0 && mayBeFurtherBack) await this.search(search, oldest.messageId);
+    if (search.messageIds.size === 0 || itemCount < HISTORY_PAGE_SIZE || !oldest) return;
+    const since = (await search.lastArrival) ?? (await this.db.versionTable.getHeldSince());
+    if (oldest.createAt >= since) await this.search(search, oldest.messageId);
   }
 
   private ask({ conversationId, isGroup }: Search, lastMessageId: string): Promise<HistoryAnswer> {
