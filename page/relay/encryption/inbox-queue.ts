@@ -123,7 +123,7 @@ export class InboxQueue {
         await this.takeInNext(this.handler);
       }
       this.journal.writeRemovals();
-      if (this.failedTries.size === 0) this.pauseMs = FIRST_PAUSE_MS;
+      if (!this.pauseTimer) this.pauseMs = FIRST_PAUSE_MS;
     } catch (error) {
       this.logger.error('InboxQueue: the journal cannot be read', error);
       this.pause();
