@@ -1,7 +1,14 @@
 import { TestBed } from '@angular/core/testing';
 import { createMessageStatusRecord, MessageStatus, PendingTaskQuery } from '@core/records';
-import { getConversationStoreCompleted, setConversationStoreCompleted, setLastAppCloseTime } from '@core/device/stored-keys';
+import {
+  getConversationStoreCompleted,
+  setConversationStoreCompleted,
+  setHistoryUnwanted,
+  setLastAppCloseTime,
+} from '@core/device/stored-keys';
+import { TableName } from '@db/stores';
 import { testMessage } from '@db/testing/rows';
+import { TestDatabase } from '@db/testing/test-database';
 import { AccountDialogs } from '../dialogs/account-dialogs.service';
 import { setUpDirectory } from '../testing/test-directory';
 import { Resynchronisation } from './resynchronisation.service';
@@ -34,9 +41,21 @@ it.each([
   const statuses = await Promise.all(['sent_ana', 'unsent_ana'].map((id) => db.messageStatusTable.getById(id)));
   expect((await db.messageTable.getAllMessages()).map(({ messageId }) => messageId).sort()).toEqual([...kept, 'upload']);
   expect(statuses.flatMap((row) => row?.messageId ?? [])).toEqual(kept);
-  expect(await db.pendingTaskTable.getAllPendingTask()).toMatchObject([
-    kept.includes('sent') ? task : { ...task, relayJson: { messageId: 'unsent' } },
-  ]);
+  expect(await db.pendingTaskTable.getAllPendingTask()).toMatchObject([task]);
   expect(getConversationStoreCompleted()).toBe(kept.includes('sent'));
   expect(localStorage.getItem('unprocessed_messages')).toBe(agrees ? '0' : lost);
+});
+
+it('still has what waits for its upload when the disk was full in the middle', async () => {
+  const { messageTable } = setUpDirectory().db;
+  await messageTable.save(testMessage(1, { messageId: 'old' }));
+  await messageTable.save(testMessage(2, { messageId: 'upload', uploadStatus: 'failed' }));
+  setHistoryUnwanted(true);
+  const [database, resynchronisation] = [TestBed.inject(TestDatabase), TestBed.inject(Resynchronisation)];
+  database.failsWhen = ({ dbName, payload }) => dbName === TableName.messageDB && !!payload;
+  await expect(resynchronisation.carryOut()).rejects.toThrow();
+
+  database.failsWhen = () => false;
+  await resynchronisation.carryOut();
+  expect(await messageTable.getAllMessages()).toMatchObject([{ messageId: 'upload' }]);
 });

@@ -50,25 +50,18 @@ export class Resynchronisation {
   private async clearHistory(): Promise<void> {
     const { messageTable, messageStatusTable, conversationTable, pendingTaskTable } = this.db;
     const tasks = await pendingTaskTable.getAllPendingTask();
-    const publications = tasks.filter((task) => task.query === PendingTaskQuery.pendingMsgPublish);
-    const unsentIds = [...new Set(publications.map(messageIdOf))];
+    const isPublication = ({ query }: PendingTask) => query === PendingTaskQuery.pendingMsgPublish;
+    const unsentIds = [...new Set(tasks.filter(isPublication).map(messageIdOf))];
     const ownLinkId = this.users.getCurrentUserLinkId();
-    const messages = await Promise.all(unsentIds.map((id) => messageTable.getById(id)));
+    const messages = await Promise.all(unsentIds.map((id) => messageTable.getStoredById(id)));
     const uploads = await messageTable.getUnfinishedUploads();
     const statuses = await Promise.all(unsentIds.map((id) => messageStatusTable.getById(`${id}_${ownLinkId}`)));
-
-    // Should the program end before the messages are put back, their rows still send them.
-    const storedFor = (task: PendingTask) => messages.find((message) => message?.messageId === messageIdOf(task));
-    await pendingTaskTable.bulkPut(publications.map((task) => ({ ...task, relayJson: storedFor(task) ?? task.relayJson })));
 
     this.conversations.clear();
     await Promise.all([
       conversationTable.clear(),
-      pendingTaskTable.bulkDelete(tasks.filter((task) => task.query !== PendingTaskQuery.pendingMsgPublish).map(({ id }) => id)),
-      messageTable
-        .clear()
-        .then(() => messageTable.noteHeldSince())
-        .then(() => messageTable.bulkPut([...messages.filter((row) => !!row), ...uploads])),
+      pendingTaskTable.bulkDelete(tasks.filter((task) => !isPublication(task)).map(({ id }) => id)),
+      messageTable.beginAnew([...messages.filter((row) => !!row), ...uploads]),
       messageStatusTable.clear().then(() => messageStatusTable.bulkPut(statuses.filter((row) => !!row))),
     ]);
   }

@@ -67,7 +67,7 @@ export class StartUpRun {
     () =>
       Promise.all([
         this.inOrder([() => this.renewTokens(), () => this.completeRegistration()]),
-        this.inOrder([() => this.resynchronisation.carryOut(), () => this.migrateDatabase(), () => this.loadWhatIsStored()]),
+        this.inOrder([() => this.migrateDatabase(), () => this.resynchronisation.carryOut(), () => this.loadWhatIsStored()]),
       ]),
     () => this.offerUpdate(),
     () => this.refreshOwnAccount(),

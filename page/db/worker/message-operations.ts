@@ -10,7 +10,7 @@ import {
 import { type KeyRange, messageRange, PAGE_SIZE, TableName } from '../stores';
 import type { AppDatabase } from './app-database';
 import { type LastMessage, markGapBefore, settlePlace, type StoredPlace, withPlace } from './message-places';
-import { noteHeldSince, repairOrder } from './order-repair';
+import { beginAnew, noteHeldSince, repairOrder } from './order-repair';
 import { byPrefixes, bySortingId, statusesOfConversation, statusesOfMessage } from './queries';
 
 export interface MessageSave {
@@ -26,6 +26,7 @@ export function messageOperations(db: AppDatabase) {
     saveMessage: async (save: MessageSave) => (await saveMessages(db, [save]))[0],
 
     noteHeldSince: () => noteHeldSince(db),
+    beginAnew: ({ payload }: { payload: RelayJson[] }) => beginAnew(db, payload),
     repairOrder: () => repairOrder(db),
     settlePlace: ({ query }: { query: { messageId: string } }) => settlePlace(db, query.messageId),
     markGapBefore: ({ payload }: { payload: RelayJson }) => markGapBefore(db, payload),

@@ -57,6 +57,15 @@ export function noteHeldSince(db: AppDatabase): Promise<void> {
   });
 }
 
+/** Those that are kept say nothing of the time since which others' messages are held. */
+export function beginAnew(db: AppDatabase, kept: RelayJson[]): Promise<void> {
+  return db.transaction('rw', db.messages, db.versions, async () => {
+    await db.messages.clear();
+    await noteHeldSince(db);
+    await db.messages.bulkPut(kept);
+  });
+}
+
 async function seenMessages(db: AppDatabase): Promise<Seen[]> {
   const messages: Seen[] = [];
   await db.messages

@@ -90,6 +90,11 @@ export class MessageTable extends WorkerTable<TableName.messageDB> {
     await this.write('noteHeldSince', {}, 'MessageTable:- error in noteHeldSince');
   }
 
+  /** Leaves only the given rows, or all as it was. Whatever is written from now on comes here by itself. */
+  async beginAnew(kept: readonly RelayJson[]): Promise<void> {
+    await this.write('beginAnew', { payload: [...kept] }, 'MessageTable:- error in beginAnew');
+  }
+
   /** For rows that were stored before their place could be known. Announces those that turn out to be followed by a gap. */
   async repairOrder(): Promise<{ moved: number; gaps: number }> {
     const { moved, gaps } = await this.write('repairOrder', {}, 'MessageTable:- error in repairOrder');
