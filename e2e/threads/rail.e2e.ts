@@ -1,6 +1,7 @@
 import { MessageLayout } from '@core/records';
 import type { AttachmentKind } from '../../backend/device/attachments';
 import { projectPath } from '../../backend/project';
+import { barriersIn } from '../support/accessibility';
 import { Column } from '../support/column';
 import { send } from '../support/composer';
 import { seeded, shareSignedIn } from '../support/signed-in';
@@ -11,9 +12,7 @@ let column: Column;
 
 beforeAll(async () => void (column = await Column.open(shared.page, seeded.ben)));
 
-const tileOf = (thread: Thread, name: string) => thread.root.locator('app-rail-tile').getByRole('button', { name, exact: true });
-const tileNames = (thread: Thread) =>
-  thread.root.locator('app-rail-tile .face').evaluateAll((faces) => faces.map(({ ariaLabel }) => ariaLabel));
+const tileOf = (thread: Thread, name: string) => thread.root.locator('app-rail-tile').getByRole('button', { name });
 
 test('a text and a picture are attached to an own message; what follows, or is cancelled, is a reply', async () => {
   const { page } = shared;
@@ -46,7 +45,8 @@ test('a text and a picture are attached to an own message; what follows, or is c
   await page.getByRole('menuitem', { name: 'Edit', exact: true }).click();
   await thread.root.getByText('Edit Message').waitFor();
   await send(thread.root, '!');
-  await expect.poll(() => tileNames(thread)).toEqual(['Photo', 'Bring the keys!']);
+  const tiles = thread.root.locator('app-rail-tile');
+  await expect.poll(() => tiles.allInnerTexts()).toEqual(['', expect.stringContaining('Bring the keys!')]);
 
   await thread.button('Stop upload').waitFor({ state: 'detached' });
   await tileOf(thread, 'Photo').click();
@@ -70,6 +70,7 @@ test("a peer's attachments are unread until previewed or opened, page through th
   const texts = await attach('A remark that takes up a whole tile of the rail', undefined, 5);
   const pill = thread.button('Jump to first unread attachment');
   await pill.getByText('6 unread attachments').waitFor();
+  expect(await barriersIn(page)).toEqual([]);
   expect(await thread.button('Add attachment').count()).toBe(0);
 
   const newest = tileOf(thread, texts[4].msg);

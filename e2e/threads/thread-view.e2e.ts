@@ -1,6 +1,7 @@
 import type { Locator } from 'playwright-core';
 import { MessageLayout, quoteOf, type RelayJson } from '@core/records';
 import { acknowledged, unreadCount } from '../incoming/screen';
+import { barriersIn } from '../support/accessibility';
 import { resizeWindow } from '../support/chat-page';
 import { Column } from '../support/column';
 import { editorOf, send, write } from '../support/composer';
@@ -143,6 +144,7 @@ test('a long thread pins its folded root and pages by itself; unfolded or in a l
   const summary = thread.button('Expand message details');
   await summary.locator('img[src^="blob:"]').first().waitFor();
   expect(await summary.innerText()).toMatch(/Outing[^]*Cleo[^]*Photo/);
+  expect(await barriersIn(page)).toEqual([]);
   await expect.poll(() => textsOnScreen(thread)).toContain('Step 110');
   await expect.poll(() => scrollBy(thread, -2000).then(() => textsOnScreen(thread))).toContain('Step 1');
   expect(await replyTexts(thread)).not.toContain('Step 110');

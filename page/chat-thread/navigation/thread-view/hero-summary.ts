@@ -25,7 +25,6 @@ import { HERO_SUMMARY_PX } from './thread-measures';
     <button
       type="button"
       aria-expanded="false"
-      [attr.aria-label]="root().from ? (isNote ? 'Expand note details' : 'Expand message details') : null"
       [disabled]="!root().from"
       [class.is-highlighted]="highlights.highlighted()?.messageId === root().messageId"
       (mousedown)="$event.preventDefault()"
@@ -55,7 +54,9 @@ import { HERO_SUMMARY_PX } from './thread-measures';
         </span>
       </span>
       @if (root().from) {
-        <app-icon class="vm-icon--sm" [icon]="icons.expand" />
+        <span role="img" [attr.aria-label]="isNote ? 'Expand note details' : 'Expand message details'">
+          <app-icon class="vm-icon--sm" [icon]="icons.expand" />
+        </span>
       }
     </button>
   `,
