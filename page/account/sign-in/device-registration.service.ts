@@ -27,6 +27,8 @@ export class DeviceRegistration {
   private readonly router = inject(Router);
   private readonly logger = inject(LoggerService);
 
+  private registration?: Promise<void>;
+
   /**
    * The end of both ways to sign in: takes the place of the session before, and leads on to the synchronisation. False after a
    * failure, which leaves no partial session.
@@ -46,8 +48,15 @@ export class DeviceRegistration {
     return true;
   }
 
-  /** Needs tokens. Whatever the device had been registered with before is worth nothing afterwards. */
-  async register(): Promise<void> {
+  /**
+   * Needs tokens. Whatever the device had been registered with before is worth nothing afterwards. Callers share a registration
+   * under way: of two, the back end could keep the keys of one and this device those of the other.
+   */
+  register(): Promise<void> {
+    return (this.registration ??= this.registerAnew().finally(() => (this.registration = undefined)));
+  }
+
+  private async registerAnew(): Promise<void> {
     const bundle = await this.signalManager.initialize();
     if (!bundle) throw new Error('No Signal identity could be made');
     // From 1, since a user record reads 0 as no device.
