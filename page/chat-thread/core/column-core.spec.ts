@@ -20,6 +20,7 @@ import { provideTestDatabase } from '@db/testing/test-database';
 import { CentrifugalService } from '@relay/connection/centrifugal.service';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { PayloadProcessorService } from '@relay/incoming/payload-processor.service';
+import { RecentDeletions } from '@relay/incoming/recent-deletions';
 import { storedFormOf } from '@relay/incoming/stored-form';
 import { ConversationService } from '@relay/phone/conversation.service';
 import type { HistoryAnswer } from '@relay/phone/phone-payloads';
@@ -192,6 +193,14 @@ describe('PhoneHistory', () => {
     await messageTable.save({ ...fromAna(1), msg: 'Forged', modifyAt: genuine.modifyAt + 1 });
     answer([genuine]);
     await vi.waitFor(() => expect(TestBed.inject(MessageWindow).oldest()).toMatchObject({ fromLinkId: 'me', msg: genuine.msg }));
+  });
+
+  it('takes nothing that was deleted while the question waited for the phone, unless that was somebody without the right', async () => {
+    const { answer } = await askPhone();
+    TestBed.inject(RecentDeletions).remember('m099', 'ana');
+    TestBed.inject(RecentDeletions).remember('m098', 'ben');
+    answer([fromAna(99), fromAna(98)]);
+    await vi.waitFor(() => expect(shown()).toEqual([98, 100]));
   });
 
   it('asks on while a full page holds little for the main line, and ends at a short one', async () => {

@@ -82,6 +82,18 @@ export class Admission {
     }
   }
 
+  /**
+   * A deletion is final, even where an edit from another device bears a later time, and where the phone answers before it has
+   * heard of it.
+   */
+  wasDeleted(record: RelayJson, stored: RelayJson | null): boolean {
+    if (stored) return changeKindOf(stored) === 'deletion';
+    const conversation = this.conversations.getConversationById(record.conversationRefId);
+    return this.deletions
+      .deletersOf(record.messageId)
+      .some((linkId) => mayDelete(linkId, record, this.standingOf(linkId, record, conversation)));
+  }
+
   private async settle(received: RelayJson, road: Road): Promise<RelayJson> {
     const { envelope, topicGroupId, isPhoneCopy } = road;
     if (received.contentType === MessageContentType.systemMessage) throw new Refusal('system messages are made here');
@@ -190,15 +202,6 @@ export class Admission {
       if (error instanceof HttpErrorResponse && [400, 403, 404].includes(error.status)) return undefined;
       throw new RetryLater('The group could not be looked up');
     }
-  }
-
-  /** A deletion is final, even where an edit from another device bears a later time. */
-  private wasDeleted(record: RelayJson, stored: RelayJson | null): boolean {
-    if (stored) return changeKindOf(stored) === 'deletion';
-    const conversation = this.conversations.getConversationById(record.conversationRefId);
-    return this.deletions
-      .deletersOf(record.messageId)
-      .some((linkId) => mayDelete(linkId, record, this.standingOf(linkId, record, conversation)));
   }
 
   private standingOf(linkId: string, record: RelayJson, conversation: ConversationRecord | undefined): Standing {

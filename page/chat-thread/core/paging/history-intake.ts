@@ -4,6 +4,7 @@ import { isThreadReply, MessageContentType, type RelayJson } from '@core/records
 import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
+import { Admission } from '@relay/incoming/admission';
 import { MessageDeletionService } from '@relay/incoming/message-deletion.service';
 import { updateMessageAfterSyncFromMobile } from '@relay/incoming/stored-form';
 import { ConversationService } from '@relay/phone/conversation.service';
@@ -19,6 +20,7 @@ import { checkIfAnyKeyHasChanged } from './history-rules';
 @Injectable({ providedIn: 'root' })
 export class HistoryIntake {
   private readonly messageTable = inject(DbOperationService).messageTable;
+  private readonly admission = inject(Admission);
   private readonly messageInfoService = inject(MessageInfoService);
   private readonly messageReactionService = inject(MessageReactionService);
   private readonly messageThreadService = inject(MessageThreadService);
@@ -33,7 +35,9 @@ export class HistoryIntake {
 
   /** Gives the messages that were not held, or not as the phone has them. Rejects when they could not be written. */
   async storeMessageResponseInDB(conversation: Conversation, answer: HistoryAnswer): Promise<RelayJson[]> {
-    const texts = answer.payloads.filter(({ contentType }) => contentType !== MessageContentType.reaction);
+    const texts = answer.payloads.filter(
+      (record) => record.contentType !== MessageContentType.reaction && !this.admission.wasDeleted(record, null),
+    );
     const rows = await Promise.all(texts.map((record) => this.storedCopyOf(record)));
     const messages = texts.flatMap((record, index) => {
       const row = rows[index];
