@@ -1,11 +1,8 @@
 import { inject, Injectable } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
-import { getParticipantsChunksList } from '@core/utils/lists';
 import { DbOperationService } from '@db/db-operation.service';
 import { RowSealer } from './row-sealer';
-
-/** Few enough that starting their decryption does not hold up the page. */
-const ROWS_AT_ONCE = 200;
+import { TimeSlices } from './time-slices';
 
 /**
  * The Signal table, held in memory whole. Reading and changing take no time, so nothing can come between the reading of a
@@ -16,6 +13,7 @@ const ROWS_AT_ONCE = 200;
 export class SealedRows {
   private readonly table = inject(DbOperationService).signalTable;
   private readonly sealer = inject(RowSealer);
+  private readonly slices = inject(TimeSlices);
   private readonly logger = inject(LoggerService);
 
   /** Rows that were found at the opening and could not be deciphered. */
@@ -76,12 +74,8 @@ export class SealedRows {
   private async load(): Promise<void> {
     const { values } = this;
     this.unreadableIds = [];
-    for (const rows of getParticipantsChunksList(await this.table.getAllSignalData(), ROWS_AT_ONCE)) {
-      const opened = await Promise.allSettled(rows.map(({ id, value }) => this.sealer.open(id, value)));
-      opened.forEach((result, index) => {
-        if (result.status === 'fulfilled') values.set(rows[index].id, result.value);
-        else this.unreadableIds.push(rows[index].id);
-      });
+    for (const { id, value } of await this.table.getAllSignalData()) {
+      await this.slices.run(() => values.set(id, this.sealer.open(id, value))).catch(() => this.unreadableIds.push(id));
     }
     if (this.unreadableIds.length > 0) this.logger.error(`SealedRows: ${this.unreadableIds.length} rows cannot be deciphered`);
   }
@@ -93,10 +87,7 @@ export class SealedRows {
     const deletes = ids.filter((id) => !values.has(id));
     changedIds.clear();
     try {
-      const puts = await Promise.all(
-        ids.filter((id) => values.has(id)).map(async (id) => ({ id, value: await this.sealer.seal(id, values.get(id)) })),
-      );
-      if (values !== this.values) throw new Error('signed out');
+      const puts = ids.filter((id) => values.has(id)).map((id) => ({ id, value: this.sealer.seal(id, values.get(id)) }));
       await this.table.commit(puts, deletes);
     } catch (error) {
       for (const id of ids) changedIds.add(id);
