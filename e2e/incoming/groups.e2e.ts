@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { RelayJson } from '@core/records';
 import { storedRows } from '../relay/observations';
@@ -112,6 +113,27 @@ test('what a newcomer writes, and the lines about the group, stand behind what w
   const onPhone = (await control.history({ person: ana, conversation: design })).map(({ messageId }) => messageId);
   expect((await column.messageIds()).slice(-35)).toEqual(onPhone.slice(-35));
   expect((await column.texts()).slice(-6)).toEqual(['Old 30', '', 'Number 3', 'Number 4', '', 'Welcome']);
+});
+
+test('on a desktop that was off, first words stand under the line about the newcomer, or about the new group', async () => {
+  const { desktop, backend } = shared;
+  const { control } = backend;
+  const newGroup = randomUUID();
+  const newcomers = { [design]: dov, [newGroup]: cleo };
+  await desktop.stop();
+  const group = { group_id: newGroup, group_name: 'Harbour', group_category: 'small' };
+  await control.request({ person: ben, method: 'POST', path: '/v2/group', body: group });
+  await request(ana, 'POST', `add-group-member/${design}`, { members: [dov] });
+  await request(ben, 'POST', `add-group-member/${newGroup}`, { members: [ana, cleo] });
+  for (const [group, newcomer] of Object.entries(newcomers))
+    for (const sequenceId of [2, 3]) await control.write({ from: newcomer, to: group, text: 'Hello', fields: { sequenceId } });
+
+  await chatPageOpen(await desktop.start());
+  for (const group of Object.keys(newcomers)) {
+    const onPhone = (await control.history({ person: ana, conversation: group })).map(({ messageId }) => messageId);
+    const column = await open(desktop, group);
+    await expect.poll(async () => (await column.messageIds()).slice(-3)).toEqual(onPhone.slice(-3));
+  }
 });
 
 test('what was done before a role, a membership or a session ended counts on a desktop that was off meanwhile', async () => {

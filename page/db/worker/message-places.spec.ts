@@ -18,11 +18,11 @@ class Desktop {
 
   constructor(
     private count: number,
-    private readonly clockError: number,
+    private readonly now: () => number,
   ) {}
 
-  async write(messageId: string, time: number): Promise<void> {
-    const createAt = time + this.clockError;
+  async write(messageId: string): Promise<void> {
+    const createAt = this.now();
     const message = testMessage(++this.count, { messageId, createAt, modifyAt: createAt });
     await this.save({ ...message, isOnItsWay: true });
     this.unsent.push(message);
@@ -31,7 +31,8 @@ class Desktop {
   async takeIn(): Promise<void> {
     for (const message of this.inbox.splice(0)) {
       this.count = Math.max(this.count, message.sequenceId);
-      await this.save(message);
+      // A line about an event is written by each desktop, when it hears of it.
+      await this.save(message.from ? message : { ...message, sequenceId: this.count, createAt: this.now() });
     }
   }
 
@@ -64,10 +65,11 @@ it.each([6, 11, 29, 43])(
   async (seed) => {
     let random = seed * 7919;
     const chance = () => (random = (random * 48_271) % 2_147_483_647) / 2_147_483_647;
-    const desktops = Array.from(
-      { length: 3 },
-      () => new Desktop(Math.floor(300 * chance()), CLOCK_ERROR_MS * (2 * chance() - 1)),
-    );
+    let time = 1_700_000_000_000;
+    const desktops = Array.from({ length: 3 }, () => {
+      const clockError = CLOCK_ERROR_MS * (2 * chance() - 1);
+      return new Desktop(Math.floor(300 * chance()), () => time + clockError);
+    });
     const relay = async (sender: Desktop) => {
       for (const message of sender.unsent.splice(0)) {
         for (const desktop of desktops) if (desktop !== sender) desktop.inbox.push(message);
@@ -76,12 +78,13 @@ it.each([6, 11, 29, 43])(
     };
 
     const seenBefore = new Map<string, string[]>();
-    let time = 1_700_000_000_000;
     for (let number = 1; number <= 40; number++) {
       time += 20_000 * chance();
+      if (number % 8 === 1)
+        for (const { inbox } of desktops) inbox.push(testMessage(0, { messageId: `line${number}`, from: '' }));
       const author = desktops[Math.floor(3 * chance())];
       seenBefore.set(`m${number}`, await author.shown());
-      await author.write(`m${number}`, time);
+      await author.write(`m${number}`);
       for (const desktop of desktops) {
         desktop.isOnline = chance() < (desktop.isOnline ? 0.9 : 0.3);
         if (desktop.isOnline) await relay(desktop);
@@ -92,7 +95,7 @@ it.each([6, 11, 29, 43])(
     for (const desktop of desktops) await desktop.takeIn();
 
     const order = await desktops[0].shown();
-    expect(order).toHaveLength(40);
+    expect(order).toHaveLength(45);
     for (const desktop of desktops) expect([await desktop.shown(), desktop.preview]).toEqual([order, order.at(-1)]);
     for (const [messageId, earlier] of seenBefore) {
       expect(earlier.filter((other) => order.indexOf(other) > order.indexOf(messageId))).toEqual([]);

@@ -43,10 +43,12 @@ export async function withPlace(db: AppDatabase, record: RelayJson, last: LastMe
     (row) => row.messageId !== record.messageId && (!row.isOnItsWay || !!record.isOnItsWay) && followsMessage(record, row),
   );
   if (previous && !previous.hasGapAfter) return toStoredMessage(record, previous);
+  const isLastHeld = !!last?.messageId && !!(await db.messages.get(last.messageId));
+  // What is written in a new group stands behind the line that begins it, by whoever counts least.
+  if (!record.from && !previous && (isLastHeld || !last?.messageId)) return toStoredMessage(record, {});
   // Far from its neighbours, a message says nothing of how far the others have counted since.
   if (!last?.messageId || last.messageId === record.messageId) return toStoredMessage(record, record.from ? previous : undefined);
   // One that is held was looked at above, and passed over if it is still on its way.
-  const isLastHeld = !!(await db.messages.get(last.messageId));
   if (followsMessage(record, last)) return toStoredMessage(record, isLastHeld ? previous : last);
   // Two who write at the same moment just after the sign-in hide nothing of each other; an edit that comes alone is older.
   const beginning = (await heldSince(db)) + (record.isEdited ? MOST_CLOCK_ERROR_MS : 0);
@@ -58,19 +60,23 @@ export async function withPlace(db: AppDatabase, record: RelayJson, last: LastMe
  * For an own message that the relay has taken: it goes where everybody else puts it, behind what was written meanwhile. Answers
  * the row when that is another place.
  */
-export async function settlePlace(db: AppDatabase, messageId: string): Promise<RelayJson | undefined> {
-  const message = await db.messages.get(messageId);
-  if (!message?.isOnItsWay) return undefined;
-  const { orderId, sortingId } = await withPlace(db, { ...message, orderId: undefined, isOnItsWay: false }, undefined);
-  await db.messages.update(messageId, { orderId, sortingId, isOnItsWay: false });
-  return orderId === message.orderId ? undefined : db.messages.get(messageId);
+export function settlePlace(db: AppDatabase, messageId: string): Promise<RelayJson | undefined> {
+  return db.transaction('rw', db.messages, db.versions, async () => {
+    const message = await db.messages.get(messageId);
+    if (!message?.isOnItsWay) return undefined;
+    const { orderId, sortingId } = await withPlace(db, { ...message, orderId: undefined, isOnItsWay: false }, undefined);
+    await db.messages.update(messageId, { orderId, sortingId, isOnItsWay: false });
+    return orderId === message.orderId ? undefined : db.messages.get(messageId);
+  });
 }
 
 /** Unless the message is held here, nothing joins on to those that stand before it. Answers the row that is now followed by a gap. */
-export async function markGapBefore(db: AppDatabase, message: RelayJson): Promise<RelayJson | undefined> {
-  if (await db.messages.get(message.messageId)) return undefined;
-  const previous = await newestWhere(db, message, (row) => standsAfter(toStoredMessage(message), row));
-  return previous && !previous.hasGapAfter ? markGapAfter(db, previous.messageId) : undefined;
+export function markGapBefore(db: AppDatabase, message: RelayJson): Promise<RelayJson | undefined> {
+  return db.transaction('rw', db.messages, async () => {
+    if (await db.messages.get(message.messageId)) return undefined;
+    const previous = await newestWhere(db, message, (row) => standsAfter(toStoredMessage(message), row));
+    return previous && !previous.hasGapAfter ? markGapAfter(db, previous.messageId) : undefined;
+  });
 }
 
 export async function markGapAfter(db: AppDatabase, messageId: string): Promise<RelayJson | undefined> {

@@ -22,6 +22,8 @@ interface Seen {
   isDeleted: boolean;
   isEdited: boolean;
   isReply: boolean;
+  /** A line that already stands behind its neighbours. Its time tells only when this device heard of the event. */
+  isPlacedLine: boolean;
 }
 
 /**
@@ -87,7 +89,7 @@ function sunkMessages(messages: Seen[]): Seen[] {
     for (const message of neighbours) {
       while (neighbours[earlier].createAt < message.createAt - MOST_CLOCK_ERROR_MS)
         highest = Math.max(highest, neighbours[earlier++].sequenceId);
-      if (message.sequenceId < highest) sunk.push({ ...message, sequenceId: highest });
+      if (message.sequenceId < highest && !message.isPlacedLine) sunk.push({ ...message, sequenceId: highest });
     }
   }
   return sunk;
@@ -135,5 +137,6 @@ function seen(row: RelayJson): Seen {
     isDeleted: isTombstone(row),
     isEdited: !!row.isEdited,
     isReply: isThreadReply(row),
+    isPlacedLine: !row.from && row.orderId !== generateMessageOrderId(row.sequenceId, row.createAt),
   };
 }

@@ -27,10 +27,10 @@ export function storedFormOf(record: RelayJson, stored: RelayJson | null | undef
 
 /**
  * The row for a message of the phone's history, complete for a bulk write. A stored copy that is newer stays. The phone says
- * where the message stands, unless it is held here between its neighbours.
+ * where the message stands, unless it is held here between its neighbours. A line may have been written before there were any.
  */
 export function updateMessageAfterSyncFromMobile(record: RelayJson, stored?: RelayJson | null): RelayJson {
-  const isHeld = !!stored?.orderId && !stored.hasGapAfter;
+  const isHeld = !!stored?.orderId && !stored.hasGapAfter && !!stored.from;
   const orderId = isHeld ? stored.orderId : (record.orderId ?? generateMessageOrderId(record.sequenceId, record.createAt));
   const isOutdated = stored && stored.modifyAt > record.modifyAt && record.modifyAt >= 0;
   const row = { ...(isOutdated ? stored : storedFormOf(record, stored)), orderId, hasGapAfter: false, isSynced: true };

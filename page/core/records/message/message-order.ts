@@ -18,7 +18,7 @@ export function generateMessageOrderId(sequenceId: number, createAt: number): st
  */
 export function followsMessage(message: Written, placed: Written): boolean {
   if (isLine(message)) return true;
-  return (message.sequenceId ?? 0) > placedSequenceId(placed) || (message.createAt ?? 0) > (placed.createAt ?? 0);
+  return (message.sequenceId ?? 0) > placedSequenceId(placed) || (message.createAt ?? 0) > placedTime(placed);
 }
 
 /** The place of a message behind the newest one that it follows. Once given it stays, whatever comes later. */
@@ -29,7 +29,9 @@ export function orderIdBehind(message: Written, previous: Written | undefined): 
   const isRemark = isLine(message) || message.contentType === MessageContentType.reaction;
   const last = placedSequenceId(previous);
   if (sequenceId > last && !isRemark) return generateMessageOrderId(sequenceId, createAt);
-  return generateMessageOrderId(last, Math.max(createAt, Number(orderIdOf(previous).split('_')[1]) + 1));
+  const next = placedTime(previous) + 1;
+  // Close behind, so that whatever follows the one before a line follows the line, whenever this device heard of the event.
+  return generateMessageOrderId(last, isLine(message) ? next : Math.max(createAt, next));
 }
 
 /** Whether the first one stands after the second in their conversation. */
@@ -40,6 +42,10 @@ export function standsAfter(message: Written, placed: Written): boolean {
 /** The sequence id under which a message stands: its own, or that of an earlier message that its author hadn't seen. */
 export function placedSequenceId(message: Written): number {
   return parseInt(orderIdOf(message), 10);
+}
+
+function placedTime(message: Written): number {
+  return Number(orderIdOf(message).split('_')[1]);
 }
 
 /** Replies lie under their root's id, everything else under the conversation's. */
