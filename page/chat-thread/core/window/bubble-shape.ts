@@ -5,6 +5,8 @@ import { isSameDateAs } from '@core/utils/dates';
 export interface BubbleShape {
   /** The first message of its day: the date stands above it. */
   isShowDateSection: boolean;
+  /** The time that gives the message its day. */
+  datedAt: number;
   /** Begins a run: it has room above, and shows avatar and name. */
   showAvatarName: boolean;
   endsRun: boolean;
@@ -12,27 +14,35 @@ export interface BubbleShape {
 
 const LABELLED = [QuoteType.forwarded, QuoteType.replied, QuoteType.edited];
 
-export function bubbleShape(
-  message: RelayJson,
-  previous: RelayJson | undefined,
-  next: RelayJson | undefined,
-  unreadDividerId: string | null,
-): BubbleShape {
+/** The message at a distance from the one in question: 0 is that one itself, -1 the one before it. */
+export type Neighbours = (distance: number) => RelayJson | undefined;
+
+export function bubbleShape(message: RelayJson, rowAt: Neighbours, unreadDividerId: string | null): BubbleShape {
+  const [previous, next] = [rowAt(-1), rowAt(1)];
+  const datedAt = timeAt(0, rowAt) ?? message.createAt;
   return {
-    isShowDateSection: !previous || !isSameDateAs(previous.createAt, message.createAt),
+    isShowDateSection: !previous || !isSameDateAs(timeAt(-1, rowAt)!, datedAt),
+    datedAt,
     showAvatarName: !previous || !continuesRun(previous, message, unreadDividerId),
     endsRun: !next || !continuesRun(message, next, unreadDividerId),
   };
 }
 
 export function isSameShape(a: BubbleShape, b: BubbleShape): boolean {
-  return a.isShowDateSection === b.isShowDateSection && a.showAvatarName === b.showAvatarName && a.endsRun === b.endsRun;
+  return (Object.keys(a) as (keyof BubbleShape)[]).every((key) => a[key] === b[key]);
 }
 
 /** "Forwarded", "Replied" or "Edited" stands beside the sender's name, so such a message always shows it. */
 export function messageHasDisplayMetadata(message: RelayJson): boolean {
   const { quoteType } = quoteOf(message);
   return !!quoteType && LABELLED.includes(quoteType);
+}
+
+/** A device may hear of an event days later, but its line is no younger than the message behind it. */
+function timeAt(distance: number, rowAt: Neighbours): number | undefined {
+  const row = rowAt(distance);
+  if (row?.contentType !== MessageContentType.systemMessage) return row?.createAt;
+  return Math.min(row.createAt, timeAt(distance + 1, rowAt) ?? Infinity);
 }
 
 function continuesRun(earlier: RelayJson, later: RelayJson, unreadDividerId: string | null): boolean {

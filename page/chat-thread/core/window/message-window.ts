@@ -97,10 +97,10 @@ export class MessageWindow {
   /** Follows the message's neighbours. Read it in a `computed` with `equal: isSameShape`. */
   shapeOf(message: RelayJson): BubbleShape {
     const index = this.indexOf(message.messageId);
-    const [previous, next] = index < 0 ? [] : [this.feed()[index - 1]?.(), this.feed()[index + 1]?.()];
-    const shape = bubbleShape(message, previous, next, this.state.unreadMessageDividerId());
+    const rowAt = (distance: number) => (index < 0 ? undefined : this.feed()[index + distance]?.());
+    const shape = bubbleShape(message, rowAt, this.state.unreadMessageDividerId());
     // A thread's root tells its own day, which the first replies need not repeat.
-    const root = previous ? null : this.state.currentThreadRootMessage();
+    const root = rowAt(-1) ? null : this.state.currentThreadRootMessage();
     return root && isSameDateAs(root.createAt, message.createAt) ? { ...shape, isShowDateSection: false } : shape;
   }
 

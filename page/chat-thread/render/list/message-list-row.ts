@@ -61,8 +61,8 @@ export class MessageListRow {
   protected readonly messageId = computed(() => this.row()().messageId);
   protected readonly day = computed(() => {
     this.today.date();
-    const message = this.row()();
-    return this.window.shapeOf(message).isShowDateSection ? getWeekDateFromEpochTime(message.createAt) : '';
+    const { isShowDateSection, datedAt } = this.window.shapeOf(this.row()());
+    return isShowDateSection ? getWeekDateFromEpochTime(datedAt) : '';
   });
   protected readonly isHighlighted = computed(() => this.highlights.highlighted()?.messageId === this.messageId());
   protected readonly marked = computed(() => {
