@@ -45,6 +45,17 @@ describe('a message whose sender has signed out before anybody here could ask wh
     await eventually(() => expect(getUnprocessedMessages()).toBe(0));
   });
 
+  it('does not have the phone send its whole history for the garbage of somebody who writes "in 1970"', async () => {
+    await desk.receive(desk.message({ createAt: 0 }));
+    desk.connector.publishToRelayUpstream.mockImplementation(() => {
+      if (queries().length > 100) return;
+      void answer(queries().length, ...Array.from({ length: 25 }, () => desk.message()));
+    });
+    await desk.receive(fromGoneDesktop());
+    await eventually(() => expect(getUnprocessedMessages()).toBe(0));
+    expect(queries()).toHaveLength(20);
+  });
+
   it('still needs the right to write where it does', async () => {
     const intruder = fromGoneDesktop({ fromLinkId: 'dov', groupId: 'design' });
     await desk.receive(intruder);

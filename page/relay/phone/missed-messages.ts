@@ -11,15 +11,15 @@ import { InboxProcessor } from '../incoming/inbox-processor';
 import { isId } from '../incoming/rules/record-shape';
 import { KeyedQueue } from '../keyed-queue';
 import { MessageInfoService } from '../receipts/message-info.service';
-import { HISTORY_PAGE_SIZE, historyQuery } from './history-query';
+import { HISTORY_PAGE_SIZE, historyQuery, SEARCHED_MESSAGES } from './history-query';
 import { type HistoryAnswer, PhonePayloads } from './phone-payloads';
 
 interface Search {
   readonly conversationId: string;
   readonly isGroup: boolean;
   readonly messageIds: Set<string>;
-  /** When the newest message was written that had come before; nothing when none had. */
-  readonly lastArrival: Promise<number | undefined>;
+  /** When the newest message was written that had come before; 0 when none had. */
+  readonly lastArrival: Promise<number>;
 }
 
 /**
@@ -69,10 +69,9 @@ export class MissedMessages {
    * The table answers in order, so nothing that comes later is among the rows. What was written on this device says nothing of
    * how far the others' messages have come.
    */
-  private async lastArrivalIn(conversationId: string): Promise<number | undefined> {
-    const rows = await this.db.messageTable.getPaginatedMessages(conversationId, null, HISTORY_PAGE_SIZE);
-    const last = rows.findLast(({ from }) => from !== this.users.getCurrentUserId()) ?? rows.at(-HISTORY_PAGE_SIZE);
-    return last?.createAt;
+  private async lastArrivalIn(conversationId: string): Promise<number> {
+    const rows = await this.db.messageTable.getPaginatedMessages(conversationId);
+    return rows.findLast(({ from }) => from !== this.users.getCurrentUserId())?.createAt ?? 0;
   }
 
   private async begin(conversationId: string): Promise<void> {
@@ -87,14 +86,20 @@ export class MissedMessages {
     }
   }
 
-  /** Page by page, from the newest message back to those that came before. */
-  private async search(search: Search, lastMessageId = ''): Promise<void> {
-    const { payloads, itemCount } = await this.ask(search, lastMessageId);
-    for (const copy of payloads.toReversed()) if (search.messageIds.delete(copy.messageId)) await this.take(copy);
-    const oldest = payloads.at(-1);
-    if (search.messageIds.size === 0 || itemCount < HISTORY_PAGE_SIZE || !oldest) return;
-    const since = (await search.lastArrival) ?? (await this.db.versionTable.getHeldSince());
-    if (oldest.createAt >= since) await this.search(search, oldest.messageId);
+  /**
+   * Page by page, from the newest message back to those that came before. Their senders tell their time, so there is an end in
+   * any case.
+   */
+  private async search(search: Search): Promise<void> {
+    const { messageIds, lastArrival } = search;
+    let lastMessageId = '';
+    for (let searched = 0; searched < SEARCHED_MESSAGES; searched += HISTORY_PAGE_SIZE) {
+      const { payloads, itemCount } = await this.ask(search, lastMessageId);
+      for (const copy of payloads.toReversed()) if (messageIds.delete(copy.messageId)) await this.take(copy);
+      const oldest = payloads.at(-1);
+      if (messageIds.size === 0 || itemCount < HISTORY_PAGE_SIZE || !oldest || oldest.createAt < (await lastArrival)) return;
+      lastMessageId = oldest.messageId;
+    }
   }
 
   private ask({ conversationId, isGroup }: Search, lastMessageId: string): Promise<HistoryAnswer> {

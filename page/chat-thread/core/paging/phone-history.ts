@@ -7,7 +7,7 @@ import { DbOperationService } from '@db/db-operation.service';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { PingPongService } from '@relay/connection/ping-pong.service';
 import { PayloadProcessorService } from '@relay/incoming/payload-processor.service';
-import { HISTORY_PAGE_SIZE, historyQuery } from '@relay/phone/history-query';
+import { HISTORY_PAGE_SIZE, historyQuery, SEARCHED_MESSAGES } from '@relay/phone/history-query';
 import type { HistoryAnswer } from '@relay/phone/phone-payloads';
 import { filter } from 'rxjs';
 import { ChatThreadState } from '../chat-thread-state';
@@ -17,8 +17,6 @@ import { HistoryIntake } from './history-intake';
 import { isKnownToPhone, numberOfNonReactionMessageInPayload } from './history-rules';
 import { MessagePaging } from './message-paging';
 
-/** So many older messages are fetched for the sake of one that the phone may not have either, such as a deleted one. */
-const SEARCHED_MESSAGES = 500;
 const ROWS_PER_LOOK = 500;
 /** As long as the phone has for a pong. */
 const ANSWER_WAIT_MS = 10_000;

@@ -18,12 +18,6 @@ export class VersionTable extends WorkerTable<TableName.versionDB> {
     return this.putRow({ id: 'dbVersion', version }, 'VersionTable::Webworker Error occur while updating db version');
   }
 
-  /** 0 while it is unknown. */
-  async getHeldSince(): Promise<number> {
-    const row = await this.send('get', { query: { id: 'heldSince' } }, 'VersionTable:- error in getHeldSince');
-    return row?.id === 'heldSince' ? row.time : 0;
-  }
-
   /** Empties all of the stores, or none. */
   clearStores(...stores: TableName[]): Promise<void> {
     return this.write('clearStores', { query: { stores } }, 'VersionTable:- error during clearing stores');
