@@ -43,9 +43,10 @@ function scrollUntil(list: Locator, step: number, lastText: string) {
   );
 }
 
-test("the phone's history comes in order to its end, and scrolls to the top and back without jump, gap or double", async () => {
+test("the phone's history comes whole, also where a message can't be read at first, and scrolls without jump, gap or double", async () => {
   const all = Array.from({ length: COUNT }, (_, index) => `History ${index + 1}`);
   const column = await Column.open(shared.page, seeded.dov);
+  await shared.backend.control.switch('phone', 'broken-item', { times: 1 });
   while (!(await column.hasReachedBeginning())) {
     await column.fetchFromPhone();
     await column.scrollTo('top');

@@ -43,6 +43,8 @@ export class PhoneHistory {
   private totalNonReactionMessageLoadedFromMobile = 0;
   /** A message that lies beyond the held history, and whoever waits for it. */
   private sought?: { messageId: string; settle: () => void };
+  /** The message before which a page could not be read whole. The phone enciphers it anew, once. */
+  private repeatedBefore?: string;
   private waitTimer?: ReturnType<typeof setTimeout>;
 
   readonly isPaginationFromMobileCallActive = computed(() => this.awaitedQueryId() !== null);
@@ -70,6 +72,7 @@ export class PhoneHistory {
   reset(): void {
     clearTimeout(this.waitTimer);
     this.awaitedQueryId.set(null);
+    this.repeatedBefore = undefined;
     this.sought?.settle();
     this.sought = undefined;
   }
@@ -133,7 +136,7 @@ export class PhoneHistory {
   }
 
   private async takeAnswer(answer: HistoryAnswer): Promise<void> {
-    const { messageId: queryId = '', responseStatus, payloads, itemCount } = answer;
+    const { messageId: queryId = '', lastMessageId = '', responseStatus, payloads, itemCount } = answer;
     const conversation = this.messageQueries.get(queryId);
     if (!conversation) return;
     this.messageQueries.delete(queryId);
@@ -159,6 +162,10 @@ export class PhoneHistory {
     this.totalNonReactionMessageLoadedFromMobile += numberOfNonReactionMessageInPayload(stored);
     const isPageFull = this.totalNonReactionMessageLoadedFromMobile >= HISTORY_PAGE_SIZE;
     const wantsMore = this.sought ? await this.isWorthAskingFor(this.sought.messageId) : !isPageFull;
+    if (payloads.length < itemCount && this.repeatedBefore !== lastMessageId) {
+      this.repeatedBefore = lastMessageId;
+      return this.publishQueryToLoadMessage(lastMessageId);
+    }
     const oldest = payloads.at(-1);
     if (hasMore && wantsMore && oldest) this.publishQueryToLoadMessage(oldest.messageId);
     else this.reset();
