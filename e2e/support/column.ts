@@ -67,6 +67,19 @@ export class Column {
     });
   }
 
+  /** Scrolls to the beginning, with the phone's help, and gives all messages that were passed on the way, oldest first. */
+  async idsFromBeginning(): Promise<string[]> {
+    let ids = await this.messageIds();
+    for (let isWhole = false; !isWhole;) {
+      isWhole = await this.hasReachedBeginning();
+      const shown = await this.messageIds();
+      ids = [...shown.filter((id) => !ids.includes(id)), ...ids];
+      await this.scrollTo('top');
+      if (await this.phoneButton.isVisible()) await this.fetchFromPhone();
+    }
+    return ids;
+  }
+
   async hasReachedBeginning(): Promise<boolean> {
     return (await this.root.locator('app-paging-sentinel').count()) === 0;
   }

@@ -1,5 +1,7 @@
 /** What the devices hold, compared with what was said. */
 import {
+  isThreadReply,
+  isTombstone,
   MessageContentType,
   MessageStatus,
   type MessageStatusRecord,
@@ -56,6 +58,23 @@ export async function expectOnScreen(said: Said[], desktop: Desktop): Promise<vo
     await expect.poll(() => unreadIds(desktop, id), { message }).toEqual(expect.arrayContaining(replies.map(idOf)));
     expect(here.map(idOf), message).toEqual(expect.arrayContaining(await unreadIds(desktop, id)));
     await expect.poll(async () => (await unreadCount(program, id)) - (await unreadIds(desktop, id)).length, { message }).toBe(0);
+  }
+}
+
+/** Each column, scrolled to its beginning, shows what the phone holds, in its order. */
+export async function expectWholeHistory(phone: Phone, desktop: Desktop): Promise<void> {
+  for (const id of CONVERSATIONS) {
+    const history = await phone.history(id);
+    const rows = history.filter((row) => row.contentType !== MessageContentType.reaction && !isThreadReply(row));
+    const shown = await (await desktop.open(id)).idsFromBeginning();
+    // The desktop on which a message was deleted says so.
+    const deleted = (await storedRows<RelayJson>(desktop.program.page, 'messages')).filter(isTombstone).map(idOf);
+    const standing = shown.filter((messageId) => !deleted.includes(messageId));
+    expect([...standing].sort(), desktop.name).toEqual(rows.map(idOf).sort());
+    // Each device writes the line about an event when it hears of it, be that before or after a message of the same moment.
+    const messages = new Map(rows.filter(({ from }) => from).map(({ messageId, msg }) => [messageId, msg]));
+    const texts = standing.flatMap((messageId) => messages.get(messageId) ?? []);
+    expect(texts, desktop.name).toEqual([...messages.values()]);
   }
 }
 

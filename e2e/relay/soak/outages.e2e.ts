@@ -6,7 +6,7 @@ import { chatPageOpen, seeded, startSignedIn } from '../../support/signed-in';
 import { expectAgreement } from './agreement';
 import { Dice } from './dice';
 import { CONVERSATIONS, Talk } from './talk';
-import { Desktop, Phone } from './writers';
+import { Desktop, Phone, Visitor } from './writers';
 
 const { ana, cleo } = seeded;
 const SEED = Number(process.env['VELMORA_SEED'] ?? 1);
@@ -30,7 +30,7 @@ test('desktops of two accounts agree after every outage', { timeout: 300_000 + M
   ];
   const phones = [new Phone("Ana's phone", ana, control), new Phone("Cleo's phone", cleo, control)];
   const dice = new Dice(SEED);
-  const talk = new Talk(dice, [...desktops, ...phones]);
+  const talk = new Talk(dice, [...desktops, ...phones], new Visitor(control));
   onTestFailed(() => void process.stdout.write(`VELMORA_SEED=${SEED}\n${talk.steps.join('\n')}\n`));
 
   async function talkWithout(absent: Desktop): Promise<void> {

@@ -1,15 +1,15 @@
 /**
- * Two desktops, their phone and a peer talk in three conversations while connections drop, programs end and publications come
- * twice or out of order. The steps follow from a seed; VELMORA_SEED=… plays others.
+ * Two desktops, their phone and a peer talk in three conversations while somebody joins and leaves, connections drop, programs
+ * end and publications come twice or out of order. The steps follow from a seed; VELMORA_SEED=… plays others.
  */
 import { chatPageOpen, seeded, startSignedIn } from '../../support/signed-in';
 import { storedRows } from '../observations';
-import { expectAgreement, expectOnScreen } from './agreement';
+import { expectAgreement, expectOnScreen, expectWholeHistory } from './agreement';
 import { Dice } from './dice';
 import { CONVERSATIONS, Talk } from './talk';
-import { Desktop, Phone } from './writers';
+import { Desktop, Phone, Visitor } from './writers';
 
-const { ana, cleo, allHands } = seeded;
+const { ana, cleo, design, allHands } = seeded;
 const SEED = Number(process.env['VELMORA_SEED'] ?? 1);
 const TROUBLES = ['cut', 'offline', 'reversed', 'doubled', 'no-confirm', 'stop', 'kill'] as const;
 const STEPS_PER_ROUND = 7;
@@ -22,7 +22,7 @@ test('whatever goes wrong on the way, in the end all hold the same conversations
   const desktops = [new Desktop('first desktop', first), new Desktop('second desktop', second)];
   const phones = [new Phone("Ana's phone", ana, control), new Phone("Cleo's phone", cleo, control)];
   const dice = new Dice(SEED);
-  const talk = new Talk(dice, [...desktops, ...phones]);
+  const talk = new Talk(dice, [...desktops, ...phones], new Visitor(control));
   onTestFailed(() => void process.stdout.write(`${talk.steps.join('\n')}\n`));
 
   async function agree(): Promise<void> {
@@ -38,9 +38,11 @@ test('whatever goes wrong on the way, in the end all hold the same conversations
 
     if (trouble === 'offline') await control.switch('offline', 'broker');
     if (trouble === 'no-confirm') await control.switch('no-confirm', true);
-    if (isHeld) for (const match of [userId, `${allHands}/ginbox`]) await control.switch('hold', true, { match });
+    if (isHeld)
+      for (const match of [userId, `${design}/events`, `${allHands}/ginbox`]) await control.switch('hold', true, { match });
     // Let go just before the end, which then comes in the middle of taking it in.
-    if (isEnding) await control.switch('hold', true, { match: userId });
+    if (isEnding) for (const match of [userId, `${design}/events`]) await control.switch('hold', true, { match });
+    talk.isVisitorAtRest = trouble === 'reversed';
     for (let step = 0; step < STEPS_PER_ROUND; step++) {
       await talk.step();
       if (trouble === 'cut' && step % 3 === 0) await control.switch('cut', 'broker');
@@ -66,6 +68,7 @@ test('whatever goes wrong on the way, in the end all hold the same conversations
 
   for (const conversation of [ana, ...CONVERSATIONS.slice(1)]) await control.read({ person: cleo, conversation });
   await Promise.all(desktops.map((desktop) => expectOnScreen(talk.messages, desktop)));
+  await Promise.all(desktops.map((desktop) => expectWholeHistory(phones[0], desktop)));
   for (const { page } of [first, second]) {
     await expect.poll(() => storedRows(page, 'pendingTasks')).toEqual([]);
     expect(await page.evaluate(() => localStorage.getItem('unprocessed_messages'))).toBeNull();

@@ -1,13 +1,13 @@
 import { seeded } from '../../support/signed-in';
 import type { Dice } from './dice';
-import { type MessageRef, Phone, type Writer } from './writers';
+import { type MessageRef, Phone, Visitor, type Writer } from './writers';
 
 /** A peer, a small group and a large one. */
 export const CONVERSATIONS: string[] = [seeded.cleo, seeded.design, seeded.allHands];
 /** Tells what is said here from what the accounts began with. */
 export const PREFIX = 'Soak';
 
-const ACTS = ['text', 'text', 'file', 'reply', 'edit', 'edit', 'delete', 'react', 'react', 'withdraw'] as const;
+const ACTS = ['text', 'text', 'file', 'reply', 'edit', 'edit', 'delete', 'react', 'react', 'withdraw', 'visit', 'visit'] as const;
 
 type Act = (typeof ACTS)[number];
 
@@ -25,6 +25,8 @@ export interface Said extends MessageRef {
 export class Talk {
   /** Without those that were deleted. */
   messages: Said[] = [];
+  /** A queue that is out of order can't tell who wrote before leaving. */
+  isVisitorAtRest = false;
   /** What was done, for the reader of a failure. */
   readonly steps: string[] = [];
 
@@ -32,11 +34,15 @@ export class Talk {
   /** A toggle needs to know how the reaction stands, so it is left to one device until all agree again. */
   private readonly togglers = new Map<string, Writer>();
   private acts: Act[] = [];
+  private readonly writers: Writer[];
 
   constructor(
     private readonly dice: Dice,
-    private readonly writers: Writer[],
-  ) {}
+    writers: Writer[],
+    private readonly visitor: Visitor,
+  ) {
+    this.writers = [...writers, visitor];
+  }
 
   /** Every device has all that was said, and may answer or change it from now on. */
   settle(): void {
@@ -48,15 +54,20 @@ export class Talk {
   async step(absent?: Writer): Promise<void> {
     if (this.acts.length === 0) this.acts = this.dice.shuffled(ACTS);
     const act = this.acts.pop()!;
+    if (act === 'visit' && !this.isVisitorAtRest) {
+      this.steps.push(`${this.visitor.name} joins or leaves`);
+      return this.visitor.joinOrLeave();
+    }
     const writers = this.writers.filter(
       (each) => each !== absent && (each instanceof Phone || (act !== 'file' && act !== 'reply')),
     );
-    if (act === 'text' || act === 'file') return this.write(this.dice.pick(writers), this.dice.pick(CONVERSATIONS), act);
+    if (act === 'visit') return this.writeSomewhere(this.visitor);
+    if (act === 'text' || act === 'file') return this.writeSomewhere(this.dice.pick(writers), act);
 
     const chances = writers.flatMap((writer) =>
       this.messages.filter((message) => this.allows(act, writer, message)).map((message) => ({ writer, message })),
     );
-    if (chances.length === 0) return this.write(this.dice.pick(writers), this.dice.pick(CONVERSATIONS));
+    if (chances.length === 0) return this.writeSomewhere(this.dice.pick(writers));
     // Among the latest, so that changes meet their message, and each other, on the way.
     const chosen = this.dice.pick([...new Set(chances.map(({ writer }) => writer))]);
     const { writer, message } = this.dice.pick(chances.filter((chance) => chance.writer === chosen).slice(-2));
@@ -77,8 +88,14 @@ export class Talk {
     });
   }
 
+  private writeSomewhere(author: Writer, kind?: Said['kind']): Promise<void> {
+    return this.write(author, this.dice.pick(CONVERSATIONS.filter((id) => isIn(id, author))), kind);
+  }
+
   private allows(act: Act, writer: Writer, message: Said): boolean {
-    if (message.author !== writer && !this.settled.has(message)) return false;
+    // A visitor lacks what was said while he was away.
+    const isHeld = this.settled.has(message) && !(writer instanceof Visitor);
+    if (!isIn(message.conversation, writer) || (message.author !== writer && !isHeld)) return false;
     if (act === 'reply') return message.kind !== 'reply';
     if (message.kind !== 'text' && !(writer instanceof Phone)) return false;
     if (act === 'edit' || act === 'delete') return message.author.person === writer.person;
@@ -107,6 +124,10 @@ export class Talk {
     this.steps.push(`${text}, ${step}`);
     return text;
   }
+}
+
+function isIn(conversation: string, writer: Writer): boolean {
+  return !(writer instanceof Visitor) || writer.isIn(conversation);
 }
 
 function reactionOf({ person, emoji }: Writer): string {

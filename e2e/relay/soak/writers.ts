@@ -7,7 +7,7 @@ import { attach, editorOf, send } from '../../support/composer';
 import type { Program } from '../../support/program';
 import { seeded } from '../../support/signed-in';
 
-const { ana, cleo } = seeded;
+const { ana, cleo, dov, design, allHands } = seeded;
 
 export interface MessageRef {
   messageId: string;
@@ -118,7 +118,7 @@ export class Phone implements Writer {
   constructor(
     readonly name: string,
     readonly person: string,
-    private readonly control: Backend['control'],
+    protected readonly control: Backend['control'],
   ) {}
 
   async write(conversation: string, text: string, more: WritingExtras = {}): Promise<string> {
@@ -148,5 +148,25 @@ export class Phone implements Writer {
 
   private idOf(conversation: string): string {
     return idFor(this.person, conversation);
+  }
+}
+
+/** Dov's phone. He is in the large group, joins the small one, and leaves it again. */
+export class Visitor extends Phone {
+  private isVisiting = false;
+
+  constructor(control: Backend['control']) {
+    super("Dov's phone", dov, control);
+  }
+
+  isIn(conversation: string): boolean {
+    return conversation === allHands || (conversation === design && this.isVisiting);
+  }
+
+  async joinOrLeave(): Promise<void> {
+    const [person, path] = this.isVisiting ? [dov, 'remove-group-member'] : [ana, 'add-group-member'];
+    const order = { person, method: 'POST', path: `/v2/group/${path}/${design}`, body: { members: [dov] } };
+    expect(await this.control.request(order)).toMatchObject({ status: 200 });
+    this.isVisiting = !this.isVisiting;
   }
 }
