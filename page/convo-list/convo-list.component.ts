@@ -60,8 +60,9 @@ const LEAD_PX = 400;
     }
     .vm-panel__body {
       scroll-padding-block: var(--vm-4);
-      /* The scroll bar takes its room. */
+      /* The scroll bar's room, kept also in a list that needs none. */
       padding-inline-end: 0;
+      scrollbar-gutter: stable;
     }
     /* These shift while the list is half drawn, and the view must not follow them. */
     .gap,
