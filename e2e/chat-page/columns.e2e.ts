@@ -273,6 +273,7 @@ describe('side cells', () => {
     await page.keyboard.press('Escape');
     await expectCells('docked-thread (dimmed)', 'information', 'conversation (dimmed)');
     await page.keyboard.press('Escape');
+    await hasKeyboard('app-conversation-cell');
 
     await page.locator('#all_threads_entry').press('Enter');
     await hasKeyboard('app-thread-list');
