@@ -262,7 +262,7 @@ describe('side cells', () => {
     await backend.control.write({ from: cleo, to: weekend, threadId, text: 'The red one' });
     await open(ben, weekend);
     await press(weekend, 'Thread List');
-    await page.getByRole('article').getByRole('button', { name: 'Reply' }).click();
+    await page.locator('app-thread-list').getByRole('button', { name: 'Reply' }).click();
     await page.getByRole('button', { name: 'Dock thread to conversation columns' }).click();
     await expectCells('docked-thread', 'thread-list (dimmed)', 'conversation (dimmed)');
 
