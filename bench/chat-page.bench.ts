@@ -19,11 +19,30 @@ beforeAll(async () => {
   for (const to of CONVERSATIONS) {
     await shared.backend.control.write({ from: seeded.ana, to, text: 'A line of **ordinary** length, number', count: PAGE_SIZE });
   }
-  for (const id of CONVERSATIONS) await (await Column.open(shared.page, id)).rows.nth(PAGE_SIZE - 1).waitFor();
 }, 120_000);
+
+test('conversations that were opened and closed in the split view leave nothing behind', async () => {
+  const { page } = shared;
+  const browser = await page.context().newCDPSession(page);
+  async function countNodes(openings: number): Promise<number> {
+    for (let opening = 0; opening < openings; opening++) {
+      const column = await Column.open(page, CONVERSATIONS[opening % CONVERSATIONS.length]);
+      await column.root.getByRole('button', { name: 'Close conversation column' }).click();
+      await column.root.waitFor({ state: 'detached' });
+    }
+    await browser.send('HeapProfiler.collectGarbage');
+    return (await browser.send('Memory.getDOMCounters')).nodes;
+  }
+
+  // The first ones fill what the page keeps for all later ones.
+  const [before, after] = [await countNodes(40), await countNodes(100)];
+  process.stdout.write(`\nNodes after 40 conversations: ${before}, and after 100 more: ${after}\n`);
+  expect(after - before, 'growth').toBeLessThan(1000);
+});
 
 test('resizing the window keeps its frames', async () => {
   const { page } = shared;
+  for (const id of CONVERSATIONS) await (await Column.open(page, id)).rows.nth(PAGE_SIZE - 1).waitFor();
   const withColumns = await resizeAndWatch(page);
   await chooseInListMenu(page, 'Change to default layout');
   const empty = await resizeAndWatch(page);

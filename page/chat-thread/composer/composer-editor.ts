@@ -116,7 +116,8 @@ export class ComposerEditor {
    */
   private focusUnlessBusy(): void {
     const column = this.element.closest('chat-thread');
-    if (!column?.isConnected || column.querySelector(':focus-visible')?.checkVisibility()) return;
+    if (!column?.isConnected || this.element.contains(this.document.activeElement)) return;
+    if (column.querySelector(':focus-visible')?.checkVisibility()) return;
     const selection = this.document.getSelection();
     const isSelecting = !selection?.isCollapsed && column.contains(selection?.anchorNode ?? null);
     const top = this.overlays.getTop();
