@@ -14,7 +14,8 @@ async function startPage() {
   const broker = await startBenchBroker();
   const page = await openModule<typeof InPage>('bench/relay/in-page.ts', WORKERS);
   const sender = newDevice();
-  sender.startSession(OWN.userId, await page.evaluate((relay, port) => relay.start(port), broker.port));
+  const about = { port: broker.port, key: sender.bundleUpload().identity_public_key };
+  sender.startSession(OWN.userId, await page.evaluate((relay, { port, key }) => relay.start(port, key), about));
 
   /** Gives the time from the first message's arrival to the last one's receipt. */
   async function takeIn(count: number): Promise<number> {

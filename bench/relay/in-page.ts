@@ -44,13 +44,13 @@ const { injector } = await createApplication({
 const users = injector.get(UserState);
 const conversations = injector.get(ConversationListModel);
 
-/** Signs in and connects. Gives the bundle with which the sender starts its session. */
-export async function start(port: number) {
+/** Signs in and connects. Gives the bundle with which the sender, whose key is known, starts its session. */
+export async function start(port: number, identity_public_key: string) {
   brokerPort = port;
   users.setCurrentUserId(OWN.userId);
   users.setCurrentUserLinkId(OWN.linkId);
   injector.get(ProtectedStorage).setItem('signal_device_id', String(OWN.deviceId));
-  users.setOrUpdateUserInState(SENDER, getUserInformationFromUserObject({ id: SENDER }));
+  users.setOrUpdateUserInState(SENDER, getUserInformationFromUserObject({ id: SENDER, device_id: 1, identity_public_key }));
   conversations.addOrUpdate({ id: SENDER, type: 'oneToOne' });
   const upload = await injector.get(SignalManagerService).initialize();
   injector.get(MessageInfoService).subcriptions();

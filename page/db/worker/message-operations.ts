@@ -9,7 +9,7 @@ import {
 } from '@core/records';
 import { type KeyRange, messageRange, PAGE_SIZE, TableName } from '../stores';
 import type { AppDatabase } from './app-database';
-import { type LastMessage, markGapBefore, settlePlace, type StoredPlace, withPlace } from './message-places';
+import { type LastMessage, markGapBefore, NewestMessages, settlePlace, type StoredPlace, withPlace } from './message-places';
 import { beginAnew, noteHeldSince, repairOrder } from './order-repair';
 import { byPrefixes, bySortingId, statusesOfConversation, statusesOfMessage } from './queries';
 
@@ -133,9 +133,11 @@ function isListOrRecord(value: unknown): value is Record<string, unknown> {
 export function saveMessages(db: AppDatabase, saves: MessageSave[]): Promise<(StoredPlace & { hasNewText: boolean })[]> {
   return db.transaction('rw', db.messages, db.pendingTasks, db.versions, async () => {
     const saved = [];
+    const newest = new NewestMessages(db);
     for (const { payload, query } of saves) {
-      const row = await withPlace(db, payload, query?.last);
+      const row = await withPlace(db, payload, query?.last, newest);
       const [found] = await db.putRows(TableName.messageDB, [row]);
+      newest.note(row, found);
       if (query?.copies) await db.pendingTasks.bulkPut([...query.copies]);
       const { orderId, sortingId, hasGapAfter = found?.hasGapAfter } = row;
       saved.push({ orderId, sortingId, hasGapAfter, hasNewText: found?.msg !== row.msg });

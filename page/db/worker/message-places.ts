@@ -35,10 +35,14 @@ export function toStoredMessage(record: RelayJson, previous?: LastMessage): Rela
  * A record that has a place keeps it; a new one goes behind the newest message that it follows. One from before this device's
  * time comes without its neighbours: the phone alone knows what was written between it and the next message.
  */
-export async function withPlace(db: AppDatabase, record: RelayJson, last: LastMessage | undefined): Promise<RelayJson> {
+export async function withPlace(
+  db: AppDatabase,
+  record: RelayJson,
+  last: LastMessage | undefined,
+  newest = new NewestMessages(db),
+): Promise<RelayJson> {
   if (record.orderId) return toStoredMessage(record);
-  const previous = await newestWhere(
-    db,
+  const previous = await newest.where(
     record,
     (row) => row.messageId !== record.messageId && (!row.isOnItsWay || !!record.isOnItsWay) && followsMessage(record, row),
   );
@@ -74,7 +78,7 @@ export function settlePlace(db: AppDatabase, messageId: string): Promise<RelayJs
 export function markGapBefore(db: AppDatabase, message: RelayJson): Promise<RelayJson | undefined> {
   return db.transaction('rw', db.messages, async () => {
     if (await db.messages.get(message.messageId)) return undefined;
-    const previous = await newestWhere(db, message, (row) => standsAfter(toStoredMessage(message), row));
+    const previous = await new NewestMessages(db).where(message, (row) => standsAfter(toStoredMessage(message), row));
     return previous && !previous.hasGapAfter ? markGapAfter(db, previous.messageId) : undefined;
   });
 }
@@ -90,10 +94,27 @@ export async function heldSince(db: AppDatabase): Promise<number> {
   return noted?.id === 'heldSince' ? noted.time : 0;
 }
 
-/** Among the messages beside which the record is stored. */
-function newestWhere(db: AppDatabase, record: RelayJson, test: (row: RelayJson) => boolean): Promise<RelayJson | undefined> {
-  return bySortingId(db.messages, messageRange(sortingBase(record)))
-    .reverse()
-    .filter(test)
-    .first();
+/** For one transaction, which so looks up the end of a conversation once, and not for each of the messages that it adds there. */
+export class NewestMessages {
+  private readonly known = new Map<string, RelayJson | undefined>();
+
+  constructor(private readonly db: AppDatabase) {}
+
+  /** Among the messages beside which the record is stored. */
+  async where(record: RelayJson, test: (row: RelayJson) => boolean): Promise<RelayJson | undefined> {
+    const base = sortingBase(record);
+    const newestFirst = () => bySortingId(this.db.messages, messageRange(base)).reverse();
+    if (!this.known.has(base)) this.known.set(base, await newestFirst().first());
+    const newest = this.known.get(base);
+    return !newest || test(newest) ? newest : newestFirst().filter(test).first();
+  }
+
+  /** `found` was stored in the row's place before, and may have been merged with it. */
+  note(row: RelayJson, found: RelayJson | undefined): void {
+    const base = sortingBase(row);
+    const newest = this.known.get(base);
+    if (found) this.known.clear();
+    else if (row.sortingId && this.known.has(base) && !(newest?.sortingId && newest.sortingId > row.sortingId))
+      this.known.set(base, row);
+  }
 }
