@@ -20,7 +20,7 @@ const MOST_MEMORY_IN_MEGABYTES = 100;
 test('ten photos reach the peer, and a large film arrives while somebody scrolls and types', async () => {
   const ana = await startSignedIn({ backend: { manner: 'receives' } });
   const ben = await startSignedIn({ backend: ana.backend, person: seeded.ben });
-  await ana.backend.control.write({ from: seeded.ben, to: seeded.ana, text: 'Line', count: 200 });
+  await ana.backend.control.write({ from: seeded.ana, to: seeded.ben, text: 'Line', count: 200 });
   const [here, there] = await Promise.all([Column.open(ana.page, seeded.ben), Column.open(ben.page, seeded.ana)]);
   for (const { page } of [ana, ben]) page.setDefaultTimeout(600_000);
 
