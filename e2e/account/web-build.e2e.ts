@@ -1,3 +1,4 @@
+import type { Page } from 'playwright-core';
 import { MAIN_PEOPLE } from '../../backend/seed/ids';
 import { confirmProfile, seeded, startTestBackend } from '../support/signed-in';
 import { inWebBrowser } from '../support/web-browser';
@@ -51,8 +52,14 @@ test('in a plain browser the user signs in by phone number, in one tab only', as
       page.waitForEvent('popup'),
       page.evaluate((url) => void open(url), `${webUrl}auth/welcome`),
     ]);
-    await secondTab.getByText('Velmora is already open in another tab').waitFor();
+    const isOpenElsewhere = (tab: Page) => tab.getByText('Velmora is already open in another tab').waitFor();
+    await isOpenElsewhere(secondTab);
+    await page.goto('about:blank'); // the one that waits takes over
+    await row(secondTab, 'Ben Ode').waitFor();
+    await page.goto(webUrl);
+    await isOpenElsewhere(page);
     await secondTab.close();
+    await row(page, 'Ben Ode').waitFor();
 
     await page.goto(`${webUrl}velmora/g/${seeded.design}`);
     await page.locator('chat-thread').getByText('Design', { exact: true }).first().waitFor();

@@ -2,8 +2,8 @@ import { inject, Injectable, signal } from '@angular/core';
 import { WindowEvents } from './window-events.service';
 
 const LOCK_NAME = 'velmora-web';
-/** A tab that reloads may hold the lock a moment longer than its page lives. */
-const LOCK_WAIT_MS = 500;
+/** A tab that reloads holds the lock a moment longer than its page lives. */
+const NOTICE_AFTER_MS = 500;
 
 /** The page in a plain browser. Only one tab may run it: two would share one device's connections and keys. */
 @Injectable({ providedIn: 'root' })
@@ -13,11 +13,12 @@ export class BrowserTab {
   /** Another tab runs the page. */
   readonly isAlreadyActive = signal(false);
 
-  /** Makes this tab the one that runs the page, until it closes. False when there is one already. */
-  async claim(): Promise<boolean> {
-    const isOnlyTab = await takeLock();
-    this.isAlreadyActive.set(!isOnlyTab);
-    return isOnlyTab;
+  /** Waits until this tab is the only one that runs the page; it stays so until it closes. */
+  async claim(): Promise<void> {
+    const notice = setTimeout(() => this.isAlreadyActive.set(true), NOTICE_AFTER_MS);
+    await takeLock();
+    clearTimeout(notice);
+    this.isAlreadyActive.set(false);
   }
 
   listen(): void {
@@ -31,10 +32,10 @@ export class BrowserTab {
 }
 
 /** Unlike a question to the other tabs, a lock needs no answer from one that is frozen, and no two can win it. */
-function takeLock(): Promise<boolean> {
-  if (!('locks' in navigator)) return Promise.resolve(true);
+function takeLock(): Promise<void> {
+  if (!('locks' in navigator)) return Promise.resolve();
   return new Promise((resolve) => {
-    const holdForEver = () => new Promise<never>(() => resolve(true));
-    navigator.locks.request(LOCK_NAME, { signal: AbortSignal.timeout(LOCK_WAIT_MS) }, holdForEver).catch(() => resolve(false));
+    const holdForEver = () => new Promise<never>(() => resolve());
+    void navigator.locks.request(LOCK_NAME, holdForEver);
   });
 }
