@@ -2,7 +2,9 @@
 import { MessageContentType } from '../records';
 
 const CONTENT_TYPES = new Map(Object.values(MessageContentType).map((type) => [type.toLowerCase(), type]));
-const SINGLE_EMOJI = new RegExp(String.raw`^(?:\p{RGI_Emoji}|\p{Emoji_Presentation}\uFE0F)$`, 'v');
+/** By their structure: the browser needs 20 ms to read in `\p{RGI_Emoji}`, for which the first message would wait. */
+const EMOJI = String.raw`(?:\p{Emoji_Presentation}\uFE0F?|\p{Emoji}(?:\uFE0F\u20E3?|\p{Emoji_Modifier}))`;
+const SINGLE_EMOJI = new RegExp(String.raw`^(?:\p{RI}{2}|${EMOJI}(?:\u200D${EMOJI})*[\u{E0020}-\u{E007F}]*)$`, 'u');
 const SIZE_UNITS = ['B', 'KB', 'MB', 'GB', 'TB'];
 
 /** The first text among the values that says anything, trimmed. */
