@@ -11,26 +11,42 @@ export type Answer = { id: number } & ({ result: unknown } | { slice: unknown[] 
 const SLICE_LENGTH = 500;
 
 export interface ServingPort<Request> {
-  onmessage: ((event: MessageEvent<Call<Request>>) => void) | null;
-  postMessage(answer: Answer): void;
+  onmessage: ((event: MessageEvent<Call<Request>[]>) => void) | null;
+  postMessage(answers: Answer[]): void;
 }
 
 /** Answers every call that arrives on the port, with its result or its failure. */
 export function serve<Request>(port: ServingPort<Request>, handle: (request: Request) => Promise<unknown>): void {
-  port.onmessage = ({ data: { id, request } }) => {
-    handle(request)
-      .then((result) => postResult(port, id, result))
-      .catch((error: unknown) => port.postMessage({ id, error: describe(error) }));
+  const post = inBundles<Answer>((answers) => port.postMessage(answers));
+  port.onmessage = ({ data: calls }) => {
+    for (const { id, request } of calls) {
+      handle(request)
+        .then((result) => postResult(port, post, id, result))
+        .catch((error: unknown) => post({ id, error: describe(error) }));
+    }
   };
 }
 
-function postResult<Request>(port: ServingPort<Request>, id: number, result: unknown): void {
-  if (!Array.isArray(result)) return port.postMessage({ id, result });
+function postResult<Request>(port: ServingPort<Request>, post: (answer: Answer) => void, id: number, result: unknown): void {
+  if (!Array.isArray(result)) return post({ id, result });
   let start = 0;
   for (; start + SLICE_LENGTH < result.length; start += SLICE_LENGTH) {
-    port.postMessage({ id, slice: result.slice(start, start + SLICE_LENGTH) });
+    port.postMessage([{ id, slice: result.slice(start, start + SLICE_LENGTH) }]);
   }
-  port.postMessage({ id, result: result.slice(start) });
+  post({ id, result: result.slice(start) });
+}
+
+/** What is posted within one turn travels together: one message for many costs little more than one for each. */
+export function inBundles<Item>(post: (bundle: Item[]) => void): (item: Item) => void {
+  let waiting: Item[] = [];
+  return (item) => {
+    if (waiting.push(item) > 1) return;
+    queueMicrotask(() => {
+      const bundle = waiting;
+      waiting = [];
+      post(bundle);
+    });
+  };
 }
 
 /** The name is that of the cause: Dexie reports a full disk inside an aborted transaction or a failed bulk write. */

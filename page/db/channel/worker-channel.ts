@@ -1,10 +1,10 @@
-import type { Answer, Call } from './serve';
+import { type Answer, type Call, inBundles } from './serve';
 
 /** As much of a `Worker` as a channel uses. */
 export interface WorkerPort {
-  onmessage: ((event: MessageEvent<Answer>) => void) | null;
+  onmessage: ((event: MessageEvent<Answer[]>) => void) | null;
   onerror: ((event: ErrorEvent) => void) | null;
-  postMessage(call: Call<unknown>): void;
+  postMessage(calls: Call<unknown>[]): void;
   terminate(): void;
 }
 
@@ -18,6 +18,7 @@ interface OpenCall {
 export class WorkerChannel<Request> {
   private readonly openCalls = new Map<number, OpenCall>();
   private worker?: WorkerPort;
+  private readonly post = inBundles<Call<Request>>((calls) => this.postOpen(calls));
   private lastId = 0;
 
   constructor(private readonly startWorker: () => WorkerPort) {}
@@ -33,8 +34,8 @@ export class WorkerChannel<Request> {
   send(request: Request): Promise<unknown> {
     return new Promise((resolve, reject) => {
       const id = ++this.lastId;
-      (this.worker ??= this.start()).postMessage({ id, request });
       this.openCalls.set(id, { slices: [], resolve, reject });
+      this.post({ id, request });
     });
   }
 
@@ -46,9 +47,22 @@ export class WorkerChannel<Request> {
     this.openCalls.clear();
   }
 
+  /** Without the calls that were stopped meanwhile. One that can't travel fails alone. */
+  private postOpen(calls: Call<Request>[]): void {
+    const open = calls.filter(({ id }) => this.openCalls.has(id));
+    if (open.length === 0) return;
+    try {
+      (this.worker ??= this.start()).postMessage(open);
+    } catch (error) {
+      if (open.length > 1) return open.forEach((call) => this.postOpen([call]));
+      this.openCalls.get(open[0].id)?.reject(error as Error);
+      this.openCalls.delete(open[0].id);
+    }
+  }
+
   private start(): WorkerPort {
     const worker = this.startWorker();
-    worker.onmessage = ({ data }) => this.take(data);
+    worker.onmessage = ({ data }) => data.forEach((answer) => this.take(answer));
     worker.onerror = ({ message }) => this.stop(new Error(message || 'The worker could not be started.'));
     return worker;
   }

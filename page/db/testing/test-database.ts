@@ -47,12 +47,13 @@ export class TestDatabase implements DbPlatform {
     let hasEnded = false;
     const inside: ServingPort<Request> = {
       onmessage: null,
-      postMessage: (answer) => hasEnded || outside.onmessage?.(new MessageEvent('message', { data: answer })),
+      postMessage: (answers) => hasEnded || outside.onmessage?.(new MessageEvent('message', { data: answers })),
     };
     const outside: WorkerPort = {
       onmessage: null,
       onerror: null,
-      postMessage: (call) => inside.onmessage?.(new MessageEvent('message', { data: structuredClone(call) as Call<Request> })),
+      postMessage: (calls) =>
+        inside.onmessage?.(new MessageEvent('message', { data: structuredClone(calls) as Call<Request>[] })),
       terminate: () => {
         hasEnded = true;
         db.close();

@@ -9,7 +9,7 @@ import {
 } from '@core/records';
 import { type KeyRange, messageRange, PAGE_SIZE, TableName } from '../stores';
 import type { AppDatabase } from './app-database';
-import { type LastMessage, markGapBefore, NewestMessages, settlePlace, type StoredPlace, withPlace } from './message-places';
+import { type LastMessage, markGapBefore, MessagesInHand, settlePlace, type StoredPlace, withPlace } from './message-places';
 import { beginAnew, noteHeldSince, repairOrder } from './order-repair';
 import { byPrefixes, bySortingId, statusesOfConversation, statusesOfMessage } from './queries';
 
@@ -127,21 +127,23 @@ function isListOrRecord(value: unknown): value is Record<string, unknown> {
 }
 
 /**
- * One after the other, since each may stand behind the one before it. The copies that are to leave are written down with their
- * message, so that neither is ever there without the other. Tells of each what it is given, and whether its text is new.
+ * The copies that are to leave are written down with their message, so that neither is ever there without the other. Tells of
+ * each message what it is given, and whether its text is new.
  */
 export function saveMessages(db: AppDatabase, saves: MessageSave[]): Promise<(StoredPlace & { hasNewText: boolean })[]> {
   return db.transaction('rw', db.messages, db.pendingTasks, db.versions, async () => {
+    const hand = new MessagesInHand(db);
+    await hand.open(saves.map(({ payload }) => payload.messageId));
     const saved = [];
-    const newest = new NewestMessages(db);
     for (const { payload, query } of saves) {
-      const row = await withPlace(db, payload, query?.last, newest);
-      const [found] = await db.putRows(TableName.messageDB, [row]);
-      newest.note(row, found);
-      if (query?.copies) await db.pendingTasks.bulkPut([...query.copies]);
+      const row = await withPlace(hand, payload, query?.last);
+      const found = hand.put(row);
       const { orderId, sortingId, hasGapAfter = found?.hasGapAfter } = row;
       saved.push({ orderId, sortingId, hasGapAfter, hasNewText: found?.msg !== row.msg });
     }
+    await hand.write();
+    const copies = saves.flatMap(({ query }) => query?.copies ?? []);
+    if (copies.length > 0) await db.pendingTasks.bulkPut(copies);
     return saved;
   });
 }

@@ -11,6 +11,7 @@ import {
 import { messageRange } from '../stores';
 import type { AppDatabase } from './app-database';
 import { bySortingId } from './queries';
+import { mergeMessage } from './update-hooks';
 
 /** What is known of the last message of a conversation, stored here or not. */
 export type LastMessage = Partial<RelayJson>;
@@ -35,19 +36,14 @@ export function toStoredMessage(record: RelayJson, previous?: LastMessage): Rela
  * A record that has a place keeps it; a new one goes behind the newest message that it follows. One from before this device's
  * time comes without its neighbours: the phone alone knows what was written between it and the next message.
  */
-export async function withPlace(
-  db: AppDatabase,
-  record: RelayJson,
-  last: LastMessage | undefined,
-  newest = new NewestMessages(db),
-): Promise<RelayJson> {
+export async function withPlace(hand: MessagesInHand, record: RelayJson, last?: LastMessage): Promise<RelayJson> {
   if (record.orderId) return toStoredMessage(record);
-  const previous = await newest.where(
+  const previous = await hand.newestBeside(
     record,
     (row) => row.messageId !== record.messageId && (!row.isOnItsWay || !!record.isOnItsWay) && followsMessage(record, row),
   );
   if (previous && !previous.hasGapAfter) return toStoredMessage(record, previous);
-  const isLastHeld = !!last?.messageId && !!(await db.messages.get(last.messageId));
+  const isLastHeld = !!last?.messageId && (await hand.holds(last.messageId));
   // What is written in a new group stands behind the line that begins it, by whoever counts least.
   if (!record.from && !previous && (isLastHeld || !last?.messageId)) return toStoredMessage(record, {});
   // Far from its neighbours, a message says nothing of how far the others have counted since.
@@ -55,7 +51,7 @@ export async function withPlace(
   // One that is held was looked at above, and passed over if it is still on its way.
   if (followsMessage(record, last)) return toStoredMessage(record, isLastHeld ? previous : last);
   // Two who write at the same moment just after the sign-in hide nothing of each other; an edit that comes alone is older.
-  const beginning = (await heldSince(db)) + (record.isEdited ? MOST_CLOCK_ERROR_MS : 0);
+  const beginning = (await heldSince(hand.db)) + (record.isEdited ? MOST_CLOCK_ERROR_MS : 0);
   const hasGapAfter = !isThreadReply(record) && (!isLastHeld || record.createAt < beginning);
   return { ...toStoredMessage(record, previous), ...(hasGapAfter && { hasGapAfter }) };
 }
@@ -68,7 +64,7 @@ export function settlePlace(db: AppDatabase, messageId: string): Promise<RelayJs
   return db.transaction('rw', db.messages, db.versions, async () => {
     const message = await db.messages.get(messageId);
     if (!message?.isOnItsWay) return undefined;
-    const { orderId, sortingId } = await withPlace(db, { ...message, orderId: undefined, isOnItsWay: false }, undefined);
+    const { orderId, sortingId } = await withPlace(new MessagesInHand(db), { ...message, orderId: undefined, isOnItsWay: false });
     await db.messages.update(messageId, { orderId, sortingId, isOnItsWay: false });
     return orderId === message.orderId ? undefined : db.messages.get(messageId);
   });
@@ -78,7 +74,7 @@ export function settlePlace(db: AppDatabase, messageId: string): Promise<RelayJs
 export function markGapBefore(db: AppDatabase, message: RelayJson): Promise<RelayJson | undefined> {
   return db.transaction('rw', db.messages, async () => {
     if (await db.messages.get(message.messageId)) return undefined;
-    const previous = await new NewestMessages(db).where(message, (row) => standsAfter(toStoredMessage(message), row));
+    const previous = await new MessagesInHand(db).newestBeside(message, (row) => standsAfter(toStoredMessage(message), row));
     return previous && !previous.hasGapAfter ? markGapAfter(db, previous.messageId) : undefined;
   });
 }
@@ -94,27 +90,51 @@ export async function heldSince(db: AppDatabase): Promise<number> {
   return noted?.id === 'heldSince' ? noted.time : 0;
 }
 
-/** For one transaction, which so looks up the end of a conversation once, and not for each of the messages that it adds there. */
-export class NewestMessages {
-  private readonly known = new Map<string, RelayJson | undefined>();
+/** What one transaction stores together: each message sees those before it, and all are written at once. */
+export class MessagesInHand {
+  private readonly stored = new Map<string, RelayJson>();
+  private readonly rows = new Map<string, RelayJson>();
+  /** The newest stored message of each key, which stays the same until `write`. */
+  private readonly ends = new Map<string, RelayJson | undefined>();
 
-  constructor(private readonly db: AppDatabase) {}
+  constructor(readonly db: AppDatabase) {}
 
-  /** Among the messages beside which the record is stored. */
-  async where(record: RelayJson, test: (row: RelayJson) => boolean): Promise<RelayJson | undefined> {
-    const base = sortingBase(record);
-    const newestFirst = () => bySortingId(this.db.messages, messageRange(base)).reverse();
-    if (!this.known.has(base)) this.known.set(base, await newestFirst().first());
-    const newest = this.known.get(base);
-    return !newest || test(newest) ? newest : newestFirst().filter(test).first();
+  /** To be awaited before the first `put`, with the ids of all that will be put. */
+  async open(ids: string[]): Promise<void> {
+    for (const row of await this.db.messages.bulkGet(ids)) if (row) this.stored.set(row.messageId, row);
   }
 
-  /** `found` was stored in the row's place before, and may have been merged with it. */
-  note(row: RelayJson, found: RelayJson | undefined): void {
-    const base = sortingBase(row);
-    const newest = this.known.get(base);
-    if (found) this.known.clear();
-    else if (row.sortingId && this.known.has(base) && !(newest?.sortingId && newest.sortingId > row.sortingId))
-      this.known.set(base, row);
+  /** Answers the row that was there before. */
+  put(row: RelayJson): RelayJson | undefined {
+    const found = this.rows.get(row.messageId) ?? this.stored.get(row.messageId);
+    this.rows.set(row.messageId, found ? mergeMessage(found, row) : row);
+    return found;
+  }
+
+  async write(): Promise<void> {
+    await this.db.messages.bulkPut([...this.rows.values()]);
+  }
+
+  async holds(messageId: string): Promise<boolean> {
+    return this.rows.has(messageId) || !!(await this.db.messages.get(messageId));
+  }
+
+  /** Of the messages beside which the record is stored, the newest that passes the test. */
+  async newestBeside(record: RelayJson, test: (row: RelayJson) => boolean): Promise<RelayJson | undefined> {
+    const base = sortingBase(record);
+    const inHand = [...this.rows.values()].filter((row) => row.sortingId && sortingBase(row) === base && test(row));
+    const stored = await this.newestStored(base, test);
+    return [...inHand, ...(stored ? [stored] : [])].reduce<RelayJson | undefined>(
+      (newest, row) => (newest && newest.sortingId! > row.sortingId! ? newest : row),
+      undefined,
+    );
+  }
+
+  private async newestStored(base: string, test: (row: RelayJson) => boolean): Promise<RelayJson | undefined> {
+    const newestFirst = () => bySortingId(this.db.messages, messageRange(base)).reverse();
+    const isMeant = (row: RelayJson) => !this.rows.has(row.messageId) && test(row);
+    if (!this.ends.has(base)) this.ends.set(base, await newestFirst().first());
+    const end = this.ends.get(base);
+    return !end || isMeant(end) ? end : newestFirst().filter(isMeant).first();
   }
 }

@@ -81,7 +81,6 @@ export function createDbServer(db: AppDatabase): (request: DbRequest) => Promise
   let isServing = false;
 
   async function serveAll(): Promise<void> {
-    isServing = true;
     while (queue.length > 0) await serve(db, queue.splice(0, countSharing(queue)));
     isServing = false;
   }
@@ -89,7 +88,9 @@ export function createDbServer(db: AppDatabase): (request: DbRequest) => Promise
   return (request) =>
     new Promise((resolve, reject) => {
       queue.push({ request, resolve, reject });
-      if (!isServing) void serveAll();
+      if (isServing) return;
+      isServing = true;
+      queueMicrotask(() => void serveAll()); // after the rest of the same bundle
     });
 }
 

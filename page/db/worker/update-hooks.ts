@@ -31,7 +31,7 @@ export function isStaleMessage(stored: Versioned, written: Versioned): boolean {
  * A sequence id only ever falls, a stored thumbnail stays marked present until its address changes, and what is marked about
  * a message's place stays until it is taken back.
  */
-function mergeMessage(stored: RelayJson, written: RelayJson): RelayJson {
+export function mergeMessage(stored: RelayJson, written: RelayJson): RelayJson {
   const merged = isStaleMessage(stored, written) ? refuse(stored, written) : { ...written };
   if (stored.isThumbExists && firstThumbUrl(stored) === firstThumbUrl(written)) merged.isThumbExists = true;
   if (stored.sequenceId && written.sequenceId) merged.sequenceId = Math.min(stored.sequenceId, written.sequenceId);
