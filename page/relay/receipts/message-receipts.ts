@@ -70,9 +70,8 @@ export class MessageReceipts {
     const readRow = rows.find((row) => row.userLinkId === READ_COUNT);
     const deliveredRow = rows.find((row) => row.userLinkId === DELIVERED_COUNT);
     for (const row of rows) if (row !== readRow && row !== deliveredRow) this.restorePerson(row, ownLinkId);
-    if (!readRow && !deliveredRow) return;
-    this.report(readRow?.count, deliveredRow?.count);
-    this.updatedAt ??= new Date(Math.max(readRow?.modifyAt ?? 0, deliveredRow?.modifyAt ?? 0));
+    if (readRow || deliveredRow) this.report(readRow?.count, deliveredRow?.count);
+    if (this.isCounted) this.updatedAt ??= new Date(Math.max(0, ...rows.map(({ modifyAt }) => modifyAt ?? 0)));
   }
 
   /** The two rows that keep the counts. */

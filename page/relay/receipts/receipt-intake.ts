@@ -127,7 +127,8 @@ export class ReceiptIntake {
       receipts.isReadByMe = false;
       this.unread.add(place);
       whenUnread();
-      await this.store.write([statusRow(place, this.me.linkId, MessageStatus.delivered, isOwnMessage ? 0 : 1)]);
+      const mark = statusRow(place, this.me.linkId, MessageStatus.delivered, isOwnMessage ? 0 : 1);
+      await this.store.write([mark, ...receipts.countRows(place)]);
     });
   }
 
@@ -152,11 +153,11 @@ export class ReceiptIntake {
     });
   }
 
-  /** The person's row is kept beside the counts: after a restart it tells a repeated receipt from a new one. */
+  /** The person's row is enough: counts are written only where they tell of more people than the rows. */
   private commit(receipts: MessageReceipts, place: MessagePlace, linkId: string, status: MessageStatus): Promise<void> {
     receipts.updatedAt = new Date();
     this.announce(place, status);
-    return this.store.write([statusRow(place, linkId, status), ...receipts.countRows(place)]);
+    return this.store.write([statusRow(place, linkId, status)]);
   }
 
   private async linkIdsIn(list: unknown): Promise<string[]> {
