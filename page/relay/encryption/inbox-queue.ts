@@ -100,6 +100,8 @@ export class InboxQueue {
 
   /** Settles when everything that had arrived is taken in, or has to wait. */
   async idle(): Promise<void> {
+    // What arrives while the journal is being opened is not in the queue yet.
+    await this.journal.open().catch(() => undefined);
     while (this.isWorking) await this.lastWork;
   }
 
@@ -153,8 +155,9 @@ export class InboxQueue {
   private async openNextRun(handler: PayloadHandler): Promise<Opened[]> {
     const { waiting } = this;
     const run = new Map<string, Opened>();
+    const lastReadings = new Map<string, Reading>();
     while (waiting.length > 0 && run.size < MOST_SIDE_BY_SIDE) {
-      const opened = await this.open(waiting[0], handler);
+      const opened = await this.open(waiting[0], handler, lastReadings);
       const id = opened?.independentId;
       if (opened && run.size > 0 && (!id || run.has(id))) break;
       waiting.shift();
@@ -165,7 +168,11 @@ export class InboxQueue {
   }
 
   /** Nothing for an entry that is done with or has to wait. */
-  private async open(entry: JournalEntry, handler: PayloadHandler): Promise<Opened | undefined> {
+  private async open(
+    entry: JournalEntry,
+    handler: PayloadHandler,
+    lastReadings: Map<string, Reading>,
+  ): Promise<Opened | undefined> {
     if (!this.journal.has(entry)) return undefined;
     const { topic } = entry;
     const payload = await this.slices.run(() => tryParse(entry.text).value);
@@ -177,7 +184,7 @@ export class InboxQueue {
     const sender = `${topic} ${idOf(payload['fromLinkId'] ?? payload['from'])}`;
     if (this.pausedSenders.has(sender)) return undefined;
     try {
-      const reading = this.isOwnEnvelope(topic, payload) ? await this.read(payload) : undefined;
+      const reading = this.isOwnEnvelope(topic, payload) ? await this.read(payload, lastReadings) : undefined;
       const incoming = { topic, payload, plaintext: reading?.plaintext };
       return { entry, sender, reading, incoming, independentId: handler.independentIdOf?.(incoming) };
     } catch (error) {
@@ -211,9 +218,14 @@ export class InboxQueue {
     return payload['cipherType'] != null && topic === parseMqttTopic('inbox', this.users.getCurrentUserId());
   }
 
-  private read({ from, sessionId, cipherType, msg }: Partial<Record<keyof EncryptedInboxEnvelope, unknown>>): Promise<Reading> {
+  private async read(envelope: Payload, lastReadings: Map<string, Reading>): Promise<Reading> {
+    const { from, sessionId, cipherType, msg } = envelope as Partial<Record<keyof EncryptedInboxEnvelope, unknown>>;
     if (typeof from !== 'string' || typeof msg !== 'string' || !Number.isInteger(sessionId)) throw new ProtocolError('malformed');
-    return this.signalManager.read(from, Number(sessionId), { type: Number(cipherType), body: msg });
+    const device = `${from} ${Number(sessionId)}`;
+    const message = { type: Number(cipherType), body: msg };
+    const reading = await this.signalManager.read(from, Number(sessionId), message, lastReadings.get(device));
+    lastReadings.set(device, reading);
+    return reading;
   }
 
   /** A very late repeat is no longer recognised by its session, but its message is stored. */

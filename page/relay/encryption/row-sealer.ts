@@ -21,21 +21,20 @@ const decoder = new TextDecoder();
 export class RowSealer {
   private readonly protectedStorage = inject(ProtectedStorage);
 
-  seal(id: string, value: unknown): SealedValue {
-    const iv = crypto.getRandomValues(new Uint8Array(12));
-    return { iv, sealed: this.cipher(id, iv).encrypt(encoder.encode(JSON.stringify(value))) };
+  /** Seals under the key of this moment, whatever becomes of the storage meanwhile. */
+  start(): (id: string, value: unknown) => SealedValue {
+    const key = fromBase64(this.protectedStorage.getItem(STORAGE_KEY) ?? this.drawSecret());
+    return (id, value) => {
+      const iv = crypto.getRandomValues(new Uint8Array(12));
+      return { iv, sealed: gcm(key, iv, encoder.encode(id)).encrypt(encoder.encode(JSON.stringify(value))) };
+    };
   }
 
   /** A value that was stored in the clear comes back as it is. Throws when the value was changed or the key is another. */
   open(id: string, stored: unknown): unknown {
     if (!isSealed(stored)) return stored;
-    return JSON.parse(decoder.decode(this.cipher(id, stored.iv).decrypt(stored.sealed)));
-  }
-
-  /** Asks the storage every time, since signing out empties it. */
-  private cipher(id: string, iv: Uint8Array) {
-    const secret = this.protectedStorage.getItem(STORAGE_KEY) ?? this.drawSecret();
-    return gcm(fromBase64(secret), iv, encoder.encode(id));
+    const key = fromBase64(this.protectedStorage.getItem(STORAGE_KEY) ?? '');
+    return JSON.parse(decoder.decode(gcm(key, stored.iv, encoder.encode(id)).decrypt(stored.sealed)));
   }
 
   private drawSecret(): string {

@@ -45,8 +45,8 @@ describe('SealedRows', () => {
   });
 
   it('seals each value anew, and opens none that was moved to another row', async () => {
-    const sealer = device.get(RowSealer);
-    const [value, again] = [sealer.seal('own', 'secret'), sealer.seal('own', 'secret')];
+    const seal = device.get(RowSealer).start();
+    const [value, again] = [seal('own', 'secret'), seal('own', 'secret')];
     expect([...again.iv]).not.toEqual([...value.iv]);
 
     await device.get(DbOperationService).signalTable.commit(['own', 'other'].map((id) => ({ id, value })));

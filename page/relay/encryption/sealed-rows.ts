@@ -13,7 +13,8 @@ import { TimeSlices } from './time-slices';
 export class SealedRows {
   private readonly table = inject(DbOperationService).signalTable;
   private readonly sealer = inject(RowSealer);
-  private readonly slices = inject(TimeSlices);
+  /** Apart from those of the messages, which may be many: a copy leaves once its session is written. */
+  private readonly slices = new TimeSlices();
   private readonly logger = inject(LoggerService);
 
   /** Rows that were found at the opening and could not be deciphered. */
@@ -84,11 +85,14 @@ export class SealedRows {
     const { values, changedIds } = this;
     if (changedIds.size === 0) return;
     const ids = [...changedIds];
-    const deletes = ids.filter((id) => !values.has(id));
+    const [kept, deletes] = [ids.filter((id) => values.has(id)), ids.filter((id) => !values.has(id))];
+    const state = kept.map((id) => ({ id, value: values.get(id) }));
     changedIds.clear();
     try {
-      const puts = ids.filter((id) => values.has(id)).map((id) => ({ id, value: this.sealer.seal(id, values.get(id)) }));
-      await this.table.commit(puts, deletes);
+      const seal = this.sealer.start();
+      const puts = await Promise.all(state.map(({ id, value }) => this.slices.run(() => ({ id, value: seal(id, value) }))));
+      // Nothing may be written after the account has signed out.
+      if (this.values === values) await this.table.commit(puts, deletes);
     } catch (error) {
       for (const id of ids) changedIds.add(id);
       throw error;

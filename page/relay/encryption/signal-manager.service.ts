@@ -30,9 +30,17 @@ export class SignalError extends Error {
   }
 }
 
+/** The sessions under one address: those of its holder, and those of the one before. */
+interface Sessions {
+  readonly live?: protocol.Peer;
+  readonly retired?: protocol.Peer;
+}
+
 /** A message that was read without a trace: until `keep` is called, it can be read again. */
 export interface Reading {
   readonly plaintext: string;
+  /** Where the sessions stand once it is kept. */
+  readonly after: Sessions;
   /** Moves the session on, in memory. */
   keep(): void;
 }
@@ -90,14 +98,17 @@ export class SignalManagerService {
     this.store.storePeer(userId, deviceId, protocol.startSession(this.store.loadOwnKeys(), known, bundle, this.drawKeyPair));
   }
 
-  /** Rejects with a `ProtocolError`, or with `RetryLater` when the sender's key must be checked and the directory is silent. */
-  async read(userId: string, deviceId: number, message: protocol.CipherMessage): Promise<Reading> {
+  /**
+   * Several messages of one device are read one upon the `previous`, whether or not that one is kept in the end. Rejects with a
+   * `ProtocolError`, or with `RetryLater` when the sender's key must be checked and the directory is silent.
+   */
+  async read(userId: string, deviceId: number, message: protocol.CipherMessage, previous?: Reading): Promise<Reading> {
     await this.store.open();
     const opening = protocol.openingOf(message);
     if (opening) await this.checkIdentity(userId, deviceId, opening.identityKey);
-    const first = await this.slices.run(() => this.decrypt(userId, deviceId, message));
+    const first = await this.slices.run(() => this.decrypt(userId, deviceId, message, previous?.after));
     return {
-      plaintext: first.plaintext,
+      ...first,
       keep: () => {
         try {
           // Whatever was encrypted or read meanwhile has moved the session, and must not be undone.
@@ -197,10 +208,18 @@ export class SignalManagerService {
     if (this.store.loadPeer(userId, deviceId)?.identityKey !== identityKey) this.store.removeSessionFromUser(userId, deviceId);
   }
 
-  private decrypt(userId: string, deviceId: number, message: protocol.CipherMessage): Reading & { isCurrent(): boolean } {
+  private decrypt(
+    userId: string,
+    deviceId: number,
+    message: protocol.CipherMessage,
+    before?: Sessions,
+  ): Reading & { isCurrent(): boolean } {
     const opening = protocol.openingOf(message);
-    const live = this.store.loadPeer(userId, deviceId);
-    const retired = this.store.loadRetiredPeer(userId, deviceId);
+    const stored = () => ({
+      live: this.store.loadPeer(userId, deviceId),
+      retired: this.store.loadRetiredPeer(userId, deviceId),
+    });
+    const { live, retired } = before ?? stored();
     const ownKeys = this.store.loadOwnKeys(opening);
     const decryptIn = (peer: protocol.Peer | undefined) => protocol.decrypt(ownKeys, peer, message, this.drawKeyPair);
 
@@ -219,9 +238,11 @@ export class SignalManagerService {
     const { peer, plaintext, usedPreKeyId } = decryption;
     return {
       plaintext,
-      isCurrent: () =>
-        this.store.loadPeer(userId, deviceId)?.sessions === live?.sessions &&
-        this.store.loadRetiredPeer(userId, deviceId) === retired,
+      after: isForRetired ? { live, retired: peer } : { live: peer, retired },
+      isCurrent: () => {
+        const now = stored();
+        return now.live?.sessions === live?.sessions && now.retired === retired;
+      },
       keep: () => {
         if (isForRetired) this.store.storeRetiredPeer(userId, deviceId, peer);
         else this.store.storePeer(userId, deviceId, peer);
