@@ -4,7 +4,7 @@ import { ConversationListModel } from '@core/conversations/conversation-list.mod
 import { LoggerService } from '@core/logging/logger.service';
 import { setContactStoreCompleted, setConversationStoreCompleted } from '@core/device/stored-keys';
 import { DbPlatform } from './channel/db-platform';
-import { DbWorkers } from './channel/db-workers';
+import { DbWorker } from './channel/db-worker';
 import { DataMigrations } from './migrations/data-migrations';
 import { OldDatabases } from './migrations/old-databases';
 import { DATABASE_NAME, type HistoryBound } from './stores';
@@ -26,12 +26,12 @@ import { ReactionTable } from './tables/messages/reaction.table';
 import { SearchIndexTable } from './tables/messages/search-index.table';
 import { ThreadTable } from './tables/messages/thread.table';
 
-/** The one entry to the local database. Creating it costs nothing: each table starts its worker at its first use. */
+/** The one entry to the local database. Creating it costs nothing: the worker starts at the first request. */
 @Injectable({ providedIn: 'root' })
 export class DbOperationService {
   private readonly loggerService = inject(LoggerService);
   private readonly platform = inject(DbPlatform);
-  private readonly workers = inject(DbWorkers);
+  private readonly worker = inject(DbWorker);
   private readonly oldDatabases = inject(OldDatabases);
 
   readonly messageTable = new MessageTable();
@@ -61,12 +61,17 @@ export class DbOperationService {
   );
 
   /** Every write that failed, whether or not its caller does something about it. */
-  readonly writeFailed$ = this.workers.writeFailed$.asObservable();
+  readonly writeFailed$ = this.worker.writeFailed$.asObservable();
 
   constructor() {
     inject(ConversationListModel)
       .discarded$.pipe(takeUntilDestroyed())
       .subscribe((id) => void this.conversationTable.deleteById(id));
+  }
+
+  /** Starts the worker ahead of the first request. */
+  warmUp(): void {
+    this.worker.warmUp();
   }
 
   /** The data version that this build expects, from its own update descriptor. */
@@ -105,7 +110,7 @@ export class DbOperationService {
    */
   clearAllTables(): Promise<boolean> {
     void this.deleteOldDb();
-    this.workers.stopAll();
+    this.worker.stop();
     return new Promise<boolean>((resolve, reject) => {
       const request = this.platform.indexedDB.deleteDatabase(DATABASE_NAME);
       request.onerror = () => reject(request.error ?? new Error('The deletion failed.'));
@@ -127,7 +132,7 @@ export class DbOperationService {
   async deleteAllDB(): Promise<void> {
     this.loggerService.log('All db delete started');
     void this.deleteOldDb();
-    this.workers.stopAll();
+    this.worker.stop();
     await this.versionTable.deleteDatabase();
     setConversationStoreCompleted(false);
     setContactStoreCompleted(false);

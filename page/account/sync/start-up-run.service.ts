@@ -109,9 +109,8 @@ export class StartUpRun {
     this.progress.progressValue.set(0);
     this.progress.currentOnGoingOperationMsg.set('Initializing...');
     this.shellBridge.bridge.send('log-cleanup', {});
-    // Their workers start while the back end is asked, instead of one after another.
-    for (const table of [this.db.versionTable, this.db.userTable, this.db.conversationTable, this.db.messageTable])
-      table.warmUp();
+    // It starts while the back end is asked.
+    this.db.warmUp();
     // This rejects once more where the answer is needed.
     void this.signalManager.hasIdentity().catch(() => undefined);
     await this.appInfo.requestAppInfoFromShell();

@@ -5,7 +5,7 @@ import { LoggerService } from '@core/logging/logger.service';
 import type { ConversationRow, RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { DbPlatform } from '../channel/db-platform';
-import { DbWorkers } from '../channel/db-workers';
+import { DbWorker } from '../channel/db-worker';
 import { WorkerChannel } from '../channel/worker-channel';
 import { DatabaseDeletedError } from '../db-errors';
 import { DbOperationService } from '../db-operation.service';
@@ -35,7 +35,7 @@ export class TextSearchService {
       .onMessageSearchIndexChanges()
       .pipe(takeUntilDestroyed())
       .subscribe(({ messageId }) => this.noteChange(messageId));
-    merge(inject(DataShareService).signedOut$, inject(DbWorkers).stopped$)
+    merge(inject(DataShareService).signedOut$, inject(DbWorker).stopped$)
       .pipe(takeUntilDestroyed())
       .subscribe(() => this.dropIndexes());
   }

@@ -1,39 +1,29 @@
 import { inject } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
 import { CallDurations } from '../channel/call-durations';
-import { DbWorkers } from '../channel/db-workers';
-import type { WorkerChannel } from '../channel/worker-channel';
+import { DbWorker } from '../channel/db-worker';
 import type { RowFields, Rows, TableName } from '../stores';
-import type { DbArguments, DbOperationType, DbRequest, DbResult } from '../worker/operations';
+import type { DbArguments, DbOperationType, DbResult } from '../worker/operations';
 
 /**
- * The page's side of one store, mostly with a worker of its own: calls to one table reach the store in their order, calls
- * to different tables in none. Every failure is logged. Writes pass it on and report it to the person; reads either pass it on
+ * The page's side of one store: calls to one table reach the store in their order, calls to different tables in none. Every failure is logged. Writes pass it on and report it to the person; reads either pass it on
  * or answer an empty result, as each says. No method changes the record that it is given.
  */
 export abstract class WorkerTable<Name extends TableName> {
   protected readonly loggerService = inject(LoggerService);
-  private readonly workers = inject(DbWorkers);
+  private readonly worker = inject(DbWorker);
   private readonly durations = inject(CallDurations);
-  private readonly promiseWorker: WorkerChannel<DbRequest>;
   private writeCount = 0;
 
   protected constructor(
     readonly name: Name,
     /** What the table's log lines begin with. */
     private readonly logName: string,
-  ) {
-    this.promiseWorker = this.workers.channelOf(name);
-  }
+  ) {}
 
   /** Rises after each write, deletion by id and clearing, so that what is derived from the store can tell when it is old. */
   get revision(): number {
     return this.writeCount;
-  }
-
-  /** Starts the table's worker ahead of its first request. */
-  warmUp(): void {
-    this.promiseWorker.warmUp();
   }
 
   /** Empties the store; a failure is only logged. */
@@ -50,7 +40,7 @@ export abstract class WorkerTable<Name extends TableName> {
   ): Promise<DbResult<Name, Type>> {
     const start = performance.now();
     try {
-      const result = await this.promiseWorker.send({ operationType, dbName: this.name, ...(args as object) });
+      const result = await this.worker.send({ operationType, dbName: this.name, ...(args as object) });
       this.durations.note(`${this.name}.${operationType}`, performance.now() - start);
       return result as DbResult<Name, Type>;
     } catch (error) {
@@ -78,7 +68,7 @@ export abstract class WorkerTable<Name extends TableName> {
     try {
       return await this.send(operationType, args, failureText);
     } catch (error) {
-      this.workers.reportFailedWrite(error);
+      this.worker.reportFailedWrite(error);
       throw error;
     } finally {
       this.writeCount++;

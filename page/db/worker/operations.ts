@@ -1,4 +1,4 @@
-import type { Rows, TableName } from '../stores';
+import { type Rows, TableName } from '../stores';
 import type { AppDatabase } from './app-database';
 import { deletionOperations } from './deletion-operations';
 import { genericOperations } from './generic-operations';
@@ -72,25 +72,30 @@ const TOGETHER: Partial<Record<DbOperationType, Together>> = {
 };
 const MOST_SHARING = 64;
 
+/** Some writes of messages take their pending tasks along, so the requests to both keep one order. */
+const SERVED_WITH: Partial<Record<TableName, TableName>> = { [TableName.pendingTaskDB]: TableName.messageDB };
+
 /**
- * Serves requests strictly in their order, so that each sees what all earlier ones did. Small ones of one kind that have
- * piled up share a transaction.
+ * Serves the requests to one store strictly in their order, so that each sees what all earlier ones did. Small ones of one kind
+ * that have piled up share a transaction.
  */
 export function createDbServer(db: AppDatabase): (request: DbRequest) => Promise<unknown> {
-  const queue: Waiting[] = [];
-  let isServing = false;
+  const queues = new Map<TableName, Waiting[]>();
 
-  async function serveAll(): Promise<void> {
+  async function serveAll(store: TableName, queue: Waiting[]): Promise<void> {
     while (queue.length > 0) await serve(db, queue.splice(0, countSharing(queue)));
-    isServing = false;
+    queues.delete(store);
   }
 
   return (request) =>
     new Promise((resolve, reject) => {
-      queue.push({ request, resolve, reject });
-      if (isServing) return;
-      isServing = true;
-      queueMicrotask(() => void serveAll()); // after the rest of the same bundle
+      const store = SERVED_WITH[request.dbName] ?? request.dbName;
+      const waiting = { request, resolve, reject };
+      const queue = queues.get(store);
+      if (queue) return void queue.push(waiting);
+      const begun = [waiting];
+      queues.set(store, begun);
+      queueMicrotask(() => void serveAll(store, begun)); // after the rest of the same bundle
     });
 }
 

@@ -1,0 +1,41 @@
+import { inject, Injectable } from '@angular/core';
+import { Subject } from 'rxjs';
+import { DatabaseDeletedError } from '../db-errors';
+import type { DbRequest } from '../worker/operations';
+import { DbPlatform } from './db-platform';
+import { WorkerChannel } from './worker-channel';
+
+export interface WriteFailure {
+  isDiskFull: boolean;
+}
+
+/** What all tables share: the worker that serves them, and the report of failed writes. */
+@Injectable({ providedIn: 'root' })
+export class DbWorker {
+  private readonly platform = inject(DbPlatform);
+  private readonly channel = new WorkerChannel<DbRequest>(() => this.platform.startTableWorker());
+
+  readonly writeFailed$ = new Subject<WriteFailure>();
+  /** The worker was stopped: whatever was derived from the database is void. */
+  readonly stopped$ = new Subject<void>();
+
+  send(request: DbRequest): Promise<unknown> {
+    return this.channel.send(request);
+  }
+
+  /** Starts the worker ahead of the first request. */
+  warmUp(): void {
+    this.channel.warmUp();
+  }
+
+  /** Drops all waiting requests, which would otherwise write into the empty database that follows a deletion. */
+  stop(): void {
+    this.channel.stop(new DatabaseDeletedError());
+    this.stopped$.next();
+  }
+
+  reportFailedWrite(error: unknown): void {
+    if (error instanceof DatabaseDeletedError) return;
+    this.writeFailed$.next({ isDiskFull: error instanceof Error && error.name === 'QuotaExceededError' });
+  }
+}
