@@ -23,14 +23,16 @@ export interface HistoryEntry {
 /** All messages of one account, as its phone keeps them. */
 export class History {
   private readonly entries: Table<HistoryEntry>;
-  /** Message ids by conversation. */
-  private readonly conversations = new Map<string, Set<string>>();
+  /** Message ids by conversation, each where its message stands, the newest last. */
+  private readonly conversations = new Map<string, string[]>();
   /** Of this run, so that a message that comes after its deletion stays away. */
   private readonly deletedIds = new Set<string>();
 
   constructor(store: Store, linkId: string) {
     this.entries = store.table(`history/${linkId}`);
-    for (const { message } of this.entries.values()) this.idsOf(message.conversationRefId).add(message.messageId);
+    const messages = [...this.entries.values()].map(({ message }) => message);
+    for (const message of messages.sort((a, b) => (standsAfter(a, b) ? 1 : -1)))
+      this.idsOf(message.conversationRefId).push(message.messageId);
   }
 
   get conversationIds(): string[] {
@@ -43,7 +45,7 @@ export class History {
 
   /** Main line, replies, reactions and system messages, newest first. */
   of(conversationId: string): HistoryEntry[] {
-    return this.entriesOf(conversationId).sort(({ message: a }, { message: b }) => (standsAfter(a, b) ? -1 : 1));
+    return (this.conversations.get(conversationId) ?? []).map((messageId) => this.entries.get(messageId)!).reverse();
   }
 
   newest(conversationId: string, test: (message: RelayJson) => boolean): RelayJson | undefined {
@@ -70,8 +72,13 @@ export class History {
   }
 
   put(entry: HistoryEntry): void {
-    this.idsOf(entry.message.conversationRefId).add(entry.message.messageId);
-    this.entries.set(entry.message.messageId, entry);
+    const { messageId, conversationRefId } = entry.message;
+    if (!this.find(messageId)) {
+      const ids = this.idsOf(conversationRefId);
+      const before = ids.findLastIndex((id) => standsAfter(entry.message, this.find(id)!));
+      ids.splice(before + 1, 0, messageId);
+    }
+    this.entries.set(messageId, entry);
   }
 
   note({ messageId, from, type }: AckPayload): void {
@@ -93,29 +100,28 @@ export class History {
 
   /** Behind the newest message that it follows, in the main line or in its thread. */
   private placeFor(message: RelayJson): string {
-    const previous = this.entriesOf(message.conversationRefId)
-      .map((entry) => entry.message)
-      .filter((other) => sortingBase(other) === sortingBase(message) && followsMessage(message, other))
-      .reduce<RelayJson | undefined>((last, other) => (last && standsAfter(last, other) ? last : other), undefined);
-    return orderIdBehind(message, previous);
-  }
-
-  private entriesOf(conversationId: string): HistoryEntry[] {
-    return [...(this.conversations.get(conversationId) ?? [])].map((messageId) => this.entries.get(messageId)!);
+    const base = sortingBase(message);
+    const previous = this.idsOf(message.conversationRefId).findLast((id) => {
+      const other = this.find(id)!;
+      return sortingBase(other) === base && followsMessage(message, other);
+    });
+    return orderIdBehind(message, previous === undefined ? undefined : this.find(previous));
   }
 
   private empty(conversationId: string): void {
-    for (const messageId of this.idsOf(conversationId)) this.remove(messageId);
+    for (const messageId of this.idsOf(conversationId).toReversed()) this.remove(messageId);
   }
 
   private remove(messageId: string): void {
     this.deletedIds.add(messageId);
-    this.conversations.get(this.find(messageId)?.conversationRefId ?? '')?.delete(messageId);
+    const ids = this.conversations.get(this.find(messageId)?.conversationRefId ?? '') ?? [];
+    const place = ids.lastIndexOf(messageId);
+    if (place >= 0) ids.splice(place, 1);
     this.entries.delete(messageId);
   }
 
-  private idsOf(conversationId: string): Set<string> {
-    if (!this.conversations.has(conversationId)) this.conversations.set(conversationId, new Set());
+  private idsOf(conversationId: string): string[] {
+    if (!this.conversations.has(conversationId)) this.conversations.set(conversationId, []);
     return this.conversations.get(conversationId)!;
   }
 }
