@@ -1,6 +1,6 @@
 import { bytesOf } from './data-url';
 import { askWorker } from './work/ask-worker';
-import type { CipherJob } from './work/cipher.worker';
+import type { EncryptionJob } from './work/encryption.worker';
 
 /** The cipher of every file that travels with a message: AES-256-GCM, the 16-byte tag after the ciphertext. */
 export const ATTACHMENT_ALGORITHM = 'AES-GCM';
@@ -24,26 +24,15 @@ export function createAttachmentSecret(): Required<AttachmentSecret> & { attachm
 export async function encryptAttachment(file: Blob, secret: AttachmentSecret, signal?: AbortSignal): Promise<Blob> {
   const [key, iv] = [bytesOf(secret.attachmentKey), bytesOf(secret.attachmentIV)];
   const encrypted = await (file.size > MAX_WHOLE_BYTES
-    ? inWorker({ file, key, iv, isEncrypted: false }, signal)
-    : crypto.subtle.encrypt({ name: ATTACHMENT_ALGORITHM, iv }, await keyOf(secret), await file.arrayBuffer()));
+    ? encryptInWorker({ file, key, iv }, signal)
+    : crypto.subtle.encrypt({ name: ATTACHMENT_ALGORITHM, iv }, await keyOf(key), await file.arrayBuffer()));
   return new Blob([encrypted], { type: 'application/octet-stream' });
 }
 
-/**
- * Rejects when the key is malformed or a single byte was changed. The result has no type: the one that a peer names must not
- * decide how the browser treats the bytes.
- */
-export async function decryptAttachment(encrypted: Blob, secret: AttachmentSecret): Promise<Blob> {
-  const [key, iv] = [bytesOf(secret.attachmentKey), bytesOf(secret.attachmentIV)];
-  if (encrypted.size > MAX_WHOLE_BYTES) return inWorker({ file: encrypted, key, iv, isEncrypted: true });
-  const bytes = new Uint8Array(await encrypted.arrayBuffer());
-  return new Blob([await crypto.subtle.decrypt({ name: ATTACHMENT_ALGORITHM, iv }, await keyOf(secret), bytes)]);
+function encryptInWorker(job: EncryptionJob, signal?: AbortSignal): Promise<Blob> {
+  return askWorker(new Worker(new URL('./work/encryption.worker', import.meta.url), { type: 'module' }), job, signal);
 }
 
-function inWorker(job: CipherJob, signal?: AbortSignal): Promise<Blob> {
-  return askWorker(new Worker(new URL('./work/cipher.worker', import.meta.url), { type: 'module' }), job, signal);
-}
-
-function keyOf({ attachmentKey }: AttachmentSecret): Promise<CryptoKey> {
-  return crypto.subtle.importKey('raw', bytesOf(attachmentKey), ATTACHMENT_ALGORITHM, false, ['encrypt', 'decrypt']);
+function keyOf(rawKey: Uint8Array<ArrayBuffer>): Promise<CryptoKey> {
+  return crypto.subtle.importKey('raw', rawKey, ATTACHMENT_ALGORITHM, false, ['encrypt']);
 }

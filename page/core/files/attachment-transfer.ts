@@ -1,5 +1,6 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { MediaType, type RelayJson } from '../records';
+import { download, type DownloadAnswer, DownloadError, type DownloadJob, type DownloadProgress } from './work/download';
 
 /** The back end's help with a read address that has expired. */
 export abstract class FileAddresses {
@@ -8,16 +9,12 @@ export abstract class FileAddresses {
 
 export interface TransferOptions {
   signal?: AbortSignal;
-  /** Bytes; `total` is missing when the storage doesn't tell it. */
-  onProgress?: (progress: { loaded: number; total?: number }) => void;
+  onProgress?: (progress: DownloadProgress) => void;
   /** Asked when the storage tells the size, and again whenever bytes have come. True ends the download. */
   isTooLarge?: (bytes: number) => boolean;
 }
 
 export class FileTooLarge extends Error {}
-
-const EXPIRED = 403;
-const PIECE_BYTES = 1024 * 1024;
 
 /** Where a message's file lies in the storage; empty when it has no such file. */
 export function addressOf(message: RelayJson, kind: MediaType): string {
@@ -31,20 +28,34 @@ export function fileKeyOf(message: RelayJson, kind = MediaType.content): string 
   return addressOf(message, kind).split('?')[0];
 }
 
-/** Brings a message's files from the storage, still encrypted. */
+/** Brings a message's files from the storage, decrypted. */
 @Injectable({ providedIn: 'root' })
 export class AttachmentTransfer {
   private readonly injector = inject(Injector);
 
-  /** An address that has expired is renewed once. Rejects on every other failure. */
-  async fetchEncrypted(message: RelayJson, kind: MediaType, options: TransferOptions = {}): Promise<Blob> {
-    const { signal } = options;
-    // A refusal without the cross-origin header looks like no answer at all.
-    let response = await request(addressOf(message, kind), signal).catch(() => null);
-    signal?.throwIfAborted();
-    if (!response || response.status === EXPIRED) response = await request(await this.renewAddress(message, kind), signal);
-    if (!response.ok) throw new Error(`Storage answered ${response.status}`);
-    return bodyOf(response, options);
+  /**
+   * An address that has expired is renewed once. Rejects on every other failure, and when a single byte was changed. The result
+   * has no type: the one that a peer names must not decide how the browser treats the bytes.
+   */
+  async download(message: RelayJson, kind: MediaType, { signal, onProgress, isTooLarge }: TransferOptions = {}): Promise<Blob> {
+    const limit = new AbortController();
+    const stopped = AbortSignal.any([limit.signal, ...(signal ? [signal] : [])]);
+    const report = (progress: DownloadProgress) => {
+      const { loaded, total = 0 } = progress;
+      if (isTooLarge?.(Math.max(loaded, total))) limit.abort(new FileTooLarge('The file is larger than it may be'));
+      else onProgress?.(progress);
+    };
+    // The browser copies what comes fast on the thread that has asked for it. A thumbnail is too small for that to be felt.
+    const load = kind === MediaType.content ? downloadInWorker : download;
+    const { attachmentKey, attachmentIV } = message;
+    const from = (address: string) => load({ address, secret: { attachmentKey, attachmentIV } }, report, stopped);
+    try {
+      return await from(addressOf(message, kind));
+    } catch (error) {
+      stopped.throwIfAborted();
+      if (!(error instanceof DownloadError) || error.reason !== 'unanswered') throw error;
+      return from(await this.renewAddress(message, kind));
+    }
   }
 
   async renewAddress(message: RelayJson, kind: MediaType): Promise<string> {
@@ -54,41 +65,23 @@ export class AttachmentTransfer {
   }
 }
 
-/** The address comes from a peer, so it gets neither token nor cookie. A body that failed to decrypt must not come again from a cache. */
-async function request(address: string, signal?: AbortSignal): Promise<Response> {
-  if (!/^https?:\/\//i.test(address)) throw new Error('Not a web address');
-  return fetch(address, { credentials: 'omit', cache: 'no-store', signal });
-}
-
-/**
- * Counts the bytes as they come, since a storage may tell a false size, or none. They are all read into the same piece of
- * memory, and the browser takes them from there, so that the page never holds a large file.
- */
-async function bodyOf({ headers, body }: Response, { onProgress, isTooLarge }: TransferOptions): Promise<Blob> {
-  const total = Number(headers.get('content-length')) || undefined;
-  const pieces: Blob[] = [];
-  const reader = body?.getReader({ mode: 'byob' });
-  let [memory, filled, loaded] = [new ArrayBuffer(PIECE_BYTES), 0, 0];
-  try {
-    for (;;) {
-      if (isTooLarge?.(Math.max(loaded, total ?? 0))) throw new FileTooLarge('The file is larger than it may be');
-      const part = await reader?.read(new Uint8Array(memory, filled));
-      if (part?.value) {
-        memory = part.value.buffer;
-        filled += part.value.length;
-        loaded += part.value.length;
-      }
-      const isWhole = !part || part.done;
-      if (isWhole || filled === PIECE_BYTES) {
-        pieces.push(new Blob([new Uint8Array(memory, 0, filled)]));
-        filled = 0;
-      }
-      if (isWhole) return new Blob(pieces);
-      onProgress?.({ loaded, total });
-    }
-  } finally {
-    reader?.cancel().catch(() => undefined);
-  }
+function downloadInWorker(
+  job: DownloadJob,
+  onProgress: (progress: DownloadProgress) => void,
+  signal: AbortSignal,
+): Promise<Blob> {
+  signal.throwIfAborted();
+  const worker = new Worker(new URL('./work/download.worker', import.meta.url), { type: 'module' });
+  return new Promise<Blob>((resolve, reject) => {
+    signal.addEventListener('abort', () => reject(signal.reason as Error));
+    worker.onerror = () => reject(new DownloadError('The worker could not be started'));
+    worker.onmessage = ({ data }: MessageEvent<DownloadAnswer>) => {
+      if ('progress' in data) onProgress(data.progress);
+      else if ('file' in data) resolve(data.file);
+      else reject(new DownloadError(data.failure.message, data.failure.reason));
+    };
+    worker.postMessage(job);
+  }).finally(() => worker.terminate());
 }
 
 function remoteFileIdOf({ contentRemoteFileIds, thumbRemoteFileIds }: RelayJson, kind: MediaType): string | undefined {

@@ -1,10 +1,11 @@
 import { DOCUMENT, inject, Injectable } from '@angular/core';
 import { AccountDialogs } from '@account/dialogs/account-dialogs.service';
 import { AlertType } from '@account/dialogs/alert-type';
-import { type AttachmentSecret, decryptAttachment } from '@core/files/attachment-cipher';
+import type { AttachmentSecret } from '@core/files/attachment-cipher';
 import { addressOf, AttachmentTransfer, fileKeyOf } from '@core/files/attachment-transfer';
 import { readFileAsync } from '@core/files/data-url';
 import { appendThumbPrefix } from '@core/files/media-rules';
+import { DownloadError } from '@core/files/work/download';
 import { LoggerService } from '@core/logging/logger.service';
 import { extensionOf } from '@core/messages/file-icons';
 import { type DownloadState, MediaType, refusalText, type RelayJson, type ShellMessages } from '@core/records';
@@ -82,7 +83,7 @@ export class FileDownloadService {
     const run = { stop: new AbortController(), isWithShell: false, isRenewed: false };
     this.list.add(state);
     this.runs.set(state.downloadId, run);
-    this.save(state, run).catch((error) => this.fail(state, run, 'download-failed', error));
+    this.save(state, run).catch((error) => this.fail(state, run, error));
     return state;
   }
 
@@ -154,17 +155,12 @@ export class FileDownloadService {
     this.shellBridge.bridge.send('download', { url, attachmentKey, attachmentIV, properties });
   }
 
-  private async transferInPage(state: DownloadState, run: Run): Promise<void> {
-    const { payload, downloadId } = state;
-    const { signal } = run.stop;
-    const encrypted = await this.transfer.fetchEncrypted(payload, MediaType.content, {
+  private async transferInPage(state: DownloadState, { stop: { signal } }: Run): Promise<void> {
+    const file = await this.transfer.download(state.payload, MediaType.content, {
       signal,
-      onProgress: (progress) => signal.aborted || this.onProgress(downloadId, progress),
+      onProgress: (progress) => signal.aborted || this.onProgress(state.downloadId, progress),
     });
-    signal.throwIfAborted();
-    this.list.change(this.running(downloadId) ?? state, { status: 'processing' });
-    const file = await decryptAttachment(encrypted, payload).catch((error) => this.fail(state, run, 'decryption-failed', error));
-    if (file && !signal.aborted) this.saveInBrowser(state, file);
+    if (!signal.aborted) this.saveInBrowser(state, file);
   }
 
   private saveInBrowser({ downloadId, fileName }: DownloadState, file: Blob): void {
@@ -195,17 +191,18 @@ export class FileDownloadService {
       this.transfer
         .renewAddress(state.payload, MediaType.content)
         .then((address) => this.streamThroughShell(state, run, address))
-        .catch((failure) => this.fail(state, run, 'download-failed', failure));
+        .catch((failure) => this.fail(state, run, failure));
       return;
     }
     this.end(downloadId, { status: 'canceled' });
     if (error) this.toasts.presentToast(`Failed to download file ${state.fileName}`, FAILURE_TOAST_MS);
   }
 
-  private fail(state: DownloadState, run: Run, status: 'download-failed' | 'decryption-failed', error: unknown): void {
+  private fail(state: DownloadState, run: Run, error: unknown): void {
     if (run.stop.signal.aborted) return;
     this.loggerService.error('FileDownloadService: error during file download', state.downloadId, error);
-    this.end(state.downloadId, { status });
+    const isSpoiled = error instanceof DownloadError && error.reason === 'undecipherable';
+    this.end(state.downloadId, { status: isSpoiled ? 'decryption-failed' : 'download-failed' });
     void this.dialogs.alert(AlertType.FileDownLoadError, { fileName: state.fileName });
   }
 

@@ -1,5 +1,4 @@
 import { inject, Injectable } from '@angular/core';
-import { decryptAttachment } from '@core/files/attachment-cipher';
 import { AttachmentTransfer } from '@core/files/attachment-transfer';
 import { checkPictureSize, MOST_PIXELS } from '@core/files/picture-size';
 import { LoggerService } from '@core/logging/logger.service';
@@ -20,11 +19,10 @@ export class MediaProcessorService {
   private readonly loggerService = inject(LoggerService);
 
   async downloadAndDecryptThumb(message: RelayJson, kind: MediaType.thumb | MediaType.quoteThumb): Promise<Blob> {
-    const encrypted = await this.transfer.fetchEncrypted(message, kind, {
+    const picture = await this.transfer.download(message, kind, {
       signal: AbortSignal.timeout(THUMB_TIMEOUT_MS),
       isTooLarge: (bytes) => bytes > MOST_THUMB_BYTES,
     });
-    const picture = await decryptAttachment(encrypted, message);
     checkPictureSize(await picture.arrayBuffer(), MOST_PIXELS.thumb);
     return kind === MediaType.thumb ? this.ensureImageConstraints(picture, message) : picture;
   }

@@ -1,5 +1,6 @@
 import type { Provider } from '@angular/core';
 import { FileAddresses } from '@core/files/attachment-transfer';
+import { DownloadWorker } from '@core/files/testing/download-worker';
 import { MessageContentType, type RelayJson } from '@core/records';
 import { testMessage } from '@db/testing/rows';
 import { vi } from 'vitest';
@@ -10,7 +11,7 @@ export type StorageAnswer = 'file' | 'changed-byte' | 'no-answer' | 'huge' | 'en
 const [KEY, IV] = [new Uint8Array(32).fill(7), new Uint8Array(12).fill(9)];
 const base64Of = (bytes: Uint8Array) => btoa(String.fromCharCode(...bytes));
 
-/** Takes the place of `fetch` and of the back end's renewal of addresses. Undo it with `vi.unstubAllGlobals`. */
+/** Takes the place of `fetch`, of a download's worker, and of the renewal of addresses. Undo it with `vi.unstubAllGlobals`. */
 export class TestStorage {
   /** The last parts of the addresses that were asked for. */
   readonly asked: string[] = [];
@@ -24,6 +25,7 @@ export class TestStorage {
     private readonly answers: StorageAnswer[] = [],
     private readonly file = new Uint8Array(100),
   ) {
+    vi.stubGlobal('Worker', DownloadWorker);
     vi.stubGlobal('fetch', (address: string) => this.answer(address));
   }
 

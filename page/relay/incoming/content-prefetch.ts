@@ -1,5 +1,4 @@
 import { inject, Injectable } from '@angular/core';
-import { decryptAttachment } from '@core/files/attachment-cipher';
 import { addressOf, AttachmentTransfer, FileTooLarge } from '@core/files/attachment-transfer';
 import { contactInfoParser } from '@core/files/contact-card';
 import { convertHeicToJpeg } from '@core/files/heic';
@@ -90,11 +89,10 @@ export class ContentPrefetch {
   }
 
   private async fetchContent(message: RelayJson, fetching: Fetching): Promise<LocalMessageFields | undefined> {
-    const encrypted = await this.transfer.fetchEncrypted(message, MediaType.content, {
+    const sent = await this.transfer.download(message, MediaType.content, {
       signal: AbortSignal.timeout(TIMEOUT_MS),
       isTooLarge: (bytes) => !fetching.isAskedFor && bytes > MOST_UNASKED_BYTES,
     });
-    const sent = await decryptAttachment(encrypted, message);
     if (isPicture(message)) checkPictureSize(await sent.arrayBuffer(), MOST_PIXELS.content);
     const content = (await isHeicFile(sent)) ? await convertHeicToJpeg(await sent.arrayBuffer(), JPEG_QUALITY) : sent;
     if (!(await this.isCurrent(message))) return undefined;

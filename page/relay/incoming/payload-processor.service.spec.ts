@@ -1,4 +1,5 @@
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
+import { DownloadWorker } from '@core/files/testing/download-worker';
 import {
   type ConversationRecord,
   EventActionType,
@@ -335,6 +336,7 @@ describe('a file', () => {
     const cryptoKey = await crypto.subtle.importKey('raw', key, 'AES-GCM', false, ['encrypt']);
     const card = new TextEncoder().encode('BEGIN:VCARD\r\nFN:Zoë Öz\r\nTEL;TYPE=CELL:+15550199\r\nEND:VCARD');
     const encrypted = await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, cryptoKey, card);
+    vi.stubGlobal('Worker', DownloadWorker);
     vi.stubGlobal('fetch', (url: string) => Promise.resolve(new Response(url.endsWith('card') ? encrypted : encrypted.slice(1))));
     const secret = { attachmentKey: btoa(String.fromCharCode(...key)), attachmentIV: btoa(String.fromCharCode(...iv)) };
     const [whole, broken] = ['card', 'broken'].map((name) =>

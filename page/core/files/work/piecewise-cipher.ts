@@ -1,50 +1,117 @@
 import { ghash } from '@noble/ciphers/_polyval.js';
 
+export type Bytes = Uint8Array<ArrayBuffer>;
+
+/** For anything larger the browser fetches new memory each time, which takes it longer than the cipher. */
+export const PIECE_BYTES = 512 * 1024;
+
+export const TAG_BYTES = 16;
 const BLOCK = 16;
 
+export async function encryptPiecewise(file: Blob, rawKey: Bytes, iv: Bytes, pieceBytes = PIECE_BYTES): Promise<Blob> {
+  const cipher = await PiecewiseCipher.begin(rawKey, iv);
+  const encrypted: Blob[] = [];
+  for (let start = 0; start < file.size; start += pieceBytes) {
+    const plain = new Uint8Array(await file.slice(start, start + pieceBytes).arrayBuffer());
+    encrypted.push(new Blob([await cipher.encrypt(plain)]));
+  }
+  return new Blob([...encrypted, cipher.tag()]);
+}
+
+/** Takes an encrypted file as it comes, without its tag, in pieces of whole blocks; the last may have any length. */
+export class PiecewiseDecryption {
+  private readonly decrypted: Blob[] = [];
+
+  private constructor(private readonly cipher: PiecewiseCipher) {}
+
+  static async begin(rawKey: Bytes, iv: Bytes): Promise<PiecewiseDecryption> {
+    return new PiecewiseDecryption(await PiecewiseCipher.begin(rawKey, iv));
+  }
+
+  async add(piece: Bytes): Promise<void> {
+    this.decrypted.push(new Blob([await this.cipher.decrypt(piece)]));
+  }
+
+  /** Throws, and gives nothing of the file, when a single byte of it or of its tag was changed. */
+  end(givenTag: Bytes): Blob {
+    const differences = xor(this.cipher.tag(), givenTag);
+    if (givenTag.length !== TAG_BYTES || differences.some(Boolean)) throw new Error('The file is not what was encrypted');
+    return new Blob(this.decrypted);
+  }
+}
+
 /**
- * AES-GCM over a file that is read piece by piece, since Web Crypto only takes one whole. The result is the same, byte for
+ * AES-GCM over a file that is at hand piece by piece, since Web Crypto only takes one whole. The result is the same, byte for
  * byte: counter mode from block 2 on, then the hash of ciphertext and length, masked with block 1.
  */
-export async function encryptPiecewise(file: Blob, rawKey: Bytes, iv: Bytes, blocksInPiece?: number): Promise<Blob> {
-  const { pieces, tag } = await work(file, rawKey, iv, (_, encrypted) => encrypted, blocksInPiece);
-  return new Blob([...pieces, tag]);
+class PiecewiseCipher {
+  private length = 0;
+  private hash: Bytes = new Uint8Array(BLOCK);
+  /** Where a piece is prepared for the hash. */
+  private readonly blocks: Bytes = new Uint8Array(PIECE_BYTES);
+
+  private constructor(
+    private readonly iv: Bytes,
+    private readonly counterKey: CryptoKey,
+    private readonly tagKey: CryptoKey,
+    private readonly hashKey: Bytes,
+    private readonly mask: Bytes,
+  ) {}
+
+  static async begin(rawKey: Bytes, iv: Bytes): Promise<PiecewiseCipher> {
+    const keyFor = (algorithm: string) => crypto.subtle.importKey('raw', rawKey, algorithm, false, ['encrypt']);
+    const [counterKey, tagKey] = [await keyFor('AES-CTR'), await keyFor('AES-GCM')];
+    const [hashKey, mask] = [new Uint8Array(BLOCK), counterBlock(iv, 1)].map((block) =>
+      counterMode(counterKey, block, new Uint8Array(BLOCK)),
+    );
+    return new PiecewiseCipher(iv, counterKey, tagKey, await hashKey, await mask);
+  }
+
+  async encrypt(plain: Bytes): Promise<Bytes> {
+    const encrypted = await this.goOn(plain);
+    await this.addToHash(encrypted);
+    return encrypted;
+  }
+
+  async decrypt(encrypted: Bytes): Promise<Bytes> {
+    await this.addToHash(encrypted);
+    return this.goOn(encrypted);
+  }
+
+  tag(): Bytes {
+    return xor(this.mask, this.multiplied(xor(this.hash, lengthBlock(0, this.length))));
+  }
+
+  private goOn(piece: Bytes): Promise<Bytes> {
+    const counter = counterBlock(this.iv, 2 + this.length / BLOCK);
+    this.length += piece.length;
+    return counterMode(this.counterKey, counter, piece);
+  }
+
+  /**
+   * Each block is added to the hash, and the sum multiplied by a key. A script takes longer for that than for all the rest, but Web
+   * Crypto does the same with additional data. It ends with a block that tells their length, so the last block goes in its place.
+   */
+  private async addToHash(encrypted: Bytes): Promise<void> {
+    if (encrypted.length === 0) return;
+    const blocks = this.blocks.subarray(0, Math.ceil(encrypted.length / BLOCK) * BLOCK);
+    blocks.fill(0, -BLOCK);
+    blocks.set(encrypted);
+    blocks.set(xor(this.hash, blocks));
+    const [additionalData, last] = [blocks.subarray(0, -BLOCK), blocks.subarray(-BLOCK)];
+    const options = { name: 'AES-GCM', iv: this.iv, additionalData };
+    const tag = new Uint8Array(await crypto.subtle.encrypt(options, this.tagKey, new Uint8Array()));
+    this.hash = xor(xor(tag, this.mask), this.multiplied(xor(last, lengthBlock(additionalData.length, 0))));
+  }
+
+  private multiplied(block: Bytes): Bytes {
+    return ghash(block, this.hashKey);
+  }
 }
 
-/** Rejects, and gives nothing of the file, when a single byte of it or of its tag was changed. */
-export async function decryptPiecewise(encrypted: Blob, rawKey: Bytes, iv: Bytes, blocksInPiece?: number): Promise<Blob> {
-  const end = Math.max(0, encrypted.size - BLOCK);
-  const { pieces, tag } = await work(encrypted.slice(0, end), rawKey, iv, (read) => read, blocksInPiece);
-  const given = new Uint8Array(await encrypted.slice(end).arrayBuffer());
-  if (given.length !== BLOCK || tag.reduce((difference, byte, index) => difference | (byte ^ given[index]), 0)) {
-    throw new Error('The file is not what was encrypted');
-  }
-  return new Blob(pieces);
-}
-
-type Bytes = Uint8Array<ArrayBuffer>;
-
-/** Counter mode is the same in both directions; the hash is always that of the ciphertext. */
-async function work(
-  file: Blob,
-  rawKey: Bytes,
-  iv: Bytes,
-  ciphertextOf: (read: Bytes, written: Bytes) => Bytes,
-  blocksInPiece = 65_536,
-): Promise<{ pieces: Blob[]; tag: Bytes }> {
-  const key = await crypto.subtle.importKey('raw', rawKey, 'AES-CTR', false, ['encrypt']);
-  const apply = async (counter: Bytes, bytes: Uint8Array) =>
-    new Uint8Array(await crypto.subtle.encrypt({ name: 'AES-CTR', counter, length: 32 }, key, bytes as Bytes));
-
-  const hash = ghash.create(await apply(new Uint8Array(BLOCK), new Uint8Array(BLOCK)), file.size);
-  const pieces: Blob[] = [];
-  for (let block = 0; block * BLOCK < file.size; block += blocksInPiece) {
-    const read = new Uint8Array(await file.slice(block * BLOCK, (block + blocksInPiece) * BLOCK).arrayBuffer());
-    const written = await apply(counterBlock(iv, 2 + block), read);
-    hash.update(ciphertextOf(read, written));
-    pieces.push(new Blob([written]));
-  }
-  return { pieces, tag: await apply(counterBlock(iv, 1), hash.update(lengthBlock(file.size)).digest()) };
+/** The same in both directions. */
+async function counterMode(key: CryptoKey, counter: Bytes, bytes: Bytes): Promise<Bytes> {
+  return new Uint8Array(await crypto.subtle.encrypt({ name: 'AES-CTR', counter, length: 32 }, key, bytes));
 }
 
 function counterBlock(iv: Uint8Array, count: number): Bytes {
@@ -54,9 +121,13 @@ function counterBlock(iv: Uint8Array, count: number): Bytes {
   return block;
 }
 
-/** The first half would count additional data, of which there is none. */
-function lengthBlock(bytes: number): Uint8Array {
-  const block = new Uint8Array(BLOCK);
-  new DataView(block.buffer).setBigUint64(8, BigInt(bytes) * 8n);
-  return block;
+function lengthBlock(additionalBytes: number, encryptedBytes: number): Bytes {
+  const block = new DataView(new ArrayBuffer(BLOCK));
+  block.setBigUint64(0, BigInt(additionalBytes) * 8n);
+  block.setBigUint64(8, BigInt(encryptedBytes) * 8n);
+  return new Uint8Array(block.buffer);
+}
+
+function xor(block: Bytes, other: Bytes): Bytes {
+  return block.map((byte, index) => byte ^ other[index]);
 }

@@ -1,16 +1,25 @@
-import { decryptPiecewise, encryptPiecewise } from './piecewise-cipher';
+import { encryptPiecewise, PiecewiseDecryption, TAG_BYTES } from './piecewise-cipher';
 import { scaledSize } from './scaling';
 
 describe('the piecewise cipher', () => {
-  // A piece is two blocks here: 32 bytes.
+  /** Two blocks. */
+  const PIECE = 32;
+  const random = (length: number) => crypto.getRandomValues(new Uint8Array(length));
+  const bytesOf = async (file: Blob) => new Uint8Array(await file.arrayBuffer());
+
+  async function decrypted(file: Uint8Array<ArrayBuffer>, key: Uint8Array<ArrayBuffer>, iv: Uint8Array<ArrayBuffer>) {
+    const decryption = await PiecewiseDecryption.begin(key, iv);
+    const end = Math.max(0, file.length - TAG_BYTES);
+    for (let start = 0; start < end; start += PIECE) await decryption.add(file.slice(start, Math.min(start + PIECE, end)));
+    return bytesOf(decryption.end(file.slice(end)));
+  }
+
   it.each([0, 1, 16, 31, 32, 33, 64, 1000])('gives what AES-GCM gives for %i bytes in one piece', async (length) => {
-    const [rawKey, iv, plain] = [32, 12, length].map((size) => crypto.getRandomValues(new Uint8Array(size)));
+    const [rawKey, iv, plain] = [random(32), random(12), random(length)];
     const key = await crypto.subtle.importKey('raw', rawKey, 'AES-GCM', false, ['encrypt']);
-    const whole = await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, key, plain);
-    const pieced = await encryptPiecewise(new Blob([plain]), rawKey, iv, 2);
-    expect([...new Uint8Array(await pieced.arrayBuffer())]).toEqual([...new Uint8Array(whole)]);
-    const decrypted = await decryptPiecewise(pieced, rawKey, iv, 2);
-    expect([...new Uint8Array(await decrypted.arrayBuffer())]).toEqual([...plain]);
+    const whole = new Uint8Array(await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, key, plain));
+    expect(await bytesOf(await encryptPiecewise(new Blob([plain]), rawKey, iv, PIECE))).toEqual(whole);
+    expect(await decrypted(whole, rawKey, iv)).toEqual(plain);
   });
 
   it.each([
@@ -19,9 +28,9 @@ describe('the piecewise cipher', () => {
     ['a missing end', (bytes: Uint8Array) => bytes.slice(0, -1)],
     ['less than a tag', (bytes: Uint8Array) => bytes.slice(0, 9)],
   ])('gives nothing of a file with %s', async (_, spoil) => {
-    const [rawKey, iv, plain] = [32, 12, 100].map((size) => crypto.getRandomValues(new Uint8Array(size)));
-    const encrypted = new Uint8Array(await (await encryptPiecewise(new Blob([plain]), rawKey, iv, 2)).arrayBuffer());
-    await expect(decryptPiecewise(new Blob([spoil(encrypted)]), rawKey, iv, 2)).rejects.toThrow();
+    const [rawKey, iv] = [random(32), random(12)];
+    const encrypted = await bytesOf(await encryptPiecewise(new Blob([random(100)]), rawKey, iv, PIECE));
+    await expect(decrypted(new Uint8Array(spoil(encrypted)), rawKey, iv)).rejects.toThrow();
   });
 });
 
