@@ -13,9 +13,9 @@ const NO_LONG_TASK = [{ atMost: 50 }];
 async function startPage() {
   const broker = await startBenchBroker();
   const page = await openModule<typeof InPage>('bench/relay/in-page.ts', WORKERS);
-  const sender = newDevice();
+  const sender = await newDevice();
   const about = { port: broker.port, key: sender.bundleUpload().identity_public_key };
-  sender.startSession(OWN.userId, await page.evaluate((relay, { port, key }) => relay.start(port, key), about));
+  await sender.startSession(OWN.userId, await page.evaluate((relay, { port, key }) => relay.start(port, key), about));
 
   /** Gives the time from the first message's arrival to the last one's receipt. */
   async function takeIn(count: number): Promise<number> {

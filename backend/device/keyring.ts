@@ -1,21 +1,20 @@
-import { generateKeyPairSync, randomInt } from 'node:crypto';
+import { randomInt } from 'node:crypto';
 import {
+  addSession,
   type CipherMessage,
   createRegistration,
   decrypt,
   encrypt,
-  type KeyPair,
+  initiateSession,
   type Peer,
   type PreKeyBundle,
   type Registration,
-  startSession,
   toBundleUpload,
 } from '@relay/signal';
 import type { Store, Table } from '../store';
 
 /** Far fewer than a real device draws, so that the back end starts fast. Sessions can also be built without one. */
 const PRE_KEY_COUNT = 40;
-const KEY_TYPE = Buffer.from([5]);
 
 /** A scripted device's own keys and its sessions, by address. Each step is stored before its result is handed out. */
 export class Keyring {
@@ -32,8 +31,8 @@ export class Keyring {
   }
 
   /** Draws a new identity, forgets all sessions, and gives what is to be registered. */
-  renew(): object {
-    const registration = createRegistration(Array.from({ length: PRE_KEY_COUNT }, drawKeyPair));
+  async renew(): Promise<object> {
+    const registration = await createRegistration(PRE_KEY_COUNT);
     const { deviceId } = this.own.set('keys', { ...registration, deviceId: randomInt(1, 2 ** 31) });
     this.peers.deleteWhere(() => true);
     return { ...toBundleUpload(registration), device_id: deviceId };
@@ -43,8 +42,9 @@ export class Keyring {
     return !!this.peers.get(address);
   }
 
-  startSession(address: string, bundle: PreKeyBundle): void {
-    this.peers.set(address, startSession(this.keys, this.peers.get(address), bundle, drawKeyPair));
+  async startSession(address: string, bundle: PreKeyBundle): Promise<void> {
+    const session = await initiateSession(this.keys, bundle);
+    this.peers.set(address, addSession(this.peers.get(address), session));
   }
 
   encrypt(address: string, text: string): CipherMessage {
@@ -53,14 +53,17 @@ export class Keyring {
     return message;
   }
 
-  decrypt(address: string, message: CipherMessage): string {
+  async decrypt(address: string, message: CipherMessage): Promise<string> {
     const { keys } = this;
     const ownKeys = { ...keys, signedPreKeys: { [keys.signedPreKey.keyId]: keys.signedPreKey.keyPair } };
-    const { peer, plaintext, usedPreKeyId } = decrypt(ownKeys, this.peers.get(address), message, drawKeyPair);
+    const former = this.peers.get(address);
+    const { peer, plaintext, usedPreKeyId } = await decrypt(ownKeys, former, message);
+    // Something was written to them meanwhile.
+    if (this.peers.get(address) !== former) return this.decrypt(address, message);
     this.peers.set(address, peer);
     if (usedPreKeyId !== undefined) {
-      const preKeys = Object.fromEntries(Object.entries(keys.preKeys).filter(([id]) => Number(id) !== usedPreKeyId));
-      this.own.set('keys', { ...keys, preKeys });
+      const preKeys = Object.fromEntries(Object.entries(this.keys.preKeys).filter(([id]) => Number(id) !== usedPreKeyId));
+      this.own.set('keys', { ...this.keys, preKeys });
     }
     return plaintext;
   }
@@ -68,16 +71,4 @@ export class Keyring {
   private get keys() {
     return this.own.get('keys')!;
   }
-}
-
-/** Node's own curve is many times faster than the portable one. A key is the last 32 bytes of its DER form. */
-function drawKeyPair(): KeyPair {
-  const { publicKey, privateKey } = generateKeyPairSync('x25519', {
-    publicKeyEncoding: { type: 'spki', format: 'der' },
-    privateKeyEncoding: { type: 'pkcs8', format: 'der' },
-  });
-  return {
-    pubKey: Buffer.concat([KEY_TYPE, publicKey.subarray(-32)]).toString('base64'),
-    privKey: privateKey.subarray(-32).toString('base64'),
-  };
 }

@@ -152,7 +152,7 @@ export class ScriptedDevice extends EventEmitter<DeviceEvents> {
       const bundle = readBundle(user);
       if (!bundle) return (message) => message;
       try {
-        this.keyring.startSession(address, bundle);
+        await this.keyring.startSession(address, bundle);
       } catch (error) {
         if (isRefusal(error, 'bad-signature')) return undefined;
         throw error;
@@ -209,7 +209,7 @@ export class ScriptedDevice extends EventEmitter<DeviceEvents> {
   }
 
   private async register(): Promise<RegisterInfoResponse> {
-    const request = { ...this.keyring.renew(), apns_id: '', gcm_id: '', device_type: this.isPhone ? 'android' : 'linux' };
+    const request = { ...(await this.keyring.renew()), apns_id: '', gcm_id: '', device_type: this.isPhone ? 'android' : 'linux' };
     return this.credentials.set(this.author.userId, await this.rest.request('POST', '/user/register-info', request));
   }
 
@@ -272,7 +272,7 @@ export class ScriptedDevice extends EventEmitter<DeviceEvents> {
     const sender = payload.fromLinkId ?? '';
     if (!payload.groupId && !this.addressBook.knownDevicesOf(sender).includes(payload.from))
       await this.addressBook.fetchContacts();
-    const record = isEnvelope(payload) ? this.open(payload) : payload;
+    const record = isEnvelope(payload) ? await this.open(payload) : payload;
     if (record?.from !== payload.from || record.fromLinkId !== payload.fromLinkId) return;
     const message = { ...record, conversationRefId: record.groupId || (sender === linkId ? record.receivers![0] : sender) };
     this.stage.raiseSequenceId(message.sequenceId);
@@ -284,9 +284,10 @@ export class ScriptedDevice extends EventEmitter<DeviceEvents> {
   }
 
   /** Nothing for a copy of what has been read before. */
-  private open({ from, sessionId, cipherType, msg }: EncryptedInboxEnvelope): RelayJson | undefined {
+  private async open({ from, sessionId, cipherType, msg }: EncryptedInboxEnvelope): Promise<RelayJson | undefined> {
     try {
-      return JSON.parse(this.keyring.decrypt(addressOf(from, sessionId), { type: cipherType, body: msg })) as RelayJson;
+      const text = await this.keyring.decrypt(addressOf(from, sessionId), { type: cipherType, body: msg });
+      return JSON.parse(text) as RelayJson;
     } catch (error) {
       if (isRefusal(error, 'repeated')) return undefined;
       throw error;

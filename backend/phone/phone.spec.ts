@@ -11,7 +11,9 @@ async function wholeHistory(desktop: TestDesktop, place: Record<string, string>)
     const lastMessageId = pages.at(-1)?.at(-1)?.messageId ?? '';
     const { payloads, responseStatus } = await desktop.ask<RelayJson[]>({ queryType: 'MESSAGE', lastMessageId, ...place });
     if (responseStatus === 'NOT_FOUND') return pages;
-    pages.push(payloads!.map((item) => desktop.read(item)));
+    const messages: RelayJson[] = [];
+    for (const item of payloads!) messages.push(await desktop.read(item));
+    pages.push(messages);
   }
 }
 
@@ -89,7 +91,7 @@ describe('the phone', { timeout: 30_000 }, () => {
     expect((await desktop.ask({ messageType: 'PING' })).mobileAppVersion).toBeUndefined();
     await control.switch('phone', 'broken-item', { times: 1 });
     const items = (await desktop.ask<RelayJson[]>({ queryType: 'MESSAGE', conversationRefId: ben })).payloads!;
-    const outcomes = await Promise.allSettled(items.map((item) => Promise.resolve(item).then((one) => desktop.read(one))));
+    const outcomes = await Promise.allSettled(items.map((item) => desktop.read(item)));
     expect(outcomes.filter(({ status }) => status === 'rejected')).toHaveLength(1);
   });
 });

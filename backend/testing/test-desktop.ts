@@ -14,7 +14,7 @@ import {
   type RestUser,
   type TokenAnswer,
 } from '@core/records';
-import { addressOf, createRegistration, generatePreKeys, readBundle } from '@relay/signal';
+import { addressOf, readBundle } from '@relay/signal';
 import { SignalDevice } from '@relay/signal/testing/signal-device';
 import { completed, type Draft } from '../device/drafts';
 import { seeded } from '../seed/ids';
@@ -59,16 +59,18 @@ export async function callApi<Body>(deployment: Deployment, token: string, metho
 /** The least of a desktop: it signs in on the page, registers, and keeps all that arrives. */
 export class TestDesktop {
   readonly messages: RelayJson[] = [];
-  readonly signal = new SignalDevice({ registration: createRegistration(generatePreKeys(8)), peers: {} });
   readonly deviceId = randomInt(1, 2 ** 31);
   credentials!: RegisterInfoResponse;
   persistent!: MqttClient;
   live!: MqttClient;
+  /** One after another, since the session moves on with each. */
+  private lastReading: Promise<unknown> = Promise.resolve();
   private readonly arrived: { topic: string; payload: unknown }[] = [];
 
   private constructor(
     private readonly deployment: Deployment,
     readonly tokens: TokenAnswer,
+    readonly signal: SignalDevice,
   ) {}
 
   /** Registered, and not yet connected. */
@@ -80,7 +82,7 @@ export class TestDesktop {
     const device_id = await encryptMachineId(deployment, machineId);
     const grant = await fetchGrant(deployment, account, device_id);
     const tokens = await callApi<TokenAnswer>(deployment, grant, 'POST', '/auth/token', { device_id, device_type: 'linux' });
-    const desktop = new TestDesktop(deployment, tokens.body);
+    const desktop = new TestDesktop(deployment, tokens.body, await SignalDevice.register(8));
     const request = { ...desktop.signal.bundleUpload(), device_id: desktop.deviceId, device_type: 'linux', gcm_id: machineId };
     desktop.credentials = (await desktop.call<RegisterInfoResponse>('POST', '/user/register-info', request)).body;
     return desktop;
@@ -124,7 +126,9 @@ export class TestDesktop {
     client.on('message', (topic, content) => {
       const payload = JSON.parse(content.toString()) as RelayJson;
       this.arrived.push({ topic, payload });
-      if (topic.endsWith('inbox')) this.messages.push(this.read(payload));
+      if (topic.endsWith('inbox')) {
+        this.lastReading = this.lastReading.then(async () => this.messages.push(await this.read(payload)));
+      }
     });
     return new Promise((resolve, reject) => {
       client.once('connect', () => resolve(client)).on('error', reject);
@@ -147,11 +151,10 @@ export class TestDesktop {
     return this.arrived.filter(({ topic }) => topic.endsWith(ending)).map(({ payload }) => payload as Payload);
   }
 
-  read(item: RelayJson | EncryptedInboxEnvelope): RelayJson {
+  async read(item: RelayJson | EncryptedInboxEnvelope): Promise<RelayJson> {
     if (!isEnvelope(item)) return item;
-    return JSON.parse(
-      this.signal.decrypt(addressOf(item.from, item.sessionId), { type: item.cipherType, body: item.msg }),
-    ) as RelayJson;
+    const message = { type: item.cipherType, body: item.msg };
+    return JSON.parse(await this.signal.decrypt(addressOf(item.from, item.sessionId), message)) as RelayJson;
   }
 
   /** Asks the phone, and waits for its answer. */
@@ -187,7 +190,7 @@ export class TestDesktop {
     for (const userId of devices.filter((id) => id !== this.userId)) {
       const user = await this.get<RestUser>(`/v2/user/${userId}?share-prekey=true`);
       const address = addressOf(userId, user.device_id!);
-      if (!this.signal.hasSession(address)) this.signal.startSession(address, readBundle(user)!);
+      if (!this.signal.hasSession(address)) await this.signal.startSession(address, readBundle(user)!);
       const { type, body } = this.signal.encrypt(address, JSON.stringify(message));
       const { from, fromLinkId, messageId, sequenceId, receivers, groupId = '' } = message;
       const envelope = { cipherType: type, msg: body, sessionId: this.deviceId };

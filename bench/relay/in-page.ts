@@ -72,12 +72,12 @@ export function watchHolds(): () => Promise<number> {
 
 /** Each message decrypted and put into the browser's store, one after another, and nothing else. */
 export async function measureBareIntake(count: number): Promise<number> {
-  const [sender, receiver, store] = [newDevice(), newDevice(), await BareStore.open()];
-  sender.startSession(OWN.userId, bundleOf(receiver.bundleUpload()));
+  const [sender, receiver, store] = await Promise.all([newDevice(), newDevice(), BareStore.open()]);
+  await sender.startSession(OWN.userId, bundleOf(receiver.bundleUpload()));
   const envelopes = Array.from({ length: count }, () => nextEnvelope(sender));
   return timed(async () => {
     for (const { cipherType, msg } of envelopes) {
-      const record = JSON.parse(receiver.decrypt(SENDER, { type: cipherType, body: msg })) as RelayJson;
+      const record = JSON.parse(await receiver.decrypt(SENDER, { type: cipherType, body: msg })) as RelayJson;
       await store.put([toStoredMessage({ ...record, conversationRefId: 'bare' })]);
     }
   });
@@ -85,8 +85,9 @@ export async function measureBareIntake(count: number): Promise<number> {
 
 /** One message into a group of that many devices: the first, which starts every session, and those after it. */
 export async function measureFanOut(deviceCount: number) {
-  const members = Array.from({ length: deviceCount }, (_, index) => {
-    const upload = newDevice().bundleUpload();
+  const devices = await Promise.all(Array.from({ length: deviceCount }, newDevice));
+  const members = devices.map((device, index) => {
+    const upload = device.bundleUpload();
     const user = getUserInformationFromUserObject({
       ...upload,
       id: `member-${index}`,

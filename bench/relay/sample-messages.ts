@@ -1,5 +1,5 @@
 import { type EncryptedInboxEnvelope, MessageContentType, type RelayJson } from '@core/records';
-import { createRegistration, generatePreKeys, readBundle } from '@relay/signal';
+import { readBundle } from '@relay/signal';
 import { SignalDevice } from '@relay/signal/testing/signal-device';
 
 export const OWN = { userId: 'my-desk', linkId: 'me', deviceId: 1 };
@@ -7,8 +7,8 @@ export const SENDER = 'ben';
 
 let sequenceId = 0;
 
-export function newDevice(): SignalDevice {
-  return new SignalDevice({ registration: createRegistration(generatePreKeys(1)), peers: {} });
+export function newDevice(): Promise<SignalDevice> {
+  return SignalDevice.register(1);
 }
 
 export function bundleOf(upload: ReturnType<SignalDevice['bundleUpload']>) {

@@ -48,7 +48,7 @@ class Stranger {
     const { signal } = this.device;
     const user = await this.device.get<RestUser>(`/v2/user/${to}?share-prekey=true`);
     const address = addressOf(to, user.device_id!);
-    signal.startSession(address, readBundle(user)!);
+    await signal.startSession(address, readBundle(user)!);
     const { type, body } = signal.encrypt(address, JSON.stringify(record));
     const { from, fromLinkId, messageId, sequenceId, receivers } = record;
     const envelope = { cipherType: type, msg: body, sessionId, from, fromLinkId, messageId, sequenceId, receivers };

@@ -128,7 +128,7 @@ describe('MqttConnectorService', () => {
 
   it('keeps a person’s presence until the last column lets go, and holds live payloads for their listener', async () => {
     const [left, right] = [{}, {}];
-    device.learn(new TestPeer('ben-desk', 1, 'ben').user);
+    device.learn((await TestPeer.register('ben-desk', 1, 'ben')).user);
     const presenceTopics = (client: TestClient) => [...client.topics].filter((topic) => topic.startsWith('ben'));
     for (const column of [left, left, right]) connector.subscribeToOneToOneUserThreadTopics('ben', column);
     for (const column of [left, left]) connector.unSubscribeToOneToOneUserThreadTopics('ben', column);

@@ -15,13 +15,19 @@ describe('InboxQueue', () => {
   let handled: string[];
   let missed: object[];
 
-  const arrive = (payload: unknown, topic = INBOX) => device.get(InboxJournal).append(topic, JSON.stringify(payload));
+  const arrive = async (payload: unknown, topic = INBOX) => device.get(InboxJournal).append(topic, JSON.stringify(await payload));
   const waitUntilHandled = (...texts: string[]) =>
     vi.waitFor(() => expect(handled).toEqual(texts), { timeout: 10_000, interval: 5 });
 
-  function envelope(peer: TestPeer, text: string) {
-    const { type, body } = peer.encrypt(device, text);
+  async function envelope(peer: TestPeer, text: string) {
+    const { type, body } = await peer.encrypt(device, text);
     return { cipherType: type, msg: body, from: peer.id, sessionId: peer.deviceId, messageId: text };
+  }
+
+  async function envelopes(peer: TestPeer, ...texts: string[]) {
+    const inOrder = [];
+    for (const text of texts) inOrder.push(await envelope(peer, text));
+    return inOrder;
   }
 
   function start(beforeHandling: (text: string) => unknown = () => undefined): void {
@@ -46,7 +52,7 @@ describe('InboxQueue', () => {
 
   beforeEach(async () => {
     device = await TestDevice.registered();
-    ben = new TestPeer('ben');
+    ben = await TestPeer.register('ben');
     handled = [];
     missed = [];
   });
@@ -65,7 +71,7 @@ describe('InboxQueue', () => {
     await waitUntilHandled('one', 'event');
     // Sending writes the session too, and must not carry along the reading of "two".
     device.learn(ben.user);
-    expect(ben.decrypt(await device.get(SignalManagerService).encryptMsg('ben', 'meanwhile'))).toBe('meanwhile');
+    expect(await ben.decrypt(await device.get(SignalManagerService).encryptMsg('ben', 'meanwhile'))).toBe('meanwhile');
 
     device.restart();
     const newcomer = arrive(envelope(ben, 'four'));
@@ -76,7 +82,7 @@ describe('InboxQueue', () => {
   });
 
   it('takes messages out of order, goes on past a lost one, and drops repeats, also after a restart', async () => {
-    const [first, second, , fourth] = ['first', 'second', 'lost', 'fourth'].map((text) => envelope(ben, text));
+    const [first, second, , fourth] = await envelopes(ben, 'first', 'second', 'lost', 'fourth');
     start();
     for (const payload of [second, fourth, second, first]) await arrive(payload);
     await waitUntilWorkedOff();
@@ -84,7 +90,7 @@ describe('InboxQueue', () => {
     device.restart();
     start();
     await device.get(DbOperationService).messageTable.save(testMessage(1, { messageId: 'ancient' }));
-    await arrive({ ...envelope(new TestPeer('cleo'), 'ancient'), cipherType: 1 });
+    await arrive({ ...(await envelope(await TestPeer.register('cleo'), 'ancient')), cipherType: 1 });
     await arrive(first);
     await waitUntilWorkedOff();
     expect(handled).toEqual(['second', 'fourth', 'first']);
@@ -92,7 +98,7 @@ describe('InboxQueue', () => {
   });
 
   it('handles independent messages side by side, but lets nothing else overtake them, and no repeat in', async () => {
-    const [first, second, third] = ['plain 1', 'plain 2', 'plain 3'].map((text) => envelope(ben, text));
+    const [first, second, third] = await envelopes(ben, 'plain 1', 'plain 2', 'plain 3');
     for (const payload of [first, second, first, envelope(ben, 'edit'), third]) await arrive(payload);
     start((text) => text === 'plain 1' && vi.waitUntil(() => handled.includes('plain 2')));
     await waitUntilWorkedOff();
@@ -104,10 +110,10 @@ describe('InboxQueue', () => {
   });
 
   it('is idle only when it has taken in what had arrived, also what was still being written down', async () => {
-    start();
-    void arrive(envelope(ben, 'one'));
-    await vi.waitFor(() => expect(handled).toEqual(['one']), { interval: 0 });
-    void arrive(envelope(ben, 'two'));
+    const journal = device.get(InboxJournal);
+    start((text) => text === 'one' && vi.waitUntil(() => journal.entries().length === 2, { interval: 0 }));
+    for (const payload of await envelopes(ben, 'one', 'two')) void arrive(payload);
+    await vi.waitFor(() => expect(handled).toContain('one'), { interval: 0 });
     await device.get(InboxQueue).idle();
     expect(handled).toEqual(['one', 'two']);
   });
@@ -117,8 +123,8 @@ describe('InboxQueue', () => {
     await device.get(InboxJournal).append(INBOX, '{ no JSON');
     await arrive([]);
     await arrive({ cipherType: 3, from: {}, msg: 5 });
-    await arrive({ ...envelope(ben, 'cut'), msg: 'Mw==' });
-    await arrive({ ...envelope(ben, 'misnamed'), from: 'cleo', cipherType: 1 });
+    await arrive({ ...(await envelope(ben, 'cut')), msg: 'Mw==' });
+    await arrive({ ...(await envelope(ben, 'misnamed')), from: 'cleo', cipherType: 1 });
     await arrive(envelope(ben, 'unstorable'));
     await arrive(envelope(ben, 'nested too deeply'));
     await arrive(envelope(ben, 'good'));
@@ -133,8 +139,8 @@ describe('InboxQueue', () => {
   ])('keeps the order of a sender who has to wait for %s, and lets the others pass', async (_, error) => {
     let isHindered = true;
     start((text) => text === 'ben 1' && isHindered && Promise.reject(error));
-    for (const payload of [envelope(ben, 'ben 1'), envelope(ben, 'ben 2'), envelope(new TestPeer('cleo'), 'cleo')])
-      await arrive(payload);
+    for (const payload of await envelopes(ben, 'ben 1', 'ben 2')) await arrive(payload);
+    await arrive(envelope(await TestPeer.register('cleo'), 'cleo'));
     await waitUntilHandled('cleo');
     isHindered = false;
     await waitUntilHandled('cleo', 'ben 1', 'ben 2');

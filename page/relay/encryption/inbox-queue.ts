@@ -209,8 +209,8 @@ export class InboxQueue {
       // The journal is emptied at logout, and nothing may be written after that.
       if (!this.journal.has(entry)) return;
       if (isLost) this.reportFailure(topic, payload, failure.error);
-      reading?.keep();
       this.journal.remove(entry);
+      return reading?.keep();
     });
   }
 

@@ -39,6 +39,7 @@ describe('SealedRows', () => {
     rows.put('late', 1);
     const written = rows.flush();
     rows.forget();
+    expect(() => rows.put('later', 1)).toThrow();
     await written;
     await restart();
     expect(rows.get('late')).toBeUndefined();

@@ -5,9 +5,9 @@ import { RowSealer } from './row-sealer';
 import { TimeSlices } from './time-slices';
 
 /**
- * The Signal table, held in memory whole. Reading and changing take no time, so nothing can come between the reading of a
- * session and the keeping of its next state. `flush` writes all changes made so far in one transaction: the table always
- * holds a state that the memory once had, wherever the program ends.
+ * The Signal table, held in memory whole. Reading and changing take no time, so nothing can come between a look at whether a
+ * session has moved on and the keeping of its next state. `flush` writes all changes made so far in one transaction: the table
+ * always holds a state that the memory once had, wherever the program ends.
  */
 @Injectable({ providedIn: 'root' })
 export class SealedRows {
@@ -43,6 +43,7 @@ export class SealedRows {
   }
 
   put(id: string, value: NonNullable<unknown>): void {
+    if (!this.opened) throw new Error('The Signal table is not open');
     if (this.values.get(id) === value) return;
     this.values.set(id, value);
     this.changedIds.add(id);
@@ -65,7 +66,7 @@ export class SealedRows {
     return this.nextWrite;
   }
 
-  /** Empties the memory, unwritten changes included. The table is not touched. */
+  /** Empties the memory, unwritten changes included, and takes none until it is opened again. The table is not touched. */
   forget(): void {
     this.values = new Map();
     this.changedIds = new Set();

@@ -15,17 +15,17 @@ const manager = () => device.get(SignalManagerService);
 
 async function receive({ id, deviceId }: Pick<TestPeer, 'id' | 'deviceId'>, message: CipherMessage): Promise<string> {
   const reading = await manager().read(id, deviceId, message);
-  reading.keep();
+  await reading.keep();
   await device.get(SignalProtocolStore).flush();
   return reading.plaintext;
 }
 
 /** Both directions work, over a restart. */
 async function expectConversation(peer: TestPeer): Promise<void> {
-  expect(peer.decrypt(await manager().encryptMsg(peer.id, 'there'))).toBe('there');
+  expect(await peer.decrypt(await manager().encryptMsg(peer.id, 'there'))).toBe('there');
   device.restart();
-  expect(await receive(peer, peer.encrypt(device, 'back'))).toBe('back');
-  expect(peer.decrypt(await manager().encryptMsg(peer.id, 'again'))).toBe('again');
+  expect(await receive(peer, await peer.encrypt(device, 'back'))).toBe('back');
+  expect(await peer.decrypt(await manager().encryptMsg(peer.id, 'again'))).toBe('again');
 }
 
 afterEach(() => device.get(ProtectedStorage).clear());
@@ -47,7 +47,7 @@ describe('the recorded cases, through the manager and the stored table', () => {
     return {
       startSession: async (address, bundle) => {
         const { id, deviceId } = await turnTo(address);
-        manager().processBundle(id, deviceId, bundle);
+        await manager().processBundle(id, deviceId, bundle);
         identityKeys.set(address, bundle.identityKey);
         await own.get(SignalProtocolStore).flush();
       },
@@ -80,7 +80,7 @@ describe('SignalManagerService', () => {
 
   beforeEach(async () => {
     device = await TestDevice.registered();
-    ben = new TestPeer('ben');
+    ben = await TestPeer.register('ben');
     device.learn(ben.user);
   });
 
@@ -92,8 +92,8 @@ describe('SignalManagerService', () => {
       const upload = (await manager().initialize())!;
       device.restart();
 
-      const gone = new SignalDevice();
-      gone.startSession('me', readBundle({ ...upload, pre_key: upload.pre_keys[499] })!);
+      const gone = await SignalDevice.register();
+      await gone.startSession('me', readBundle({ ...upload, pre_key: upload.pre_keys[499] })!);
       expect(await receive({ id: 'gone', deviceId: 1 }, gone.encrypt('me', 'hello'))).toBe('hello');
 
       const rows = await device.get(DbOperationService).signalTable.getAllSignalData();
@@ -110,26 +110,27 @@ describe('SignalManagerService', () => {
   });
 
   it('survives both sides writing first at the same time', async () => {
-    const theirs = ben.encrypt(device, 'theirs');
-    const ours = await manager().encryptMsg('ben', 'ours');
-    expect([await receive(ben, theirs), ben.decrypt(ours)]).toEqual(['theirs', 'ours']);
+    const theirs = await ben.encrypt(device, 'theirs');
+    const [ours, received] = await Promise.all([manager().encryptMsg('ben', 'ours'), receive(ben, theirs)]);
+    expect([received, await ben.decrypt(ours)]).toEqual(['theirs', 'ours']);
     await expectConversation(ben);
   });
 
   it('does not undo what was encrypted while a message was being taken in', async () => {
     await expectConversation(ben);
-    const reading = await manager().read('ben', 1, ben.encrypt(device, 'slow to store'));
+    const reading = await manager().read('ben', 1, await ben.encrypt(device, 'slow to store'));
     const meanwhile = await manager().encryptMsg('ben', 'meanwhile');
-    reading.keep();
+    await reading.keep();
     const afterwards = await manager().encryptMsg('ben', 'afterwards');
-    expect([ben.decrypt(meanwhile), ben.decrypt(afterwards)]).toEqual(['meanwhile', 'afterwards']);
+    expect([await ben.decrypt(meanwhile), await ben.decrypt(afterwards)]).toEqual(['meanwhile', 'afterwards']);
 
-    const second = await manager().read('ben', 1, ben.encrypt(device, 'first under a new ratchet key'));
-    second.keep();
-    const third = await manager().read('ben', 1, ben.encrypt(device, 'second under it'));
+    const second = await manager().read('ben', 1, await ben.encrypt(device, 'first under a new ratchet key'));
+    await second.keep();
+    const third = await manager().read('ben', 1, await ben.encrypt(device, 'second under it'));
     const inSameChain = await manager().encryptMsg('ben', 'one');
-    third.keep();
-    expect([ben.decrypt(inSameChain), ben.decrypt(await manager().encryptMsg('ben', 'two'))]).toEqual(['one', 'two']);
+    await third.keep();
+    expect(await ben.decrypt(inSameChain)).toBe('one');
+    expect(await ben.decrypt(await manager().encryptMsg('ben', 'two'))).toBe('two');
   });
 
   it('gives out no message whose session could not be written, and goes on afterwards', async () => {
@@ -145,8 +146,8 @@ describe('SignalManagerService', () => {
     ['the same device id', 1],
   ])('follows a peer who registered anew with %s, and still reads what the old one wrote', async (_, deviceId) => {
     await expectConversation(ben);
-    const [stillWaiting, evenLater] = ['from before', 'also from before'].map((text) => ben.encrypt(device, text));
-    const benAnew = new TestPeer('ben', deviceId);
+    const [stillWaiting, evenLater] = [await ben.encrypt(device, 'from before'), await ben.encrypt(device, 'also from before')];
+    const benAnew = await TestPeer.register('ben', deviceId);
     await manager().removeSessionFromUser('ben', 1);
     device.learn(benAnew.user);
 
@@ -158,7 +159,8 @@ describe('SignalManagerService', () => {
   });
 
   it('reads the first words of a registration that has ended since, and knows whose it was', async () => {
-    const [lastWords, forgery] = [ben.encrypt(device, 'last words'), new TestPeer('ben', 99).encrypt(device, 'forged')];
+    const lastWords = await ben.encrypt(device, 'last words');
+    const forgery = await (await TestPeer.register('ben', 99)).encrypt(device, 'forged');
     device.forget(ben.user);
     await manager().removeSessionFromUser('ben', ben.deviceId, ben.user);
     device.restart();
@@ -170,8 +172,8 @@ describe('SignalManagerService', () => {
 
   it('takes a changed key only when the fresh record holds it too', async () => {
     await expectConversation(ben);
-    const benAnew = new TestPeer('ben');
-    const opening = benAnew.encrypt(device, 'it is me');
+    const benAnew = await TestPeer.register('ben');
+    const opening = await benAnew.encrypt(device, 'it is me');
     await expect(receive(benAnew, opening)).rejects.toThrow('identity-changed');
     await expectConversation(ben);
 
@@ -184,18 +186,18 @@ describe('SignalManagerService', () => {
   });
 
   it('takes the first message under a person’s address only with the key that the directory names', async () => {
-    const cleo = new TestPeer('cleo');
+    const cleo = await TestPeer.register('cleo');
     device.directory.set('cleo', cleo.user);
-    const forgeries = [new TestPeer('ben'), new TestPeer('cleo'), new TestPeer('cleo', 99)];
-    for (const forger of forgeries)
-      await expect(receive(forger, forger.encrypt(device, 'forged'))).rejects.toThrow('identity-changed');
-    expect(await receive(cleo, cleo.encrypt(device, 'genuine'))).toBe('genuine');
+    const forgers = [TestPeer.register('ben'), TestPeer.register('cleo'), TestPeer.register('cleo', 99)];
+    for (const forger of await Promise.all(forgers))
+      await expect(receive(forger, await forger.encrypt(device, 'forged'))).rejects.toThrow('identity-changed');
+    expect(await receive(cleo, await cleo.encrypt(device, 'genuine'))).toBe('genuine');
     await expectConversation(cleo);
   });
 
   it('never writes into a session that somebody opened under an address while nobody had it', async () => {
-    const cleo = new TestPeer('cleo');
-    await receive(cleo, new TestPeer('cleo').encrypt(device, 'from nobody'));
+    const cleo = await TestPeer.register('cleo');
+    await receive(cleo, await (await TestPeer.register('cleo')).encrypt(device, 'from nobody'));
     device.directory.set('cleo', cleo.user);
     await expectConversation(cleo);
   });
@@ -208,7 +210,7 @@ describe('SignalManagerService', () => {
           () => 'encrypted',
           ({ status }: { status: string }) => status,
         );
-    const [cleo, dan, eve] = ['cleo', 'dan', 'eve'].map((id) => new TestPeer(id));
+    const [cleo, dan, eve] = await Promise.all(['cleo', 'dan', 'eve'].map((id) => TestPeer.register(id)));
     device.learn(cleo.userWithoutKeys);
     device.directory.set('cleo', cleo.user);
     device.learn(dan.userWithoutKeys);

@@ -41,8 +41,8 @@ export interface Reading {
   readonly plaintext: string;
   /** Where the sessions stand once it is kept. */
   readonly after: Sessions;
-  /** Moves the session on, in memory. */
-  keep(): void;
+  /** Moves the session on, in memory: at once, unless something else has moved it meanwhile. */
+  keep(): Promise<void>;
 }
 
 /** Gives the device its keys, starts sessions from the directory's bundles, and encrypts and decrypts single messages. */
@@ -59,8 +59,7 @@ export class SignalManagerService {
   async initialize(): Promise<PreKeyBundleUpload | undefined> {
     this.logger.info('SignalManagerService:: Start initializing signal data.');
     try {
-      const preKeys = await Promise.all(Array.from({ length: protocol.PRE_KEY_COUNT }, () => this.slices.run(this.drawKeyPair)));
-      const registration = await this.slices.run(() => protocol.createRegistration(preKeys));
+      const registration = await protocol.createRegistration();
       await this.store.open();
       this.store.storeRegistration(registration);
       await this.store.flush();
@@ -92,10 +91,10 @@ export class SignalManagerService {
     }
   }
 
-  /** Starts the session to send in. The store must be open; a bundle that cannot be used throws a `ProtocolError`. */
-  processBundle(userId: string, deviceId: number, bundle: protocol.PreKeyBundle): void {
-    const known = this.store.loadPeer(userId, deviceId);
-    this.store.storePeer(userId, deviceId, protocol.startSession(this.store.loadOwnKeys(), known, bundle, this.drawKeyPair));
+  /** Starts the session to send in. The store must be open; a bundle that cannot be used rejects with a `ProtocolError`. */
+  async processBundle(userId: string, deviceId: number, bundle: protocol.PreKeyBundle): Promise<void> {
+    const session = await protocol.initiateSession(this.store.loadOwnKeys(), bundle, this.drawKeyPair);
+    this.store.storePeer(userId, deviceId, protocol.addSession(this.store.loadPeer(userId, deviceId), session));
   }
 
   /**
@@ -109,10 +108,12 @@ export class SignalManagerService {
     const first = await this.slices.run(() => this.decrypt(userId, deviceId, message, previous?.after));
     return {
       ...first,
-      keep: () => {
+      keep: async () => {
+        let reading = first;
         try {
           // Whatever was encrypted or read meanwhile has moved the session, and must not be undone.
-          (first.isCurrent() ? first : this.decrypt(userId, deviceId, message)).keep();
+          while (!reading.isCurrent()) reading = await this.decrypt(userId, deviceId, message);
+          reading.keep();
         } catch (error) {
           this.logger.warn(`SignalManagerService:: the session with ${userId} was replaced while a message was read`, error);
         }
@@ -129,7 +130,7 @@ export class SignalManagerService {
   ): Promise<string> {
     try {
       const reading = await this.read(userId, deviceId, message);
-      reading.keep();
+      await reading.keep();
       void this.store.flush();
       return reading.plaintext;
     } catch (error) {
@@ -175,16 +176,16 @@ export class SignalManagerService {
     return !identity_public_key || peer?.identityKey === identity_public_key ? peer : undefined;
   }
 
-  private encryptFor(user: User, text: string): protocol.CipherMessage {
+  private async encryptFor(user: User, text: string): Promise<protocol.CipherMessage> {
     const { id, device_id: deviceId } = user;
     if (!deviceId) throw new SignalError(SignalErrorStatus.preKeyNotFound, id);
     if (!this.sessionsWith(user, deviceId)) {
       const bundle = protocol.readBundle(user);
       if (!bundle) throw new SignalError(SignalErrorStatus.preKeyNotFound, id);
       this.store.removeSessionFromUser(id, deviceId);
-      this.processBundle(id, deviceId, bundle);
+      await this.processBundle(id, deviceId, bundle);
     }
-    const { peer, message } = protocol.encrypt(this.store.loadPeer(id, deviceId), text);
+    const { peer, message } = protocol.encrypt(this.sessionsWith(user, deviceId), text);
     this.store.storePeer(id, deviceId, peer);
     return message;
   }
@@ -208,12 +209,7 @@ export class SignalManagerService {
     if (this.store.loadPeer(userId, deviceId)?.identityKey !== identityKey) this.store.removeSessionFromUser(userId, deviceId);
   }
 
-  private decrypt(
-    userId: string,
-    deviceId: number,
-    message: protocol.CipherMessage,
-    before?: Sessions,
-  ): Reading & { isCurrent(): boolean } {
+  private async decrypt(userId: string, deviceId: number, message: protocol.CipherMessage, before?: Sessions) {
     const opening = protocol.openingOf(message);
     const stored = () => ({
       live: this.store.loadPeer(userId, deviceId),
@@ -228,12 +224,12 @@ export class SignalManagerService {
       : !live;
     let decryption: protocol.Decryption;
     try {
-      decryption = decryptIn(isForRetired ? retired : live);
+      decryption = await decryptIn(isForRetired ? retired : live);
     } catch (error) {
       // An ordinary message names no identity, so only its MAC tells whether the address's former holder wrote it.
       if (opening || isForRetired || !retired || !protocol.isRefusal(error, 'bad-mac')) throw error;
       isForRetired = true;
-      decryption = decryptIn(retired);
+      decryption = await decryptIn(retired);
     }
     const { peer, plaintext, usedPreKeyId } = decryption;
     return {

@@ -17,7 +17,7 @@ export class TimeSlices {
       }
       const start = performance.now();
       try {
-        return compute();
+        return await compute();
       } finally {
         this.spentMs += performance.now() - start;
       }

@@ -54,16 +54,16 @@ describe('OutgoingMessages', () => {
 
   async function published(client: TestClient, count: number) {
     await vi.waitFor(() => expect(client.published).toHaveLength(count), WAIT);
-    return client.published;
+    return [...client.published];
   }
 
-  function readAs(peer: TestPeer, publications: TestClient['published']): RelayJson[] {
-    return publications
-      .filter(({ topic }) => topic === `${peer.id}/inbox`)
-      .map(
-        ({ payload }) =>
-          JSON.parse(peer.decrypt({ type: Number(payload['cipherType']), body: String(payload['msg']) })) as RelayJson,
-      );
+  async function readAs(peer: TestPeer, publications: TestClient['published']): Promise<RelayJson[]> {
+    const records: RelayJson[] = [];
+    for (const { payload } of publications.filter(({ topic }) => topic === `${peer.id}/inbox`)) {
+      const text = await peer.decrypt({ type: Number(payload['cipherType']), body: String(payload['msg']) });
+      records.push(JSON.parse(text) as RelayJson);
+    }
+    return records;
   }
 
   async function tickOf({ messageId }: RelayJson): Promise<MessageStatus | undefined> {
@@ -75,9 +75,9 @@ describe('OutgoingMessages', () => {
     broker = new TestBroker();
     const unused = [ContactDirectory, GroupDirectory, GroupMemberDirectory, PreferenceDirectory, TeamDirectory];
     device = await TestDevice.registered([broker.providers, unused.map((provide) => ({ provide, useValue: {} }))]);
-    [ben, phone] = [new TestPeer('ben'), new TestPeer(OWN.linkId)];
+    [ben, phone] = [await TestPeer.register('ben'), await TestPeer.register(OWN.linkId)];
     for (const { user } of [ben, phone]) device.learn(user);
-    device.learn({ ...new TestPeer(OWN.userId, OWN.deviceId, OWN.linkId).user, fullName: 'Ana Ruiz' });
+    device.learn({ ...(await TestPeer.register(OWN.userId, OWN.deviceId, OWN.linkId)).user, fullName: 'Ana Ruiz' });
     start();
   });
 
@@ -93,7 +93,7 @@ describe('OutgoingMessages', () => {
     const copies = await published(client, 10);
 
     for (const peer of [ben, phone]) {
-      expect(readAs(peer, copies)).toMatchObject(
+      expect(await readAs(peer, copies)).toMatchObject(
         lines.map((msg, index) => ({ msg, sequenceId: 11 + index, conversationRefId: '', receivers: ['ben'], fromLinkId: 'me' })),
       );
     }
@@ -114,8 +114,8 @@ describe('OutgoingMessages', () => {
     const client = await broker.accept();
     await device.get(PendingTaskReplay).executePendingTask();
     const copies = await published(client, 5);
-    expect(readAs(ben, copies).map(({ msg }) => msg)).toEqual(['one', 'two', 'three']);
-    expect(readAs(phone, copies).map(({ msg }) => msg)).toEqual(['two', 'three']);
+    expect((await readAs(ben, copies)).map(({ msg }) => msg)).toEqual(['one', 'two', 'three']);
+    expect((await readAs(phone, copies)).map(({ msg }) => msg)).toEqual(['two', 'three']);
     for (const { confirm } of copies) confirm();
     await waitForTasks(0);
     expect(await Promise.all(rows.map(tickOf))).toEqual(rows.map(() => MessageStatus.sent));
@@ -148,7 +148,7 @@ describe('OutgoingMessages', () => {
     await outgoing().sendText(WITH_BEN, 'second');
     await waitForTasks(4);
 
-    const [original, edit] = readAs(ben, copies);
+    const [original, edit] = await readAs(ben, copies);
     expect(edit).toMatchObject({ messageId: row.messageId, sequenceId: 11, msg: 'first', headerText: 'Edited' });
     expect(edit.modifyAt).toBeGreaterThan(original.modifyAt);
     for (const { confirm } of copies.slice(2)) confirm();
@@ -175,7 +175,7 @@ describe('OutgoingMessages', () => {
       }
       const client = await broker.accept();
       const copies = await published(client, 4);
-      for (const peer of [ben, phone]) expect(readAs(peer, copies).map(({ msg }) => msg)).toEqual(['first', '']);
+      for (const peer of [ben, phone]) expect((await readAs(peer, copies)).map(({ msg }) => msg)).toEqual(['first', '']);
       for (const { confirm } of copies) confirm();
       await waitForTasks(0);
       expect(client.published).toHaveLength(4);
@@ -235,7 +235,7 @@ describe('OutgoingMessages', () => {
       // A lost line has the same envelope sent again. Any other that uses its key anew could not be read.
       const envelopes = new Map(clients.flatMap(({ published }) => published).map((copy) => [copy.payload['msg'], copy]));
       for (const peer of [ben, phone]) {
-        const versions = readAs(peer, [...envelopes.values()]).map((record) => record.modifyAt);
+        const versions = (await readAs(peer, [...envelopes.values()])).map((record) => record.modifyAt);
         expect(Math.max(...versions)).toBe(modifyAt);
       }
     },
@@ -289,7 +289,7 @@ describe('OutgoingMessages', () => {
 
     await outgoing().deleteMessage(WITH_BEN, picture);
     const copies = await published(client, 2);
-    const [sent, stored] = [readAs(ben, copies)[0], await db().messageTable.getById(picture.messageId)];
+    const [sent, stored] = [(await readAs(ben, copies))[0], await db().messageTable.getById(picture.messageId)];
     expect([sent.msg, sent.nopush, quoteOf(sent).quoteType, stored?.msg]).toEqual(['', true, 'Deleted', 'Message was deleted']);
     expect(JSON.stringify([sent, stored])).not.toContain('secret');
     expect(await db().mediaTable.getMediaByID(`C_${picture.messageId}`)).toBeUndefined();
@@ -330,7 +330,7 @@ describe('OutgoingMessages', () => {
 
   it('sends in the clear only when the fresh record has no keys, and tries again while the directory is silent', async () => {
     const client = await broker.accept();
-    device.learn(new TestPeer('cleo').userWithoutKeys);
+    device.learn((await TestPeer.register('cleo')).userWithoutKeys);
     device.isDirectoryDown = true;
     await outgoing().sendText({ id: 'cleo', type: 'oneToOne' }, 'hello');
     expect(await published(client, 1)).toMatchObject([{ topic: 'me/inbox' }]);
@@ -351,6 +351,6 @@ describe('OutgoingMessages', () => {
 
     device.get(TestDatabase).failsWhen = ({ dbName }) => dbName === TableName.messageStatusDB;
     await outgoing().sendText(WITH_BEN, 'goes out');
-    expect(readAs(ben, await published(client, 2))).toMatchObject([{ msg: 'goes out' }]);
+    expect(await readAs(ben, await published(client, 2))).toMatchObject([{ msg: 'goes out' }]);
   });
 });

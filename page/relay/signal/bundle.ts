@@ -50,20 +50,15 @@ const SIGNED_PRE_KEY_ID = PRE_KEY_COUNT + 1;
 const MAX_REGISTRATION_ID = 16_380;
 const KEY_ID_LENGTH = 4;
 
-/** Draws a new identity. The one-time pre-keys get the ids from 1; they are the slow part, so a caller may bring them. */
-export function createRegistration(preKeys: readonly KeyPair[] = generatePreKeys(PRE_KEY_COUNT)): Registration {
-  const identityKeyPair = generateKeyPair();
-  const keyPair = generateKeyPair();
+/** Draws a new identity. The one-time pre-keys get the ids from 1. */
+export async function createRegistration(preKeyCount = PRE_KEY_COUNT): Promise<Registration> {
+  const [identityKeyPair, keyPair, ...preKeys] = await Promise.all(Array.from({ length: 2 + preKeyCount }, generateKeyPair));
   return {
     identityKeyPair,
     registrationId: 1 + (viewOf(randomBytes(4)).getUint32(0) % MAX_REGISTRATION_ID),
     signedPreKey: { keyId: SIGNED_PRE_KEY_ID, keyPair, signature: toBase64(sign(identityKeyPair, fromBase64(keyPair.pubKey))) },
     preKeys: Object.fromEntries(preKeys.map((preKey, index) => [index + 1, preKey])),
   };
-}
-
-export function generatePreKeys(count: number): KeyPair[] {
-  return Array.from({ length: count }, generateKeyPair);
 }
 
 export function toBundleUpload({ registrationId, identityKeyPair, signedPreKey, preKeys }: Registration): BundleUpload {

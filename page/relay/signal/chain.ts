@@ -42,8 +42,8 @@ export function firstRootKey(secrets: readonly Uint8Array[]): Base64 {
 }
 
 /** One step of the Diffie-Hellman ratchet: the next root key, and the chain that belongs to these two ratchet keys. */
-export function stepRoot(rootKey: Base64, ours: KeyPair, theirs: Base64): { rootKey: Base64; chain: Chain } {
-  const derived = hkdf(sha256, agree(ours, theirs), fromBase64(rootKey), RATCHET_INFO, 64);
+export async function stepRoot(rootKey: Base64, ours: KeyPair, theirs: Base64): Promise<{ rootKey: Base64; chain: Chain }> {
+  const derived = hkdf(sha256, await agree(ours, theirs), fromBase64(rootKey), RATCHET_INFO, 64);
   return { rootKey: toBase64(derived.subarray(0, 32)), chain: { key: toBase64(derived.subarray(32)), counter: 0 } };
 }
 

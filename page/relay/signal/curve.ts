@@ -1,7 +1,7 @@
-import { ed25519, x25519 } from '@noble/curves/ed25519.js';
+import { ed25519 } from '@noble/curves/ed25519.js';
 import { bytesToNumberLE, numberToBytesLE } from '@noble/curves/utils.js';
 import { sha512 } from '@noble/hashes/sha2.js';
-import { concatBytes, randomBytes } from '@noble/hashes/utils.js';
+import { concatBytes, hexToBytes, randomBytes } from '@noble/hashes/utils.js';
 import { type Base64, fromBase64, toBase64 } from './bytes';
 import { ProtocolError } from './protocol-error';
 
@@ -12,20 +12,26 @@ export interface KeyPair {
   readonly privKey: Base64;
 }
 
-export type KeyPairSource = () => KeyPair;
+export type KeyPairSource = () => Promise<KeyPair>;
 
 const KEY_TYPE = 5;
 const KEY_LENGTH = 32;
 const SIGNATURE_LENGTH = 64;
 const SIGN_BIT = 0x80;
+/** What stands before a private key in its PKCS #8 form, the only binary one that the platform takes. */
+const PRIVATE_KEY_HEADER = hexToBytes('302e020100300506032b656e04220420');
 /** Sets the hash for a signature's nonce apart from every other use of SHA-512. */
 const NONCE_PREFIX = new Uint8Array(KEY_LENGTH).fill(0xff).fill(0xfe, 0, 1);
 const { BASE, Fp, Fn } = ed25519.Point;
 
-export function generateKeyPair(): KeyPair {
-  const privateKey = clamp(randomBytes(KEY_LENGTH));
-  const publicKey = concatBytes(Uint8Array.of(KEY_TYPE), x25519.getPublicKey(privateKey));
-  return { pubKey: toBase64(publicKey), privKey: toBase64(privateKey) };
+export async function generateKeyPair(): Promise<KeyPair> {
+  const { subtle } = crypto;
+  const { publicKey, privateKey } = (await subtle.generateKey('X25519', true, ['deriveBits'])) as CryptoKeyPair;
+  const [point, secret] = await Promise.all([subtle.exportKey('raw', publicKey), subtle.exportKey('pkcs8', privateKey)]);
+  return {
+    pubKey: toBase64(concatBytes(Uint8Array.of(KEY_TYPE), new Uint8Array(point))),
+    privKey: toBase64(new Uint8Array(secret, PRIVATE_KEY_HEADER.length)),
+  };
 }
 
 /** Takes in a public key from outside. Different texts may still agree on the same secret. */
@@ -35,9 +41,15 @@ export function readPublicKey(bytes: Uint8Array | undefined): Base64 {
 }
 
 /** The Diffie-Hellman secret. Refuses a public key of low order, with which anybody would know the result. */
-export function agree(ours: KeyPair, theirs: Base64): Uint8Array {
+export async function agree(ours: KeyPair, theirs: Base64): Promise<Uint8Array> {
+  const { subtle } = crypto;
+  const secret = concatBytes(PRIVATE_KEY_HEADER, fromBase64(ours.privKey));
   try {
-    return x25519.getSharedSecret(fromBase64(ours.privKey), pointOf(theirs));
+    const [privateKey, publicKey] = await Promise.all([
+      subtle.importKey('pkcs8', secret, 'X25519', false, ['deriveBits']),
+      subtle.importKey('raw', pointOf(theirs), 'X25519', false, []),
+    ]);
+    return new Uint8Array(await subtle.deriveBits({ name: 'X25519', public: publicKey }, privateKey, 8 * KEY_LENGTH));
   } catch {
     throw new ProtocolError('malformed');
   }
@@ -57,8 +69,11 @@ export function sign(signer: KeyPair, message: Uint8Array): Uint8Array {
   return concatBytes(commitment, numberToBytesLE(response, KEY_LENGTH));
 }
 
-/** Also accepts signers who keep their key's sign and send it along in the top bit of the signature. */
-export function verifySignature(signer: Base64, message: Uint8Array, signature: Uint8Array): boolean {
+/**
+ * Also accepts signers who keep their key's sign and send it along in the top bit of the signature. For a key of low order
+ * anybody can sign: `agree` refuses those.
+ */
+export async function verifySignature(signer: Base64, message: BufferSource, signature: Uint8Array): Promise<boolean> {
   if (signature.length !== SIGNATURE_LENGTH) return false;
   try {
     const u = Fp.fromBytes(pointOf(signer));
@@ -66,7 +81,8 @@ export function verifySignature(signer: Base64, message: Uint8Array, signature: 
     const bareSignature = Uint8Array.from(signature);
     edwardsKey[KEY_LENGTH - 1] |= signature[SIGNATURE_LENGTH - 1] & SIGN_BIT;
     bareSignature[SIGNATURE_LENGTH - 1] &= ~SIGN_BIT;
-    return ed25519.verify(bareSignature, message, edwardsKey, { zip215: false });
+    const key = await crypto.subtle.importKey('raw', edwardsKey, 'Ed25519', false, ['verify']);
+    return await crypto.subtle.verify('Ed25519', key, bareSignature, message);
   } catch {
     // The key is no point of the curve.
     return false;
@@ -80,7 +96,7 @@ function clamp(privateKey: Uint8Array): Uint8Array {
   return clamped;
 }
 
-function pointOf(publicKey: Base64): Uint8Array {
+function pointOf(publicKey: Base64): Uint8Array<ArrayBuffer> {
   return fromBase64(publicKey).subarray(1);
 }
 

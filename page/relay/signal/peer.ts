@@ -1,8 +1,8 @@
-import type { OwnIdentity, PreKeyBundle } from './bundle';
+import type { OwnIdentity } from './bundle';
 import type { Base64 } from './bytes';
 import { generateKeyPair, type KeyPair, type KeyPairSource } from './curve';
 import { ProtocolError } from './protocol-error';
-import { acceptSession, decryptInSession, encryptInSession, initiateSession, type Session } from './session';
+import { acceptSession, decryptInSession, encryptInSession, type Session } from './session';
 import { type CipherMessage, type Opening, type RatchetMessage, readMessage } from './wire';
 
 /** All that a device remembers of one address. Forgetting it is the only way to accept another identity there. */
@@ -43,15 +43,10 @@ export function addressOf(userId: string, deviceId: number): string {
   return `${userId}.${deviceId}`;
 }
 
-/** Starts a session from the peer's bundle and makes it the one to send in. */
-export function startSession(
-  own: OwnIdentity,
-  peer: Peer | undefined,
-  bundle: PreKeyBundle,
-  drawKeyPair: KeyPairSource = generateKeyPair,
-): Peer {
-  assertSameIdentity(peer, bundle.identityKey);
-  return withCurrentSession(peer, initiateSession(own, bundle, drawKeyPair));
+/** Makes a session that was started from the peer's bundle the one to send in. */
+export function addSession(peer: Peer | undefined, session: Session): Peer {
+  assertSameIdentity(peer, session.peerIdentityKey);
+  return withCurrentSession(peer, session);
 }
 
 export function encrypt(peer: Peer | undefined, plaintext: string): Encryption {
@@ -60,12 +55,12 @@ export function encrypt(peer: Peer | undefined, plaintext: string): Encryption {
   return { message, peer: withCurrentSession(peer, session, peer.sessions[0]) };
 }
 
-export function decrypt(
+export async function decrypt(
   own: ReceiverKeys,
   peer: Peer | undefined,
   cipherMessage: CipherMessage,
   drawKeyPair: KeyPairSource = generateKeyPair,
-): Decryption {
+): Promise<Decryption> {
   const { message, opening } = readMessage(cipherMessage);
   if (opening) assertSameIdentity(peer, opening.identityKey);
 
@@ -75,7 +70,7 @@ export function decrypt(
   let firstRefusal: ProtocolError | undefined;
   for (const candidate of candidates) {
     try {
-      const { session, plaintext } = decryptInSession(candidate, message, drawKeyPair);
+      const { session, plaintext } = await decryptInSession(candidate, message, drawKeyPair);
       return { plaintext: decoder.decode(plaintext), peer: withCurrentSession(peer, session, candidate) };
     } catch (error) {
       if (!(error instanceof ProtocolError)) throw error;
@@ -103,20 +98,20 @@ function sessionsToTry(sessions: readonly Session[], message: RatchetMessage, op
   return opening ? sessions.filter((session) => session.baseKey === opening.baseKey) : sessions;
 }
 
-function decryptInNewSession(
+async function decryptInNewSession(
   own: ReceiverKeys,
   peer: Peer | undefined,
   message: RatchetMessage,
   opening: Opening,
   drawKeyPair: KeyPairSource,
-): Decryption {
+): Promise<Decryption> {
   const { preKeyId, signedPreKeyId } = opening;
   const signedPreKey = own.signedPreKeys[signedPreKeyId];
   const preKey = preKeyId === undefined ? undefined : own.preKeys[preKeyId];
   if (!signedPreKey || (preKeyId !== undefined && !preKey)) throw new ProtocolError('unknown-pre-key');
 
-  const accepted = { ...acceptSession(own, opening, signedPreKey, preKey), openingRatchetKey: message.ratchetKey };
-  const { session, plaintext } = decryptInSession(accepted, message, drawKeyPair);
+  const accepted = { ...(await acceptSession(own, opening, signedPreKey, preKey)), openingRatchetKey: message.ratchetKey };
+  const { session, plaintext } = await decryptInSession(accepted, message, drawKeyPair);
   return { plaintext: decoder.decode(plaintext), peer: withCurrentSession(peer, session), usedPreKeyId: preKeyId };
 }
 

@@ -6,7 +6,7 @@ import { concatBytes } from '@noble/hashes/utils.js';
 import type { OwnIdentity, PreKeyBundle } from './bundle';
 import { type Base64, fromBase64 } from './bytes';
 import { type Chain, firstRootKey, type MessageKeys, type ReceivingChain, stepRoot, takeKeysAt, takeNextKeys } from './chain';
-import { agree, type KeyPair, type KeyPairSource, verifySignature } from './curve';
+import { agree, generateKeyPair, type KeyPair, type KeyPairSource, verifySignature } from './curve';
 import { ProtocolError } from './protocol-error';
 import { type CipherMessage, MAC_LENGTH, type Opening, type RatchetMessage, writeMessage, writeRatchetContent } from './wire';
 
@@ -34,20 +34,25 @@ export type AcceptedSession = Omit<Session, 'sendingChain'> & { readonly sending
 const MAX_RECEIVING_CHAINS = 5;
 
 /** The starting side of the key agreement, followed by the first ratchet step against the signed pre-key. */
-export function initiateSession(own: OwnIdentity, bundle: PreKeyBundle, drawKeyPair: KeyPairSource): Session {
+export async function initiateSession(
+  own: OwnIdentity,
+  bundle: PreKeyBundle,
+  drawKeyPair: KeyPairSource = generateKeyPair,
+): Promise<Session> {
   const { identityKey, signedPreKey, preKey } = bundle;
-  if (!verifySignature(identityKey, fromBase64(signedPreKey.publicKey), fromBase64(signedPreKey.signature))) {
-    throw new ProtocolError('bad-signature');
-  }
-  const baseKeyPair = drawKeyPair();
-  const agreedKey = firstRootKey([
+  const [isSigned, baseKeyPair, ratchetKeyPair] = await Promise.all([
+    verifySignature(identityKey, fromBase64(signedPreKey.publicKey), fromBase64(signedPreKey.signature)),
+    drawKeyPair(),
+    drawKeyPair(),
+  ]);
+  if (!isSigned) throw new ProtocolError('bad-signature');
+  const secrets = await Promise.all([
     agree(own.identityKeyPair, signedPreKey.publicKey),
     agree(baseKeyPair, identityKey),
     agree(baseKeyPair, signedPreKey.publicKey),
     ...(preKey ? [agree(baseKeyPair, preKey.publicKey)] : []),
   ]);
-  const ratchetKeyPair = drawKeyPair();
-  const { rootKey, chain } = stepRoot(agreedKey, ratchetKeyPair, signedPreKey.publicKey);
+  const { rootKey, chain } = await stepRoot(firstRootKey(secrets), ratchetKeyPair, signedPreKey.publicKey);
   return {
     ownIdentityKey: own.identityKeyPair.pubKey,
     peerIdentityKey: identityKey,
@@ -68,17 +73,23 @@ export function initiateSession(own: OwnIdentity, bundle: PreKeyBundle, drawKeyP
 }
 
 /** The answering side of the key agreement. The signed pre-key serves as its first ratchet key. */
-export function acceptSession(own: OwnIdentity, opening: Opening, signedPreKey: KeyPair, preKey?: KeyPair): AcceptedSession {
+export async function acceptSession(
+  own: OwnIdentity,
+  opening: Opening,
+  signedPreKey: KeyPair,
+  preKey?: KeyPair,
+): Promise<AcceptedSession> {
+  const secrets = await Promise.all([
+    agree(signedPreKey, opening.identityKey),
+    agree(own.identityKeyPair, opening.baseKey),
+    agree(signedPreKey, opening.baseKey),
+    ...(preKey ? [agree(preKey, opening.baseKey)] : []),
+  ]);
   return {
     ownIdentityKey: own.identityKeyPair.pubKey,
     peerIdentityKey: opening.identityKey,
     baseKey: opening.baseKey,
-    rootKey: firstRootKey([
-      agree(signedPreKey, opening.identityKey),
-      agree(own.identityKeyPair, opening.baseKey),
-      agree(signedPreKey, opening.baseKey),
-      ...(preKey ? [agree(preKey, opening.baseKey)] : []),
-    ]),
+    rootKey: firstRootKey(secrets),
     ratchetKeyPair: signedPreKey,
     previousCounter: 0,
     receivingChains: [],
@@ -97,11 +108,11 @@ export function encryptInSession(session: Session, plaintext: Uint8Array): { ses
   return { session: { ...session, sendingChain: chain }, message: writeMessage(concatBytes(content, mac), session.opening) };
 }
 
-export function decryptInSession(
+export async function decryptInSession(
   session: AcceptedSession,
   message: RatchetMessage,
   drawKeyPair: KeyPairSource,
-): { session: Session; plaintext: Uint8Array } {
+): Promise<{ session: Session; plaintext: Uint8Array }> {
   const { sendingChain, receivingChains } = session;
   const known = receivingChains.find((chain) => chain.ratchetKey === message.ratchetKey);
   if (!known || !sendingChain) return decryptUnderNewRatchetKey(session, message, drawKeyPair);
@@ -114,17 +125,17 @@ export function decryptInSession(
 }
 
 /** The ratchet turns twice: once to read this message, and once more, with a fresh key pair, for our answers. */
-function decryptUnderNewRatchetKey(
+async function decryptUnderNewRatchetKey(
   session: AcceptedSession,
   message: RatchetMessage,
   drawKeyPair: KeyPairSource,
-): { session: Session; plaintext: Uint8Array } {
+): Promise<{ session: Session; plaintext: Uint8Array }> {
   const { ratchetKey } = message;
-  const receiving = stepRoot(session.rootKey, session.ratchetKeyPair, ratchetKey);
+  const receiving = await stepRoot(session.rootKey, session.ratchetKeyPair, ratchetKey);
   const { chain, plaintext } = decryptInChain(session, { ...receiving.chain, ratchetKey, skipped: [] }, message);
 
-  const ratchetKeyPair = drawKeyPair();
-  const sending = stepRoot(receiving.rootKey, ratchetKeyPair, ratchetKey);
+  const ratchetKeyPair = await drawKeyPair();
+  const sending = await stepRoot(receiving.rootKey, ratchetKeyPair, ratchetKey);
   return {
     session: {
       ...session,

@@ -6,15 +6,7 @@ import { provideTestDatabase } from '@db/testing/test-database';
 import { IDBFactory } from 'fake-indexeddb';
 import { Directory } from '../directory';
 import { SignalProtocolStore } from '../encryption/signal-protocol-store';
-import {
-  addressOf,
-  type CipherMessage,
-  createRegistration,
-  generatePreKeys,
-  readBundle,
-  type Registration,
-  toBundleUpload,
-} from '../signal';
+import { addressOf, type CipherMessage, createRegistration, readBundle, type Registration, toBundleUpload } from '../signal';
 import { SignalDevice } from '../signal/testing/signal-device';
 
 export const OWN = { userId: 'my-desk', linkId: 'me', deviceId: 7 };
@@ -36,15 +28,12 @@ export class TestDevice {
     private readonly providers: Provider[],
   ) {}
 
-  static async registered(
-    providers: Provider[] = [],
-    registration = createRegistration(generatePreKeys(4)),
-  ): Promise<TestDevice> {
-    const device = new TestDevice(registration, providers);
+  static async registered(providers: Provider[] = [], registration?: Registration): Promise<TestDevice> {
+    const device = new TestDevice(registration ?? (await createRegistration(4)), providers);
     device.restart();
     const store = device.get(SignalProtocolStore);
     await store.open();
-    store.storeRegistration(registration);
+    store.storeRegistration(device.registration);
     await store.flush();
     return device;
   }
@@ -95,17 +84,20 @@ export class TestDevice {
 
 /** Another device, which speaks with the program under test. */
 export class TestPeer {
-  private readonly signal = new SignalDevice({ registration: createRegistration(generatePreKeys(1)), peers: {} });
-
   readonly user: User;
 
-  constructor(
+  private constructor(
+    private readonly signal: SignalDevice,
     readonly id: string,
-    readonly deviceId = 1,
-    linkId = id,
+    readonly deviceId: number,
+    linkId: string,
   ) {
-    const upload = this.signal.bundleUpload();
+    const upload = signal.bundleUpload();
     this.user = getUserInformationFromUserObject({ ...upload, id, linkId, device_id: deviceId, pre_key: upload.pre_keys[0] });
+  }
+
+  static async register(id: string, deviceId = 1, linkId = id): Promise<TestPeer> {
+    return new TestPeer(await SignalDevice.register(1), id, deviceId, linkId);
   }
 
   /** The record as a look-up without keys leaves it. */
@@ -113,12 +105,12 @@ export class TestPeer {
     return { ...this.user, ...NO_SIGNAL_BUNDLE };
   }
 
-  encrypt(device: TestDevice, text: string): CipherMessage {
-    if (!this.signal.hasSession(OWN_ADDRESS)) this.signal.startSession(OWN_ADDRESS, device.bundle());
+  async encrypt(device: TestDevice, text: string): Promise<CipherMessage> {
+    if (!this.signal.hasSession(OWN_ADDRESS)) await this.signal.startSession(OWN_ADDRESS, device.bundle());
     return this.signal.encrypt(OWN_ADDRESS, text);
   }
 
-  decrypt(message: CipherMessage): string {
+  decrypt(message: CipherMessage): Promise<string> {
     return this.signal.decrypt(OWN_ADDRESS, message);
   }
 }

@@ -1,6 +1,7 @@
 import { type BundleUpload, createRegistration, type PreKeyBundle, type Registration, toBundleUpload } from '../bundle';
 import { generateKeyPair, type KeyPairSource } from '../curve';
-import { decrypt, encrypt, type Peer, startSession } from '../peer';
+import { addSession, decrypt, encrypt, type Peer } from '../peer';
+import { initiateSession } from '../session';
 import type { CipherMessage } from '../wire';
 
 export interface SignalDeviceState {
@@ -15,11 +16,15 @@ export class SignalDevice {
   private readonly peers: Map<string, Peer>;
 
   constructor(
-    state: SignalDeviceState = { registration: createRegistration(), peers: {} },
+    state: SignalDeviceState,
     private readonly drawKeyPair: KeyPairSource = generateKeyPair,
   ) {
     this.registration = state.registration;
     this.peers = new Map(Object.entries(state.peers));
+  }
+
+  static async register(preKeyCount?: number): Promise<SignalDevice> {
+    return new SignalDevice({ registration: await createRegistration(preKeyCount), peers: {} });
   }
 
   /** With the one-time pre-keys that are still unused. */
@@ -31,8 +36,9 @@ export class SignalDevice {
     return this.peers.has(address);
   }
 
-  startSession(address: string, bundle: PreKeyBundle): void {
-    this.peers.set(address, startSession(this.registration, this.peers.get(address), bundle, this.drawKeyPair));
+  async startSession(address: string, bundle: PreKeyBundle): Promise<void> {
+    const session = await initiateSession(this.registration, bundle, this.drawKeyPair);
+    this.peers.set(address, addSession(this.peers.get(address), session));
   }
 
   encrypt(address: string, plaintext: string): CipherMessage {
@@ -41,10 +47,13 @@ export class SignalDevice {
     return message;
   }
 
-  decrypt(address: string, message: CipherMessage): string {
+  async decrypt(address: string, message: CipherMessage): Promise<string> {
     const { keyId, keyPair } = this.registration.signedPreKey;
     const ownKeys = { ...this.registration, signedPreKeys: { [keyId]: keyPair } };
-    const { peer, plaintext, usedPreKeyId } = decrypt(ownKeys, this.peers.get(address), message, this.drawKeyPair);
+    const former = this.peers.get(address);
+    const { peer, plaintext, usedPreKeyId } = await decrypt(ownKeys, former, message, this.drawKeyPair);
+    // Something was written to them meanwhile.
+    if (this.peers.get(address) !== former) return this.decrypt(address, message);
     this.peers.set(address, peer);
     if (usedPreKeyId !== undefined) this.removePreKey(usedPreKeyId);
     return plaintext;

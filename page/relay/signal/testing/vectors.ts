@@ -4,9 +4,9 @@ import recorded from './vectors.json';
 
 /** Whatever can take the part of one side in a recorded case. */
 export interface Player {
-  startSession(address: string, bundle: PreKeyBundle): unknown;
+  startSession(address: string, bundle: PreKeyBundle): Promise<void>;
   encrypt(address: string, plaintext: string): CipherMessage | Promise<CipherMessage>;
-  decrypt(address: string, message: CipherMessage): string | Promise<string>;
+  decrypt(address: string, message: CipherMessage): Promise<string>;
   forget(address: string): unknown;
 }
 
@@ -63,7 +63,7 @@ export const recordedConversations: Conversation[] = [
 export async function replay({ sides, steps }: Conversation, createPlayer: PlayerFactory) {
   const players = new Map<string, Player>();
   let keyPairsToDraw: KeyPair[] = [];
-  const drawKeyPair = () => keyPairsToDraw.shift() ?? generateKeyPair();
+  const drawKeyPair = async () => keyPairsToDraw.shift() ?? generateKeyPair();
 
   const outcomes: unknown[] = [];
   for (const step of steps) {
