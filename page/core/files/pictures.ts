@@ -5,17 +5,25 @@ import type { ScaledPicture, Scaling } from './work/scaling';
 
 export type { ScaledPicture };
 
-export function getCompressedImage(file: Blob, type = file.type): Promise<ScaledPicture> {
-  return scalePicture(file, { maxShorterSide: 1080, type, quality: 0.7 });
+const THUMBNAIL: Scaling = { maxLongerSide: 350, type: 'image/png' };
+
+/** For sending, with the thumbnail: both from one decoding, which takes longer than all the rest. */
+export async function getCompressedImage(file: Blob, type = file.type): Promise<ScaledPicture & { thumbnail: Blob }> {
+  const [compressed, thumbnail] = await scale(file, [{ maxShorterSide: 1080, type, quality: 0.7 }, THUMBNAIL]);
+  return { ...compressed, thumbnail: thumbnail.picture };
 }
 
 export function generateImageThumb(file: Blob): Promise<ScaledPicture> {
-  return scalePicture(file, { maxLongerSide: 350, type: 'image/png' });
+  return scalePicture(file, THUMBNAIL);
 }
 
 export async function scalePicture(picture: Blob | ImageBitmap, scaling: Scaling): Promise<ScaledPicture> {
+  return (await scale(picture, [scaling]))[0];
+}
+
+async function scale(picture: Blob | ImageBitmap, scalings: Scaling[]): Promise<ScaledPicture[]> {
   const source = picture instanceof Blob ? await decodable(picture) : picture;
-  return askWorker(new Worker(new URL('./work/scaling.worker', import.meta.url), { type: 'module' }), { source, scaling });
+  return askWorker(new Worker(new URL('./work/scaling.worker', import.meta.url), { type: 'module' }), { source, scalings });
 }
 
 export async function isHeicFile(file: Blob): Promise<boolean> {

@@ -91,7 +91,8 @@ export class FileUploadService {
   private async convert(row: RelayJson, chosen: File, path: string, signal: AbortSignal): Promise<Transfer> {
     signal.throwIfAborted();
     // A film takes long to convert, and has its picture meanwhile.
-    if (!row.isThumbExists) await this.rows.update(row, {}, { thumbnail: await previewOf(chosen) }, signal);
+    if (row.contentType === Type.video && !row.isThumbExists)
+      await this.rows.update(row, {}, { thumbnail: await previewOf(chosen) }, signal);
     const prepared = await this.preparation.prepare(chosen, row.preparation === 'actual size', path, signal);
     const { contentType, content, file, thumbnail, isShowable } = prepared;
     const copy = isShowable || !path || file.size <= MAX_COPIED_BYTES ? file : null;

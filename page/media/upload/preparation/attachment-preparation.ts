@@ -1,9 +1,9 @@
 import { inject, Injectable } from '@angular/core';
-import { generateImageThumb, getCompressedImage, isHeicFile, type ScaledPicture } from '@core/files/pictures';
+import { generateImageThumb, isHeicFile, type ScaledPicture } from '@core/files/pictures';
 import { LoggerService } from '@core/logging/logger.service';
 import { type MessageContent, MessageContentType as Type } from '@core/records';
 import { getDeviceId } from '@core/device/stored-keys';
-import { isUnplayable, previewOf } from './chosen-files';
+import { isUnplayable, previewOf, smallerCopyOf } from './chosen-files';
 import { generateVideoThumb, getAudioOrVideoDuration } from './media-utils';
 import { ShellMedia } from './shell-media';
 
@@ -19,8 +19,6 @@ export interface PreparedFile {
 
 type Form = Pick<PreparedFile, 'contentType' | 'file'> & { thumb?: ScaledPicture; size?: number; type?: string };
 
-/** A format made for photographs. As PNG they would be several times as large. */
-const PHOTO = /^image\/(jpe?g|hei[cf]|avif)/;
 const SHOWN_EVERYWHERE = /^image\/(jpe?g|png|webp)$/;
 /** Said of every file that has no size in pixels. */
 const USUAL_SIZE = { width: 500, height: 374 };
@@ -66,11 +64,10 @@ export class AttachmentPreparation {
 
   private async pictureOf(original: File, path: string, signal: AbortSignal): Promise<Form> {
     const converted = await this.convert('image', original, path, signal);
-    const type = PHOTO.test(original.type) ? 'image/jpeg' : converted.type;
-    const { picture, width, height } = await getCompressedImage(converted, type);
+    const { picture, thumbnail, width, height } = await smallerCopyOf(converted, original.type);
     const isSmaller = picture.size < original.size || !SHOWN_EVERYWHERE.test(original.type);
     const file = isSmaller ? new File([picture], nameFor(original.name, picture.type), { type: picture.type }) : original;
-    return { contentType: Type.image, file, size: original.size, thumb: { ...(await generateImageThumb(file)), width, height } };
+    return { contentType: Type.image, file, size: original.size, thumb: { picture: thumbnail, width, height } };
   }
 
   private async filmOf(original: File, path: string, signal: AbortSignal): Promise<Form> {

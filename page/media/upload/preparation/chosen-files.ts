@@ -2,7 +2,7 @@
 import { getFileContentType } from '@core/files/file-kinds';
 import { generatePdfImage, generateTxtFilePreviewImage } from '@core/files/file-previews';
 import { dataURLtoBlob } from '@core/files/data-url';
-import { generateImageThumb } from '@core/files/pictures';
+import { generateImageThumb, getCompressedImage } from '@core/files/pictures';
 import { extensionOf } from '@core/messages/file-icons';
 import { MessageContentType as Type } from '@core/records';
 import { isMacPlatform } from '@core/device/platform';
@@ -14,7 +14,11 @@ const HEIC_EXTENSIONS = ['heif', 'heifs', 'heic', 'heics', 'hevc'];
 /** A PDF is read whole for its first page. */
 const MAX_PDF_BYTES = 64 * 1024 * 1024;
 
+/** A format made for photographs. As PNG they would be several times as large. */
+const PHOTO = /^image\/(jpe?g|hei[cf]|avif)/;
+
 const previews = new WeakMap<File, Promise<Blob | null>>();
+const smallerCopies = new WeakMap<File, ReturnType<typeof getCompressedImage>>();
 let lastPreview: Promise<unknown> = Promise.resolve();
 
 /** "Image", "Video", "Audio" or "File". */
@@ -45,8 +49,17 @@ export function previewAtHand(file: File): Promise<Blob | null> {
   return Promise.race([previewOf(file), Promise.resolve(null)]);
 }
 
+/** What a picture is sent as, unless its actual size is wanted. It is made once, for the preview or for sending. */
+export function smallerCopyOf(picture: File, originalType = picture.type): ReturnType<typeof getCompressedImage> {
+  const copy = smallerCopies.get(picture) ?? getCompressedImage(picture, PHOTO.test(originalType) ? 'image/jpeg' : picture.type);
+  smallerCopies.set(picture, copy);
+  return copy;
+}
+
 async function makePreview(file: File): Promise<Blob | null> {
   const kind = kindOfFile(file);
+  // Any other picture is converted by the shell first, so nothing of its preview could be used again.
+  if (file.type === 'image/jpeg') return (await smallerCopyOf(file)).thumbnail;
   if (kind === Type.image) return (await generateImageThumb(file)).picture;
   if (kind === Type.video) return (await generateVideoThumb(file)).picture;
   if (file.type === 'application/pdf' && file.size <= MAX_PDF_BYTES) return dataURLtoBlob(await generatePdfImage(file));
