@@ -80,8 +80,8 @@ export class DbOperationService {
   }
 
   /** Brings the stored data to this build's data version. After a failure the next run goes on from the last completed step. */
-  performDbMigration(): Promise<string> {
-    return this.migrations.perform();
+  performDbMigration(expected?: number): Promise<string> {
+    return this.migrations.perform(expected);
   }
 
   /**

@@ -140,11 +140,15 @@ export class GroupService implements GroupDirectory {
     return generateGroupTopicList(groups);
   }
 
-  /** Members first: a group that is listed without them counts as one that the user has left. */
+  /**
+   * Members first: a group that is listed without them counts as one that the user has left. Those of a group that the user is
+   * in are known; `GroupMemberSyncService` asks what has changed.
+   */
   private async listGroup(group: ConversationRecord): Promise<void> {
-    const record = { ...group, ...(await this.getGroupMembersByGroupId(group.id)) };
-    const isListed = !!this.conversations.getConversationById(group.id);
-    const conversation = this.conversations.addOrUpdate(isListed ? record : constructConvoJsonFromGroupDetail(record));
+    const listed = () => this.conversations.getConversationById(group.id);
+    const isMember = listed()?.hasLeftGroup === false;
+    const record = isMember ? group : { ...group, ...(await this.getGroupMembersByGroupId(group.id)) };
+    const conversation = this.conversations.addOrUpdate(listed() ? record : constructConvoJsonFromGroupDetail(record));
     await this.db.conversationTable.save(conversation.mapToDbInterface());
   }
 }

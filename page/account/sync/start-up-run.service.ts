@@ -71,9 +71,7 @@ export class StartUpRun {
       ]),
     () => this.offerUpdate(),
     () => this.refreshOwnAccount(),
-    () => this.fetchSequence(),
-    () => this.connect(),
-    () => this.fetchContacts(),
+    () => Promise.all([this.inOrder([() => this.fetchSequence(), () => this.connect()]), this.fetchContacts()]),
     () => this.phoneQueries.start(),
   ];
 
@@ -139,7 +137,7 @@ export class StartUpRun {
       this.logger.log('DataSyncPage: DB version is less than the latest version, loggingout');
       return this.logoutService.logOut();
     }
-    await this.db.performDbMigration();
+    await this.db.performDbMigration(expected);
   }
 
   /** Needs the migrated database. Users come first, since conversations name them. */

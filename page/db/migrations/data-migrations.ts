@@ -55,10 +55,10 @@ export class DataMigrations {
     return db_version;
   }
 
-  async perform(): Promise<string> {
+  async perform(expected?: number): Promise<string> {
     try {
       const [latest, recorded, hasOldFormat] = await Promise.all([
-        this.getLatestDbVersion(),
+        expected ?? this.getLatestDbVersion(),
         this.versionTable.getInstalledDbVersion(),
         this.oldDatabases.exist(),
       ]);

@@ -47,8 +47,9 @@ export class InboxJournal {
   }
 
   /** To be awaited before the entries are asked for. */
-  open(): Promise<void> {
-    return this.rows.open();
+  async open(): Promise<void> {
+    await this.rows.open();
+    await this.rows.prepare(isEntryId);
   }
 
   /** Oldest first. */

@@ -17,10 +17,12 @@ export class SealedRows {
   private readonly slices = new TimeSlices();
   private readonly logger = inject(LoggerService);
 
-  /** Rows that were found at the opening and could not be deciphered. */
+  /** Rows that were asked for and could not be deciphered. */
   unreadableIds: string[] = [];
 
   private values = new Map<string, unknown>();
+  /** Rows that nobody has asked for yet, as they are stored: a start needs few of them. */
+  private sealed = new Map<string, unknown>();
   private changedIds = new Set<string>();
   private opened?: Promise<void>;
   private lastWrite: Promise<unknown> = Promise.resolve();
@@ -35,22 +37,29 @@ export class SealedRows {
   }
 
   get<Value>(id: string): Value | undefined {
+    if (this.sealed.has(id)) this.decipher(id);
     return this.values.get(id) as Value | undefined;
   }
 
+  /** Deciphers many rows ahead of their use, while the page goes on. */
+  async prepare(isMeant: (id: string) => boolean): Promise<void> {
+    for (const id of [...this.sealed.keys()].filter(isMeant)) await this.slices.run(() => this.get(id));
+  }
+
   ids(): string[] {
-    return [...this.values.keys()];
+    return [...this.values.keys(), ...this.sealed.keys()];
   }
 
   put(id: string, value: NonNullable<unknown>): void {
     if (!this.opened) throw new Error('The Signal table is not open');
-    if (this.values.get(id) === value) return;
+    if (this.get(id) === value) return;
     this.values.set(id, value);
     this.changedIds.add(id);
   }
 
   remove(id: string): void {
     this.values.delete(id);
+    this.sealed.delete(id);
     this.changedIds.add(id);
   }
 
@@ -69,17 +78,26 @@ export class SealedRows {
   /** Empties the memory, unwritten changes included, and takes none until it is opened again. The table is not touched. */
   forget(): void {
     this.values = new Map();
+    this.sealed = new Map();
     this.changedIds = new Set();
     this.opened = undefined;
   }
 
   private async load(): Promise<void> {
-    const { values } = this;
+    const { sealed } = this;
     this.unreadableIds = [];
-    for (const { id, value } of await this.table.getAllSignalData()) {
-      await this.slices.run(() => values.set(id, this.sealer.open(id, value))).catch(() => this.unreadableIds.push(id));
+    for (const { id, value } of await this.table.getAllSignalData()) sealed.set(id, value);
+  }
+
+  private decipher(id: string): void {
+    const stored = this.sealed.get(id);
+    this.sealed.delete(id);
+    try {
+      this.values.set(id, this.sealer.open(id, stored));
+    } catch {
+      this.unreadableIds.push(id);
+      this.logger.error('SealedRows: a row cannot be deciphered');
     }
-    if (this.unreadableIds.length > 0) this.logger.error(`SealedRows: ${this.unreadableIds.length} rows cannot be deciphered`);
   }
 
   private async writeChanges(): Promise<void> {
