@@ -5,7 +5,7 @@ import { LoggerService } from '@core/logging/logger.service';
 import { setContactStoreCompleted, setConversationStoreCompleted } from '@core/device/stored-keys';
 import { DbPlatform } from './channel/db-platform';
 import { DbWorker } from './channel/db-worker';
-import { DataMigrations } from './migrations/data-migrations';
+import { DataMigrations, type DataVersions } from './migrations/data-migrations';
 import { OldDatabases } from './migrations/old-databases';
 import { DATABASE_NAME, type HistoryBound } from './stores';
 import { DownloadTable } from './tables/device/download.table';
@@ -69,19 +69,13 @@ export class DbOperationService {
       .subscribe((id) => void this.conversationTable.deleteById(id));
   }
 
-  /** Starts the worker ahead of the first request. */
-  warmUp(): void {
-    this.worker.warmUp();
-  }
-
-  /** The data version that this build expects, from its own update descriptor. */
-  getLatestDbVersion(): Promise<number> {
-    return this.migrations.getLatestDbVersion();
+  versions(): Promise<DataVersions> {
+    return this.migrations.versions();
   }
 
   /** Brings the stored data to this build's data version. After a failure the next run goes on from the last completed step. */
-  performDbMigration(expected?: number): Promise<string> {
-    return this.migrations.perform(expected);
+  performDbMigration(known?: DataVersions): Promise<string> {
+    return this.migrations.perform(known);
   }
 
   /**

@@ -107,8 +107,6 @@ export class StartUpRun {
     this.progress.progressValue.set(0);
     this.progress.currentOnGoingOperationMsg.set('Initializing...');
     this.shellBridge.bridge.send('log-cleanup', {});
-    // It starts while the back end is asked.
-    this.db.warmUp();
     // This rejects once more where the answer is needed.
     void this.signalManager.hasIdentity().catch(() => undefined);
     await this.appInfo.requestAppInfoFromShell();
@@ -132,18 +130,18 @@ export class StartUpRun {
   }
 
   private async migrateDatabase(): Promise<void> {
-    const [installed, expected] = await Promise.all([this.db.versionTable.getInstalledDbVersion(), this.db.getLatestDbVersion()]);
-    if (installed > 0 && installed < Math.min(OLDEST_MIGRATABLE_VERSION, expected)) {
+    const versions = await this.db.versions();
+    if (versions.installed > 0 && versions.installed < Math.min(OLDEST_MIGRATABLE_VERSION, versions.expected)) {
       this.logger.log('DataSyncPage: DB version is less than the latest version, loggingout');
       return this.logoutService.logOut();
     }
-    await this.db.performDbMigration(expected);
+    await this.db.performDbMigration(versions);
   }
 
   /** Needs the migrated database. Users come first, since conversations name them. */
   private async loadWhatIsStored(): Promise<void> {
-    await this.memberSync.fetchUsersFromDb();
-    await Promise.all([this.storedConversations.loadAllConvoFromDB(), this.drafts.load()]);
+    const users = this.memberSync.fetchUsersFromDb();
+    await Promise.all([users, this.storedConversations.loadAllConvoFromDB(users), this.drafts.load()]);
     setTimeout(() => void this.textSearch.buildIndexes(), SEARCH_INDEX_DELAY_MS);
   }
 

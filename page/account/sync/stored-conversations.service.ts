@@ -16,9 +16,9 @@ export class StoredConversations {
   private readonly conversationService = inject(ConversationService);
   private readonly logger = inject(LoggerService);
 
-  /** Lists the stored conversations. Missing previews are rebuilt afterwards: hundreds of silent groups must not hold up the start. */
-  async loadAllConvoFromDB(): Promise<void> {
-    const rows = await this.db.conversationTable.getAllConversation();
+  /** Lists the stored conversations, once the `users` whom they name are known. Missing previews are rebuilt afterwards: hundreds of silent groups must not hold up the start. */
+  async loadAllConvoFromDB(users: Promise<void>): Promise<void> {
+    const [rows] = await Promise.all([this.db.conversationTable.getAllConversation(), users]);
     const listed = rows.map((row) => this.conversations.addOrUpdate(row));
     void this.hydrateConversationPreviewsFromDb(listed.filter(({ lastMessageId }) => !lastMessageId));
   }

@@ -23,11 +23,6 @@ export class DbWorker {
     return this.channel.send(request);
   }
 
-  /** Starts the worker ahead of the first request. */
-  warmUp(): void {
-    this.channel.warmUp();
-  }
-
   /** Drops all waiting requests, which would otherwise write into the empty database that follows a deletion. */
   stop(): void {
     this.channel.stop(new DatabaseDeletedError());

@@ -27,10 +27,6 @@ export class WorkerChannel<Request> {
     return !!this.worker;
   }
 
-  warmUp(): void {
-    this.worker ??= this.start();
-  }
-
   send(request: Request): Promise<unknown> {
     return new Promise((resolve, reject) => {
       const id = ++this.lastId;

@@ -16,6 +16,13 @@ import { OldDatabases } from './old-databases';
 const NOT_REQUIRED = 'db migration not required';
 const COMPLETED = 'DB migration completed';
 
+export interface DataVersions {
+  /** 0 for an empty store. */
+  installed: number;
+  /** By this build, as its own update descriptor says. */
+  expected: number;
+}
+
 /**
  * Changes to the stored rows from one build to the next. They are counted apart from the schema's versions. A new step runs
  * once `db_version` in assets/app-update/…/Velmora.json names it.
@@ -47,7 +54,12 @@ export class DataMigrations {
     private readonly searchIndexTable: SearchIndexTable,
   ) {}
 
-  async getLatestDbVersion(): Promise<number> {
+  async versions(): Promise<DataVersions> {
+    const [installed, expected] = await Promise.all([this.versionTable.getInstalledDbVersion(), this.expectedVersion()]);
+    return { installed, expected };
+  }
+
+  private async expectedVersion(): Promise<number> {
     // The descriptors of all platforms name the same data version, so any serves on a platform without one.
     const folder = getPlatformNameForUpdate() ?? 'linux';
     const { db_version } = await firstValueFrom(this.http.get<UpdateDescriptor>(`assets/app-update/${folder}/Velmora.json`));
@@ -55,15 +67,11 @@ export class DataMigrations {
     return db_version;
   }
 
-  async perform(expected?: number): Promise<string> {
+  async perform(known?: DataVersions): Promise<string> {
     try {
-      const [latest, recorded, hasOldFormat] = await Promise.all([
-        expected ?? this.getLatestDbVersion(),
-        this.versionTable.getInstalledDbVersion(),
-        this.oldDatabases.exist(),
-      ]);
-      this.loggerService.log('DbMigrationService:- prevDbVersion', recorded);
-      return await this.migrate(hasOldFormat ? 0 : recorded, latest);
+      const [{ installed, expected }, hasOldFormat] = await Promise.all([known ?? this.versions(), this.oldDatabases.exist()]);
+      this.loggerService.log('DbMigrationService:- prevDbVersion', installed);
+      return await this.migrate(hasOldFormat ? 0 : installed, expected);
     } catch (error) {
       this.loggerService.error('error during db migration', error);
       throw error;
