@@ -45,7 +45,10 @@ function setUp(failures: Record<string, number> = {}) {
   const auth = TestBed.inject(AuthService);
   auth.beginSession({ access_token: 'access', refresh_token: 'refresh', user_id: 'ana-desk' });
   const hasAccess = vi.spyOn(auth, 'isAllMqttFieldsAvailable').mockReturnValue(true);
-  vi.spyOn(db, 'versions').mockResolvedValue({ installed: 8, expected: 8 });
+  vi.spyOn(db, 'versions').mockImplementation(async () => ({
+    installed: await db.versionTable.getInstalledDbVersion(),
+    expected: 8,
+  }));
   const migrate = vi.spyOn(db, 'performDbMigration').mockResolvedValue('');
   const hasIdentity = vi.fn().mockResolvedValue(true);
   Object.assign(TestBed.inject(SignalManagerService), { hasIdentity });

@@ -38,7 +38,7 @@ describe('SealedRows', () => {
   it('gives up a write that signing out overtakes', async () => {
     rows.put('late', 1);
     const written = rows.flush();
-    rows.forget();
+    rows.close();
     expect(() => rows.put('later', 1)).toThrow();
     await written;
     await restart();

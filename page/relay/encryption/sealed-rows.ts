@@ -20,10 +20,11 @@ export class SealedRows {
   /** Rows that were asked for and could not be deciphered. */
   unreadableIds: string[] = [];
 
-  private values = new Map<string, unknown>();
+  private readonly values = new Map<string, unknown>();
   /** Rows that nobody has asked for yet, as they are stored: a start needs few of them. */
-  private sealed = new Map<string, unknown>();
-  private changedIds = new Set<string>();
+  private readonly sealed = new Map<string, unknown>();
+  private readonly changedIds = new Set<string>();
+  private isClosed = false;
   private opened?: Promise<void>;
   private lastWrite: Promise<unknown> = Promise.resolve();
   private nextWrite?: Promise<void>;
@@ -51,7 +52,7 @@ export class SealedRows {
   }
 
   put(id: string, value: NonNullable<unknown>): void {
-    if (!this.opened) throw new Error('The Signal table is not open');
+    if (this.isClosed) throw new Error('The Signal table is closed');
     if (this.get(id) === value) return;
     this.values.set(id, value);
     this.changedIds.add(id);
@@ -75,18 +76,16 @@ export class SealedRows {
     return this.nextWrite;
   }
 
-  /** Empties the memory, unwritten changes included, and takes none until it is opened again. The table is not touched. */
-  forget(): void {
-    this.values = new Map();
-    this.sealed = new Map();
-    this.changedIds = new Set();
-    this.opened = undefined;
+  /** Empties the memory, unwritten changes included. For the rest of the page's life nothing more is read or written. */
+  close(): void {
+    this.isClosed = true;
+    this.opened = new Promise(() => undefined);
+    for (const memory of [this.values, this.sealed, this.changedIds]) memory.clear();
   }
 
   private async load(): Promise<void> {
-    const { sealed } = this;
     this.unreadableIds = [];
-    for (const { id, value } of await this.table.getAllSignalData()) sealed.set(id, value);
+    for (const { id, value } of await this.table.getAllSignalData()) this.sealed.set(id, value);
   }
 
   private decipher(id: string): void {
@@ -102,7 +101,7 @@ export class SealedRows {
 
   private async writeChanges(): Promise<void> {
     const { values, changedIds } = this;
-    if (changedIds.size === 0) return;
+    if (this.isClosed || changedIds.size === 0) return;
     const ids = [...changedIds];
     const [kept, deletes] = [ids.filter((id) => values.has(id)), ids.filter((id) => !values.has(id))];
     const state = kept.map((id) => ({ id, value: values.get(id) }));
@@ -110,8 +109,7 @@ export class SealedRows {
     try {
       const seal = this.sealer.start();
       const puts = await Promise.all(state.map(({ id, value }) => this.slices.run(() => ({ id, value: seal(id, value) }))));
-      // Nothing may be written after the account has signed out.
-      if (this.values === values) await this.table.commit(puts, deletes);
+      if (!this.isClosed) await this.table.commit(puts, deletes);
     } catch (error) {
       for (const id of ids) changedIds.add(id);
       throw error;

@@ -106,8 +106,8 @@ export class SignalProtocolStore {
     return this.rows.get<RetiredPeer>(RETIRED + userId)?.linkId;
   }
 
-  /** Empties the memory; the table is not touched. */
+  /** Empties the memory for the rest of the page's life; the table is not touched. */
   removeAllSessions(): void {
-    this.rows.forget();
+    this.rows.close();
   }
 }
