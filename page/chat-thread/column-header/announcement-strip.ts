@@ -59,11 +59,16 @@ export class AnnouncementStrip {
 
   private readonly text = viewChild<ElementRef<HTMLElement>>('text');
   private readonly width = elementWidth(this.text);
+  /** Once for the element: asking for its font makes the browser lay the page out. */
+  private readonly measure = computed(() => {
+    const element = this.text()?.nativeElement;
+    return element && textMeasureOf(element);
+  });
 
   protected readonly megaphone = megaphoneOutline;
   protected readonly pieces = computed(() => {
-    const [text, element, width] = [this.items.announcementText(), this.text()?.nativeElement, this.width()];
-    return element && width > 0 ? extractAnnouncementSegments(text, width, textMeasureOf(element)) : [text];
+    const [text, measure, width] = [this.items.announcementText(), this.measure(), this.width()];
+    return measure && width > 0 ? extractAnnouncementSegments(text, width, measure) : [text];
   });
 
   protected openAnnouncement(): void {
