@@ -18,6 +18,9 @@ export async function encryptPiecewise(file: Blob, rawKey: Bytes, iv: Bytes, pie
   return new Blob([...encrypted, cipher.tag()]);
 }
 
+/** Pieces that the browser has yet to take over. */
+const MOST_HELD = 8;
+
 /** Takes an encrypted file as it comes, without its tag, in pieces of whole blocks; the last may have any length. */
 export class PiecewiseDecryption {
   private readonly decrypted: Blob[] = [];
@@ -30,6 +33,8 @@ export class PiecewiseDecryption {
 
   async add(piece: Bytes): Promise<void> {
     this.decrypted.push(new Blob([await this.cipher.decrypt(piece)]));
+    // Until the browser has fetched a blob's bytes they are held here. Only then can it be read.
+    await this.decrypted.at(-MOST_HELD)?.slice(0, 1).arrayBuffer();
   }
 
   /** Throws, and gives nothing of the file, when a single byte of it or of its tag was changed. */
