@@ -19,7 +19,7 @@ test("a message goes from Enter to the peer's screen", async () => {
   const barePage = await openModule<typeof InPage>('bench/conversation/in-page.ts');
   await barePage.evaluate((bare, port) => bare.connect(port), await startBareRelay());
 
-  const rounds: { own: number; peer: number; bare: number }[] = [];
+  const rounds: { own: number; peer: number; bare: { own: number; peer: number } }[] = [];
   for (let round = 0; round <= ROUNDS; round++) {
     const text = `Round ${round}.`;
     await write(column.root, text);
@@ -31,10 +31,11 @@ test("a message goes from Enter to the peer's screen", async () => {
   }
 
   const [first, ...usual] = rounds;
+  const barePeer = median(usual.map(({ bare }) => bare.peer));
   report('A message, from Enter', [
-    { name: 'to the own screen', cost: median(usual.map(({ own }) => own)) },
-    { name: "to the peer's screen", cost: median(usual.map(({ peer }) => peer)), bare: median(usual.map(({ bare }) => bare)) },
-    { name: 'the same for the first, which starts the sessions', cost: first.peer },
+    { name: 'to the own screen', cost: median(usual.map(({ own }) => own)), bare: median(usual.map(({ bare }) => bare.own)) },
+    { name: "to the peer's screen", cost: median(usual.map(({ peer }) => peer)), bare: barePeer },
+    { name: 'the same for the first, which starts the sessions', cost: first.peer, bare: barePeer },
   ]);
 });
 

@@ -39,7 +39,7 @@ test('waiting messages are taken in at little more than their bare cost, and one
   const hold = await endWatch.evaluate((end) => end());
   const bare = bareBefore + (await measureBare());
   report('2,000 waiting messages', [
-    { name: 'taken in', cost, bare, goals: [{ rule: '2.5 × bare', atMost: 2.5 * bare }] },
+    { name: 'taken in', cost, bare, goals: [{ rule: '1.6 × bare', atMost: 1.6 * bare }] },
     { name: "longest hold of the page's thread", cost: hold, goals: NO_LONG_TASK },
   ]);
 

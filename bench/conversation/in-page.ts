@@ -11,15 +11,25 @@ export async function connect(port: number): Promise<void> {
   line = { database: opening.result, sender, receiver };
 }
 
-export async function measureBareMessage(text: string): Promise<number> {
+/** In milliseconds, on the own screen and on the other one. */
+export async function measureBareMessage(text: string): Promise<{ own: number; peer: number }> {
   const start = performance.now();
+  await store(text);
+  await draw(text);
+  const own = performance.now() - start;
+
+  const sent = performance.now();
   await store(text);
   line.sender.send(text);
   const { data } = (await once(line.receiver, 'message')) as MessageEvent<string>;
   await store(data);
-  document.body.append(data);
+  await draw(data);
+  return { own, peer: performance.now() - sent };
+}
+
+async function draw(text: string): Promise<void> {
+  document.body.append(text);
   await new Promise(requestAnimationFrame);
-  return performance.now() - start;
 }
 
 function store(text: string): Promise<Event> {
