@@ -123,6 +123,18 @@ describe('what is unread', () => {
     },
   );
 
+  it('keeps the user among the readers, however many read after it was marked unread', async () => {
+    const message = desk.message({ groupId: 'design', conversationRefId: 'design' });
+    await desk.receive(message);
+    await desk.info.markAsRead('design');
+    await desk.info.markAsUnreadMessage(message.messageId);
+    await desk.receipt(ackRead, 'cleo', message);
+    expect(await counts(message)).toEqual([2, 0]);
+    await desk.restart();
+    await desk.receipt(ackRead, 'dan', message);
+    expect([...(await counts(message)), desk.conversation('design')!.unreadCount]).toEqual([3, 0, 1]);
+  });
+
   it('counts a reply under its thread and its conversation, and on the badge unless the thread is muted', async () => {
     const root = desk.message();
     await desk.receive(root, desk.message({ messageThreadId: root.messageId }));

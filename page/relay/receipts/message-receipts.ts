@@ -1,5 +1,10 @@
 import { createMessageStatusRecord, DELIVERED_COUNT, MessageStatus, type MessageStatusRecord, READ_COUNT } from '@core/records';
 
+/** The `count` in the user's row of an own message. */
+export const AUTHOR = 0;
+/** The `count` in the user's row of a message that was read and marked unread since: the user stays among its readers. */
+export const FORMER_READER = 2;
+
 /** Where a message lies; every status row repeats it. */
 export interface MessagePlace {
   messageId: string;
@@ -99,13 +104,13 @@ export class MessageReceipts {
     const isRead = messageStatus === MessageStatus.read;
     if (isOwnRow) this.isReadByMe ??= isRead;
     // An author who marked the own message unread is none of its recipients.
-    if (isOwnRow && count === 0) this.ownStatus = MessageStatus.sent;
-    else if (isRead) this.addReader(userLinkId);
+    if (isOwnRow && count === AUTHOR) this.ownStatus = MessageStatus.sent;
+    else if (isRead || count === FORMER_READER) this.addReader(userLinkId);
     else this.addReceiver(userLinkId);
   }
 }
 
-/** One person's row. A `count` of 0 marks the author's own. */
+/** One person's row. Only the user's own has another `count` than 1. */
 export function statusRow(place: MessagePlace, linkId: string, status: MessageStatus, count = 1): MessageStatusRecord {
   return createMessageStatusRecord(
     place.messageId,

@@ -7,7 +7,7 @@ import { DbOperationService } from '@db/db-operation.service';
 import { Subject } from 'rxjs';
 import { Directory } from '../directory';
 import { OpenNotifications } from '../notifications/open-notifications';
-import { type MessagePlace, type MessageReceipts, statusRow } from './message-receipts';
+import { AUTHOR, FORMER_READER, type MessagePlace, type MessageReceipts, statusRow } from './message-receipts';
 import { type Identity, isCountedByBackEnd, placeOf, placeOfReceipt, receiptEffect } from './receipt-rules';
 import { ReceiptStore } from './receipt-store';
 import { UnreadState } from './unread-state';
@@ -111,7 +111,7 @@ export class ReceiptIntake {
         receipts.addReader(this.me.linkId);
         await this.commit(receipts, place, this.me.linkId, MessageStatus.read);
       } else if (receipts.ownStatus !== MessageStatus.pending) {
-        await this.store.write([statusRow(place, this.me.linkId, MessageStatus.sent, 0)]);
+        await this.store.write([statusRow(place, this.me.linkId, MessageStatus.sent, AUTHOR)]);
       }
     });
   }
@@ -127,8 +127,9 @@ export class ReceiptIntake {
       receipts.isReadByMe = false;
       this.unread.add(place);
       whenUnread();
-      const mark = statusRow(place, this.me.linkId, MessageStatus.delivered, isOwnMessage ? 0 : 1);
-      await this.store.write([mark, ...receipts.countRows(place)]);
+      const { linkId } = this.me;
+      const count = isOwnMessage ? AUTHOR : receipts.readers.has(linkId) ? FORMER_READER : undefined;
+      await this.store.write([statusRow(place, linkId, MessageStatus.delivered, count)]);
     });
   }
 
@@ -138,7 +139,7 @@ export class ReceiptIntake {
       if (receipts.ownStatus === MessageStatus.sent) return;
       receipts.ownStatus = status;
       this.announce(place, status);
-      await this.store.write([statusRow(place, this.me.linkId, status, 0)]);
+      await this.store.write([statusRow(place, this.me.linkId, status, AUTHOR)]);
     });
   }
 
@@ -153,7 +154,7 @@ export class ReceiptIntake {
     });
   }
 
-  /** The person's row is enough: counts are written only where they tell of more people than the rows. */
+  /** The person's row is enough: only the back end's counts tell of more people than the rows. */
   private commit(receipts: MessageReceipts, place: MessagePlace, linkId: string, status: MessageStatus): Promise<void> {
     receipts.updatedAt = new Date();
     this.announce(place, status);
