@@ -131,3 +131,29 @@ it.each([
   }
   expect(!!(await db.messages.get('m001'))?.hasGapAfter).toBe(isAlone);
 });
+
+it('messages that are stored together end as if they had come one by one', async () => {
+  let random = 1;
+  const pick = <Choice>(...choices: Choice[]) => choices[(random = (random * 48_271) % 2_147_483_647) % choices.length];
+  const message = (group: number) => {
+    const createAt = SIGN_IN + pick(0, 1, 2, 3, 4) * CLOCK_ERROR_MS;
+    return testMessage(pick(1, 2, 3, 4, 5, 6, 7), {
+      messageId: `m${group + pick(0, 1, 2, 3, 4, 5)}`,
+      from: pick('', 'ana', 'ben'),
+      isOnItsWay: pick(undefined, true),
+      createAt,
+      modifyAt: createAt + pick(0, CLOCK_ERROR_MS),
+      ...pick({}, {}, { threadId: `m${group}` }),
+    });
+  };
+  const [together, oneByOne] = [1, 2].map(() => new AppDatabase({ indexedDB: new IDBFactory(), IDBKeyRange }));
+  for (let group = 0; group < 60; group++) {
+    const saves = Array.from({ length: 8 }, () => ({
+      payload: message(group),
+      query: { last: pick(undefined, message(group)) },
+    }));
+    const places = await saveMessages(together, saves);
+    for (const save of saves) expect(await saveMessages(oneByOne, [save])).toEqual([places.shift()]);
+    expect(await together.messages.toArray()).toEqual(await oneByOne.messages.toArray());
+  }
+});

@@ -122,10 +122,11 @@ export class MessagesInHand {
   /** Of the messages beside which the record is stored, the newest that passes the test. */
   async newestBeside(record: RelayJson, test: (row: RelayJson) => boolean): Promise<RelayJson | undefined> {
     const base = sortingBase(record);
-    const inHand = [...this.rows.values()].filter((row) => row.sortingId && sortingBase(row) === base && test(row));
+    const { lowerBound, upperBound } = messageRange(base);
+    const inHand = [...this.rows.values()].filter(({ sortingId = '' }) => sortingId >= lowerBound && sortingId < upperBound);
     const stored = await this.newestStored(base, test);
-    return [...inHand, ...(stored ? [stored] : [])].reduce<RelayJson | undefined>(
-      (newest, row) => (newest && newest.sortingId! > row.sortingId! ? newest : row),
+    return [...inHand.filter(test), ...(stored ? [stored] : [])].reduce<RelayJson | undefined>(
+      (newest, row) => (newest && indexKey(newest) > indexKey(row) ? newest : row),
       undefined,
     );
   }
@@ -137,4 +138,9 @@ export class MessagesInHand {
     const end = this.ends.get(base);
     return !end || isMeant(end) ? end : newestFirst().filter(isMeant).first();
   }
+}
+
+/** In the store too, the id decides between two that have the same place. */
+function indexKey({ sortingId, messageId }: RelayJson): string {
+  return `${sortingId} ${messageId}`;
 }
