@@ -1,9 +1,10 @@
 import { TestBed } from '@angular/core/testing';
-import { MessageContentType as Type, type RelayJson } from '@core/records';
+import { MediaType, MessageContentType as Type, type RelayJson } from '@core/records';
 import { DbOperationService } from '@db/db-operation.service';
 import { provideTestDatabase } from '@db/testing/test-database';
 import { ContentPrefetch } from '@relay/incoming/content-prefetch';
 import { fileMessage, type StorageAnswer, TestStorage } from '../testing/test-storage';
+import { MediaFetchQueueService } from './media-fetch-queue.service';
 import { MediaLoader } from './media-loader';
 
 afterEach(() => vi.unstubAllGlobals());
@@ -38,6 +39,17 @@ test.each<[string, Type, StorageAnswer[], asked: string, outcome: 'stored' | 'ma
 
   expect(await loader.thumbnail(await stored())).not.toBeNull();
   expect(await stored()).toMatchObject({ isThumbExists: true });
+  expect((await stored()).errorOccured).toBeFalsy();
+});
+
+test('the picture of an own file shows while that is on its way up, however long others take to load', async () => {
+  const { db, message, stored, loader } = await setUp(fileMessage(Type.image, { uploadStatus: 'pending', thumbUrls: [] }));
+  const lanes = TestBed.inject(MediaFetchQueueService);
+  for (let jobs = 0; jobs < 20; jobs++) void lanes.run(() => new Promise(() => undefined));
+
+  expect(await loader.thumbnail(message)).toBeNull();
+  await db.mediaTable.save(message, new Blob(['a small picture']), MediaType.thumb);
+  expect(await loader.thumbnail(message)).not.toBeNull();
   expect((await stored()).errorOccured).toBeFalsy();
 });
 

@@ -34,6 +34,8 @@ export class MediaLoader {
   private readonly loggerService = inject(LoggerService);
 
   thumbnail(message: RelayJson): Promise<Blob | null> {
+    // Until its upload has ended it lies in the store alone, and can come there while an earlier read is under way.
+    if (isUploadUnfinished(message)) return this.read(message.messageId, MediaType.thumb);
     return this.shared(message, MediaType.thumb, async () => {
       // After an edit the store may still hold the former picture.
       const isStored = hasStoredThumb(message) || !addressOf(message, MediaType.thumb);

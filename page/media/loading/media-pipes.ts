@@ -63,11 +63,11 @@ export function sameFiles(message: Signal<RelayJson>): Signal<RelayJson> {
 
 function hasSameFiles(a: RelayJson, b: RelayJson): boolean {
   if (a.messageId !== b.messageId) return false;
+  // While a file is being prepared it gets its pictures one by one.
+  if (isUploadUnfinished(a) && (a.isThumbExists !== b.isThumbExists || a.preparation !== b.preparation)) return false;
   // The end of an upload brings addresses, but for the files that are shown already.
   if (isUploadUnfinished(a) && b.uploadStatus === 'completed') return true;
   if (isUploadUnfinished(a) !== isUploadUnfinished(b)) return false;
-  // While a file is being prepared it gets its pictures one by one.
-  if (isUploadUnfinished(a) && (a.isThumbExists !== b.isThumbExists || a.preparation !== b.preparation)) return false;
   return Object.values(MediaType).every((kind) => addressOf(a, kind) === addressOf(b, kind));
 }
 
