@@ -63,7 +63,8 @@ export class AttachmentPreparation {
   }
 
   private async pictureOf(original: File, path: string, signal: AbortSignal): Promise<Form> {
-    const converted = await this.convert('image', original, path, signal);
+    // The shell would only copy a JPEG, whose smaller copy may be there already.
+    const converted = original.type === 'image/jpeg' ? original : await this.convert('image', original, path, signal);
     const { picture, thumbnail, width, height } = await smallerCopyOf(converted, original.type);
     const isSmaller = picture.size < original.size || !SHOWN_EVERYWHERE.test(original.type);
     const file = isSmaller ? new File([picture], nameFor(original.name, picture.type), { type: picture.type }) : original;
