@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { AckPayload, RelayJson } from '@core/records';
 import { attachment, type AttachmentKind } from '../device/attachments';
 import { deletionOf, type Draft, editOf, inThreadOf, reactionTo } from '../device/drafts';
@@ -12,6 +13,8 @@ import type { Filler } from '../seed/fill';
 import { seeded } from '../seed/ids';
 import type { Services } from '../services';
 import type { HostileAct, Switch, SwitchName, SwitchValues } from './switches';
+
+const PATIENCE_MS = 2000;
 
 /** A person by link id; it acts on the phone unless `on` says otherwise. */
 interface Actor {
@@ -233,8 +236,11 @@ export class Commands {
     return on === 'desktop' ? (desktops.at(-1) ?? refuse(400, 'the person has no scripted desktop')) : device;
   }
 
+  /** What was written a moment ago may still be on its way to the phone. */
   async #messageOf({ person, messageId }: OnMessage): Promise<RelayJson> {
-    return (await this.#cast.person(person)).phone.history.find(messageId) ?? refuse(400, 'the phone holds no such message');
+    const { history } = (await this.#cast.person(person)).phone;
+    for (let wait = 0; wait < PATIENCE_MS && !history.find(messageId); wait += 10) await sleep(10);
+    return history.find(messageId) ?? refuse(400, 'the phone holds no such message');
   }
 
   async #follow(order: OnMessage, draftFor: (message: RelayJson) => Draft): Promise<RelayJson> {
