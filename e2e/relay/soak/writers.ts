@@ -166,7 +166,11 @@ export class Visitor extends Phone {
   async joinOrLeave(): Promise<void> {
     const [person, path] = this.isVisiting ? [dov, 'remove-group-member'] : [ana, 'add-group-member'];
     const order = { person, method: 'POST', path: `/v2/group/${path}/${design}`, body: { members: [dov] } };
+    const told = async () => (await this.control.publications(`${design}/events`)).length;
+    const toldBefore = await told();
     expect(await this.control.request(order)).toMatchObject({ status: 200 });
+    // Nobody writes or leaves so fast that the others hear of the entry afterwards.
+    await expect.poll(told).not.toBe(toldBefore);
     this.isVisiting = !this.isVisiting;
   }
 }
