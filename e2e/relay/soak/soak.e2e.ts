@@ -42,7 +42,8 @@ test('whatever goes wrong on the way, in the end all hold the same conversations
       for (const match of [userId, `${design}/events`, `${allHands}/ginbox`]) await control.switch('hold', true, { match });
     // Let go just before the end, which then comes in the middle of taking it in.
     if (isEnding) for (const match of [userId, `${design}/events`]) await control.switch('hold', true, { match });
-    talk.isVisitorAtRest = trouble === 'reversed';
+    // Their events are held for all, their messages only for the victim.
+    talk.isVisitorAtRest = isHeld || isEnding;
     for (let step = 0; step < STEPS_PER_ROUND; step++) {
       await talk.step();
       if (trouble === 'cut' && step % 3 === 0) await control.switch('cut', 'broker');
