@@ -1,4 +1,5 @@
 import { Injectable } from '@angular/core';
+import { startTableWorker } from './table-worker';
 import type { WorkerPort } from './worker-channel';
 
 /** What the database takes from the browser. Tests replace it: see `provideTestDatabase`. */
@@ -9,7 +10,7 @@ export class DbPlatform {
   }
 
   startTableWorker(): WorkerPort {
-    return new Worker(new URL('../worker/db.worker', import.meta.url), { type: 'module' });
+    return startTableWorker();
   }
 
   startSearchWorker(): WorkerPort {
