@@ -184,8 +184,8 @@ describe('the button for new messages', () => {
     const column = await Column.open(shared.page, weekend);
     await expect.poll(() => column.scrollTo('bottom').then(column.idsOnScreen)).toContain(ids.at(-1));
     await expectButtonToShowAll(column.root, cleo, ids);
-    await column.scrollTo('bottom');
-    await column.latestButton.waitFor({ state: 'detached' });
+    // What comes in below while one scrolls leaves the end further down.
+    await expect.poll(() => column.scrollTo('bottom').then(() => column.latestButton.count())).toBe(0);
   });
 
   test('does so in a thread', async () => {
