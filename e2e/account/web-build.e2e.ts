@@ -68,7 +68,8 @@ test('in a plain browser the user signs in by phone number, in one tab only', as
     expect(await row(page, 'Design').isVisible()).toBe(false);
     await page.goto(`${webUrl}auth/welcome`); // a bookmark from before the sign-in wipes nothing
     await row(page, 'Ben Ode').waitFor();
-    await page.reload();
+    await page.context().route(/worker-.*\.js$/, (route) => route.abort(), { times: 1 });
+    await page.reload(); // the database's worker is started anew when it could not be loaded
     await row(page, 'Ben Ode').waitFor();
     expect(page.url()).toBe(`${webUrl}velmora`);
 

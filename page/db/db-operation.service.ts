@@ -26,7 +26,7 @@ import { ReactionTable } from './tables/messages/reaction.table';
 import { SearchIndexTable } from './tables/messages/search-index.table';
 import { ThreadTable } from './tables/messages/thread.table';
 
-/** The one entry to the local database. Creating it costs nothing: the worker starts at the first request. */
+/** The one entry to the local database. Creating it costs nothing. */
 @Injectable({ providedIn: 'root' })
 export class DbOperationService {
   private readonly loggerService = inject(LoggerService);
