@@ -1,8 +1,3 @@
-const formatDayLabel = localFormat({ weekday: 'short', month: 'short', day: 'numeric', year: 'numeric' });
-const formatShortDate = localFormat({ month: 'short', day: '2-digit', year: 'numeric' });
-const formatDay = localFormat({ month: 'short', day: 'numeric' });
-const formatClock = localFormat({ timeStyle: 'short' });
-
 /** Both times fall on one day of the local calendar. */
 export function isSameDateAs(a: number | Date, b: number | Date): boolean {
   return new Date(a).setHours(0, 0, 0, 0) === new Date(b).setHours(0, 0, 0, 0);
@@ -22,17 +17,22 @@ export function isYesterday(time: number | undefined): boolean {
 export function getWeekDateFromEpochTime(time: number): string {
   if (isToday(time)) return 'Today';
   if (isYesterday(time)) return 'Yesterday';
-  return formatDayLabel(time);
+  const date = dayOf(time);
+  return date ? `${date.weekday}, ${date.month} ${Number(date.day)}, ${date.year}` : '';
 }
 
 /** "Mar 05, 2026"; empty for what is no time. */
 export function getShortDate(time: number): string {
-  return formatShortDate(time);
+  const date = dayOf(time);
+  return date ? `${date.month} ${date.day}, ${date.year}` : '';
 }
 
 /** "9:05 AM"; empty for what is no time. */
 export function getClockTime(time: number): string {
-  return formatClock(time).replace(/\s/, ' ');
+  const date = new Date(time);
+  const hours = date.getHours();
+  const minutes = String(date.getMinutes()).padStart(2, '0');
+  return Number.isNaN(hours) ? '' : `${hours % 12 || 12}:${minutes} ${hours < 12 ? 'AM' : 'PM'}`;
 }
 
 /** "04:07", from an hour on "01:04:07"; empty for what is no duration. */
@@ -52,17 +52,17 @@ export function getEpochTimeFromGMT(time: string): number {
 export function customDate(time: number): string {
   if (isToday(time)) return getClockTime(time);
   if (isYesterday(time)) return 'Yesterday';
-  const year = new Date(time).getFullYear();
-  if (Number.isNaN(year)) return '';
-  return year === new Date().getFullYear() ? formatDay(time) : `${formatDay(time)} ${year}`;
+  const date = dayOf(time);
+  if (!date) return '';
+  const isThisYear = date.year === dayOf(Date.now())?.year;
+  return `${date.month} ${Number(date.day)}${isThisYear ? '' : ` ${date.year}`}`;
 }
 
-/** A formatter keeps the zone it was made in, and the computer may travel: so this one is given the local clock's reading as UTC. */
-function localFormat(options: Intl.DateTimeFormatOptions): (time: number) => string {
-  const formatter = new Intl.DateTimeFormat('en-US', { ...options, timeZone: 'UTC' });
-  return (time) => {
-    const moment = new Date(time);
-    const reading = new Date(moment.getTime() - moment.getTimezoneOffset() * 60_000);
-    return Number.isNaN(reading.getTime()) ? '' : formatter.format(reading);
-  };
+/**
+ * The language itself names days and months in English, by the computer's present zone. `Intl` would take 20 ms of each start to
+ * get ready. Nothing for what is no time.
+ */
+function dayOf(time: number): { weekday: string; month: string; day: string; year: string } | undefined {
+  const [weekday, month, day, year] = new Date(time).toDateString().split(' ');
+  return year ? { weekday, month, day, year } : undefined;
 }
