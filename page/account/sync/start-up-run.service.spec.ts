@@ -46,6 +46,7 @@ function setUp(failures: Record<string, number> = {}) {
   auth.beginSession({ access_token: 'access', refresh_token: 'refresh', user_id: 'ana-desk' });
   const hasAccess = vi.spyOn(auth, 'isAllMqttFieldsAvailable').mockReturnValue(true);
   vi.spyOn(db, 'versions').mockImplementation(async () => ({
+    hasOldFormat: false,
     installed: await db.versionTable.getInstalledDbVersion(),
     expected: 8,
   }));

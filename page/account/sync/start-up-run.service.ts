@@ -66,7 +66,7 @@ export class StartUpRun {
     // What is stored is read while the back end is asked.
     () =>
       Promise.all([
-        this.inOrder([() => this.renewTokens(), () => this.completeRegistration()]),
+        this.inOrder([() => this.appInfo.requestAppInfoFromShell(), () => this.renewTokens(), () => this.completeRegistration()]),
         this.inOrder([() => this.migrateDatabase(), () => this.resynchronisation.carryOut(), () => this.loadWhatIsStored()]),
       ]),
     () => this.offerUpdate(),
@@ -102,14 +102,13 @@ export class StartUpRun {
   }
 
   /** Shows "Initializing..." over an empty bar. */
-  private async prepare(): Promise<void> {
+  private prepare(): void {
     this.users.setCurrentUserId(this.auth.getUserId() ?? '');
     this.progress.progressValue.set(0);
     this.progress.currentOnGoingOperationMsg.set('Initializing...');
     this.shellBridge.bridge.send('log-cleanup', {});
     // This rejects once more where the answer is needed.
     void this.signalManager.hasIdentity().catch(() => undefined);
-    await this.appInfo.requestAppInfoFromShell();
   }
 
   /** Needs the back end. When that refuses the session, the interceptor logs the device out. */

@@ -1,5 +1,5 @@
 import { Injectable } from '@angular/core';
-import { startTableWorker } from './table-worker';
+import { type TableChannel, tableChannel } from './table-channel';
 import type { WorkerPort } from './worker-channel';
 
 /** What the database takes from the browser. Tests replace it: see `provideTestDatabase`. */
@@ -9,8 +9,8 @@ export class DbPlatform {
     return indexedDB;
   }
 
-  startTableWorker(): WorkerPort {
-    return startTableWorker();
+  get tables(): TableChannel {
+    return tableChannel;
   }
 
   startSearchWorker(): WorkerPort {

@@ -3,7 +3,6 @@ import { Subject } from 'rxjs';
 import { DatabaseDeletedError } from '../db-errors';
 import type { DbRequest } from '../worker/operations';
 import { DbPlatform } from './db-platform';
-import { WorkerChannel } from './worker-channel';
 
 export interface WriteFailure {
   isDiskFull: boolean;
@@ -12,8 +11,7 @@ export interface WriteFailure {
 /** What all tables share: the worker that serves them, and the report of failed writes. */
 @Injectable({ providedIn: 'root' })
 export class DbWorker {
-  private readonly platform = inject(DbPlatform);
-  private readonly channel = new WorkerChannel<DbRequest>(() => this.platform.startTableWorker());
+  private readonly channel = inject(DbPlatform).tables;
 
   readonly writeFailed$ = new Subject<WriteFailure>();
   /** The worker was stopped: whatever was derived from the database is void. */

@@ -17,6 +17,8 @@ const NOT_REQUIRED = 'db migration not required';
 const COMPLETED = 'DB migration completed';
 
 export interface DataVersions {
+  /** There are databases from before this one. */
+  hasOldFormat: boolean;
   /** 0 for an empty store. */
   installed: number;
   /** By this build, as its own update descriptor says. */
@@ -55,8 +57,12 @@ export class DataMigrations {
   ) {}
 
   async versions(): Promise<DataVersions> {
-    const [installed, expected] = await Promise.all([this.versionTable.getInstalledDbVersion(), this.expectedVersion()]);
-    return { installed, expected };
+    const [installed, expected, hasOldFormat] = await Promise.all([
+      this.versionTable.getInstalledDbVersion(),
+      this.expectedVersion(),
+      this.oldDatabases.exist(),
+    ]);
+    return { installed, expected, hasOldFormat };
   }
 
   private async expectedVersion(): Promise<number> {
@@ -69,7 +75,7 @@ export class DataMigrations {
 
   async perform(known?: DataVersions): Promise<string> {
     try {
-      const [{ installed, expected }, hasOldFormat] = await Promise.all([known ?? this.versions(), this.oldDatabases.exist()]);
+      const { installed, expected, hasOldFormat } = known ?? (await this.versions());
       this.loggerService.log('DbMigrationService:- prevDbVersion', installed);
       return await this.migrate(hasOldFormat ? 0 : installed, expected);
     } catch (error) {

@@ -11,7 +11,7 @@ import { UserState } from '@core/state/user-state';
 import { getConversationStoreCompleted, getLastMediaDeleteTime, setConversationStoreCompleted } from '@core/device/stored-keys';
 import { DbOperationService } from '../db-operation.service';
 import { testMessage } from '../testing/rows';
-import { provideTestDatabase } from '../testing/test-database';
+import { provideTestDatabase, TestDatabase } from '../testing/test-database';
 
 const ids = (rows: { id: string }[] | null) => rows?.map(({ id }) => id);
 const status = (messageId: string, linkId: string, state: MessageStatus, conversation = 'chat') =>
@@ -112,6 +112,24 @@ describe('the tables', () => {
     setConversationStoreCompleted(true);
     await db.conversationTable.clear();
     expect(getConversationStoreCompleted()).toBe(false);
+  });
+
+  it('give what was read ahead, unless something was written or deleted since', async () => {
+    const { conversationTable } = db;
+    const { tables } = TestBed.inject(TestDatabase);
+    const listed = async () => ids(await conversationTable.getAllConversation());
+    await conversationTable.save({ id: 'first' });
+    tables.readAhead();
+    expect(await listed()).toEqual(['first']);
+
+    tables.readAhead();
+    await conversationTable.save({ id: 'second' });
+    expect(await listed()).toEqual(['first', 'second']);
+
+    tables.readAhead();
+    await db.versionTable.getInstalledDbVersion();
+    await db.clearAllTables();
+    expect(await listed()).toEqual([]);
   });
 
   it('find users by phone and by person', async () => {

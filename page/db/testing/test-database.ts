@@ -2,6 +2,7 @@ import { DestroyRef, inject, type Provider } from '@angular/core';
 import { IDBFactory, IDBKeyRange } from 'fake-indexeddb';
 import { DbPlatform } from '../channel/db-platform';
 import { type Call, serve, type ServingPort } from '../channel/serve';
+import { TableChannel } from '../channel/table-channel';
 import type { WorkerPort } from '../channel/worker-channel';
 import { createSearchServer } from '../search/search-operations';
 import { AppDatabase } from '../worker/app-database';
@@ -21,6 +22,7 @@ export function provideTestDatabase(indexedDB: IDBFactory = new IDBFactory()): P
 }
 
 export class TestDatabase implements DbPlatform {
+  readonly tables = new TableChannel(() => this.startTableWorker());
   private readonly workers: WorkerPort[] = [];
 
   /** Requests for which this answers true fail as on a full disk. */
@@ -30,7 +32,7 @@ export class TestDatabase implements DbPlatform {
     inject(DestroyRef).onDestroy(() => this.workers.forEach((worker) => worker.terminate()));
   }
 
-  startTableWorker(): WorkerPort {
+  private startTableWorker(): WorkerPort {
     return this.startWorker<DbRequest>((db) => {
       const server = createDbServer(db);
       return (request) =>

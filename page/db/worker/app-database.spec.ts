@@ -3,7 +3,34 @@ import { IDBFactory, IDBKeyRange } from 'fake-indexeddb';
 import { MessageContentType, QuoteType, type ReactionRecord, type RelayJson, type ThreadRecord } from '@core/records';
 import { DATABASE_NAME, TableName } from '../stores';
 import { testMessage } from '../testing/rows';
-import { AppDatabase, SCHEMA_VERSIONS } from './app-database';
+import { AppDatabase } from './app-database';
+
+/** What each version brought. */
+const FORMER_SCHEMAS: Record<number, Record<string, string>> = {
+  2: {
+    messages: 'messageId, sortingId',
+    conversations: 'id',
+    contacts: 'id',
+    users: 'id',
+    medias: 'id, sortingId',
+    versions: 'id',
+    downloads: 'id',
+    msgStatus: 'id, [messageId+messageStatus], [conversationRefId+userId+messageStatus]',
+    pendingTasks: 'id',
+    signalStore: 'id',
+    reactions: 'id, sourceMsgId',
+    threads: 'id, sortingId',
+  },
+  3: { messages: 'messageId, sortingId, orderId' },
+  4: { msgStatus: 'id, [messageId+messageStatus], [conversationRefId+userId+messageStatus], [userId+messageStatus]' },
+  5: { teams: 'id' },
+  6: { teamMembers: 'id, teamId, memberLinkId' },
+  7: { searchIndex: 'id, conversationRefId, key' },
+  8: { searchIndex: 'id, messageId, conversationRefId, key' },
+  9: { threads: 'id, sortingId, modifiedAt' },
+  10: { conversationLabels: 'id, conversationRefId, label' },
+  11: { conversationLabels: 'id, conversationRefId, messageId, label' },
+};
 
 describe('AppDatabase', () => {
   let db: AppDatabase;
@@ -25,7 +52,7 @@ describe('AppDatabase', () => {
     'upgrades schema %i with its rows untouched and found by the new indexes',
     async (version) => {
       const old = new Dexie(DATABASE_NAME, platform);
-      for (let step = 2; step <= version; step++) old.version(step).stores(SCHEMA_VERSIONS[step]);
+      for (let step = 2; step <= version; step++) old.version(step).stores(FORMER_SCHEMAS[step]);
       const message = testMessage(1, { orderId: '1_1' });
       await old.table('messages').put(message);
       await old.table('msgStatus').put({ id: 's', userId: 'me', messageStatus: 2 });

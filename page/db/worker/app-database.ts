@@ -2,33 +2,28 @@ import { Dexie, type DexieOptions, type Table } from 'dexie';
 import { DATABASE_NAME, type Rows, TableName } from '../stores';
 import { UPDATE_HOOKS } from './update-hooks';
 
-/** What each version adds or indexes anew; the primary key stands first. An upgrade never changes rows. */
-export const SCHEMA_VERSIONS: Record<number, Partial<Record<keyof Rows, string>>> = {
-  2: {
-    messages: 'messageId, sortingId',
-    conversations: 'id',
-    contacts: 'id',
-    users: 'id',
-    medias: 'id, sortingId',
-    versions: 'id',
-    downloads: 'id',
-    msgStatus: 'id, [messageId+messageStatus], [conversationRefId+userId+messageStatus]',
-    pendingTasks: 'id',
-    signalStore: 'id',
-    reactions: 'id, sourceMsgId',
-    threads: 'id, sortingId',
-  },
-  3: { messages: 'messageId, sortingId, orderId' },
-  4: { msgStatus: 'id, [messageId+messageStatus], [conversationRefId+userId+messageStatus], [userId+messageStatus]' },
-  5: { teams: 'id' },
-  6: { teamMembers: 'id, teamId, memberLinkId' },
-  7: { searchIndex: 'id, conversationRefId, key' },
-  8: { searchIndex: 'id, messageId, conversationRefId, key' },
-  9: { threads: 'id, sortingId, modifiedAt' },
-  10: { conversationLabels: 'id, conversationRefId, label' },
-  11: { conversationLabels: 'id, conversationRefId, messageId, label' },
-  12: { drafts: 'id' },
+/** The primary key and the indexes of each store. A database of an older version is given what it lacks; its rows stay as they are. */
+const SCHEMA: Record<keyof Rows, string> = {
+  messages: 'messageId, sortingId, orderId',
+  conversations: 'id',
+  contacts: 'id',
+  users: 'id',
+  medias: 'id, sortingId',
+  versions: 'id',
+  downloads: 'id',
+  msgStatus: 'id, [messageId+messageStatus], [conversationRefId+userId+messageStatus], [userId+messageStatus]',
+  pendingTasks: 'id',
+  signalStore: 'id',
+  reactions: 'id, sourceMsgId',
+  threads: 'id, sortingId, modifiedAt',
+  teams: 'id',
+  teamMembers: 'id, teamId, memberLinkId',
+  searchIndex: 'id, messageId, conversationRefId, key',
+  conversationLabels: 'id, conversationRefId, messageId, label',
+  drafts: 'id',
 };
+/** Rises with every change of the schema. */
+const SCHEMA_VERSION = 12;
 
 /** One connection to the database. Rows that may exist already are written with `putRows` or `updateRow`, which run the hooks. */
 export class AppDatabase extends Dexie {
@@ -47,7 +42,7 @@ export class AppDatabase extends Dexie {
 
   constructor(options: DexieOptions = {}) {
     super(DATABASE_NAME, { ...options, cache: 'disabled' });
-    for (const [version, stores] of Object.entries(SCHEMA_VERSIONS)) this.version(Number(version)).stores(stores);
+    this.version(SCHEMA_VERSION).stores(SCHEMA);
     // Nobody uses live queries, for whose sake every write would be broadcast to all other workers.
     this.unuse({ stack: 'dbcore', name: 'Observability' });
     this.use({
