@@ -1,4 +1,4 @@
-import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
+import { afterNextRender, ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
 import { ChatLayout, ChatThreadInfoList, shows, TOTAL_COLUMN_SIZE } from '@core/columns';
 import { FileDownloadService, ToastDisplayService, UploadBatches } from '@media';
 import { ColumnCell } from './columns/column-cell';
@@ -81,6 +81,8 @@ export class VelmoraPage {
   protected readonly sidebarPercent = computed(() => (100 * this.columns.conversationListColumnSize()) / TOTAL_COLUMN_SIZE);
 
   constructor() {
+    // The list stands before the editor and all else that conversations need is loaded.
+    afterNextRender(() => void import('@chat-thread'));
     inject(ChatLayout).restore();
     inject(PageInput);
     inject(SidePanels);

@@ -1,9 +1,8 @@
 import { ElementRef, inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
-import { isInTextEntry, KeyDispatcher, KeyRank } from '@core/keyboard';
+import { isArrowShortcut, isCloseShortcut, isInTextEntry, KeyDispatcher, KeyRank } from '@core/keyboard';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { Overlays } from '@ui/overlays';
-import { isArrowShortcut, isCloseShortcut } from './column-shortcuts';
 import { ChatThreadState, ColumnActions, ColumnScroll, MessageHighlights, MessageWalk, MessageWindow } from './core';
 import { ThreadNavigation, ThreadReturn } from './navigation';
 

@@ -1,4 +1,2 @@
 /** What the page may use of the chat column. */
 export { ChatThreadComponent } from './chat-thread.component';
-export { ChatType } from './core';
-export { isCloseShortcut } from './column-shortcuts';

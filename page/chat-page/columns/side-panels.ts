@@ -1,6 +1,5 @@
 import { Injectable, Injector, afterNextRender, inject } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
-import { isCloseShortcut } from '@chat-thread';
 import {
   type ChatColumn,
   ChatThreadInfoList,
@@ -12,7 +11,7 @@ import {
 } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
-import { KeyDispatcher, KeyRank } from '@core/keyboard';
+import { isCloseShortcut, KeyDispatcher, KeyRank } from '@core/keyboard';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { DataShareService } from '@core/state/data-share.service';
 import { ExtraOverlayRegistry } from '@core/state/extra-overlay-registry';

@@ -1,9 +1,9 @@
 import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
+import { closeShortcutLabel } from '@core/keyboard';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { ColumnSwitches } from '@message-actions/conversation-menu';
 import { type Switch, SwitchStrip } from '@ui/switch-strip';
 import { closeOutline } from 'ionicons/icons';
-import { closeShortcutLabel } from '../column-shortcuts';
 import { ChatThreadState } from '../core';
 import { ColumnPreferences, ThreadNavigation } from '../navigation';
 

@@ -1,9 +1,9 @@
 import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
+import { arrowShortcutLabel } from '@core/keyboard';
 import { Avatar } from '@ui/avatar';
 import { IconButton } from '@ui/icon-button';
 import { InfoTickerComponent } from '@ui/info-ticker/info-ticker.component';
 import { arrowBackOutline, returnUpBackOutline } from 'ionicons/icons';
-import { arrowShortcutLabel } from '../column-shortcuts';
 import { ChatThreadState } from '../core';
 import { ThreadReturn } from '../navigation';
 import { HeaderItems } from './header-items';

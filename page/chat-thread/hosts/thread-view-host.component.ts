@@ -2,8 +2,8 @@ import { ChangeDetectionStrategy, Component, input, output } from '@angular/core
 import type { Conversation } from '@core/conversations/conversation';
 import type { RelayJson } from '@core/records';
 import type { ThreadOpenRequest } from '@core/state/thread-views';
-import type { ThreadShell } from '../core';
-import { ChatThreadComponent, ChatType } from '@chat-thread';
+import { ChatThreadComponent } from '@chat-thread';
+import { ChatType, type ThreadShell } from '../core';
 
 /** Holds the view of one thread, so that it can be made, and moved, outside any template. */
 @Component({
@@ -12,14 +12,16 @@ import { ChatThreadComponent, ChatType } from '@chat-thread';
   imports: [ChatThreadComponent],
   host: { class: 'thread-view-host', '[attr.data-thread-shell]': 'shell()' },
   template: `
-    <chat-thread
-      [chatType]="chatTypeOf(root())"
-      [currentSelectedConversation]="conversation()"
-      [currentThreadRootMessage]="root()"
-      [threadShell]="shell()"
-      (updateUiInfoOnMessageRepliesClick)="updateUiInfoOnMessageRepliesClick.emit($event)"
-      (updateUiInfoOnThirdColClose)="updateUiInfoOnThirdColClose.emit()"
-    />
+    @defer (on immediate) {
+      <chat-thread
+        [chatType]="chatTypeOf(root())"
+        [currentSelectedConversation]="conversation()"
+        [currentThreadRootMessage]="root()"
+        [threadShell]="shell()"
+        (updateUiInfoOnMessageRepliesClick)="updateUiInfoOnMessageRepliesClick.emit($event)"
+        (updateUiInfoOnThirdColClose)="updateUiInfoOnThirdColClose.emit()"
+      />
+    }
   `,
   styles: `
     :host {

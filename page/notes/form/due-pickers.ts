@@ -8,6 +8,7 @@ import {
   input,
   viewChild,
 } from '@angular/core';
+import { provideNativeDateAdapter } from '@angular/material/core';
 import { MatCalendar } from '@angular/material/datepicker';
 import { getClockTime } from '@core/utils/dates';
 import { OverlayHandle } from '@ui/overlays';
@@ -25,6 +26,7 @@ const USUAL_TIME: TimeOfDay = { hours: 9, minutes: 0 };
   selector: 'app-day-picker',
   changeDetection: ChangeDetectionStrategy.OnPush,
   imports: [MatCalendar],
+  providers: [provideNativeDateAdapter()],
   host: { class: 'vm-popover' },
   styles: ':host { width: 296px; height: 354px; padding: var(--vm-2); }',
   template: '<mat-calendar [selected]="value()" [startAt]="value()" (selectedChange)="overlay.dismiss($event ?? undefined)" />',

@@ -1,4 +1,4 @@
-import { isMacPlatform } from '@core/device/platform';
+import { isMacPlatform } from '../device/platform';
 
 /** A browser keeps Ctrl+W for its tabs, so there the shortcut takes Alt as well. */
 export function closeShortcutLabel(isInShell: boolean): string {
