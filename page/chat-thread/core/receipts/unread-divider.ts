@@ -56,6 +56,7 @@ export class UnreadDivider {
 
   /** Attachments aside. What was marked as unread stays so on screen. */
   firstUnreadOffScreen(exceptId = ''): string | null {
+    if (this.unreadIds().size === 0) return null; // nothing to measure
     const idsInView = this.scroll.rowsInView().map(({ messageId }) => messageId);
     const idsOnScreen = idsInView.filter((messageId) => this.scroll.showsBubbleOf(messageId));
     return this.firstUnreadId([exceptId, ...idsOnScreen, ...this.attachmentIds()]);
