@@ -79,8 +79,17 @@ export class Program {
 
   /** Also after `stop` or `kill`, on the same folders. */
   async start(link?: string): Promise<Page> {
-    const shell = this.spawn(link);
+    const shell = this.launch(link);
     return this.attach(() => shell.exitCode !== null || shell.signalCode !== null);
+  }
+
+  /** The process alone, with nobody attached to its window. */
+  launch(link?: string): ChildProcess {
+    const main = resolve(this.options.appFolder ?? 'dist/shell', 'main.js');
+    const standIn = ['--require', resolve('dist/electron-stand-in/register.cjs')];
+    const shell = spawn(process.execPath, [...standIn, main, ...(link ? [link] : [])], { env: this.env });
+    for (const stream of [shell.stdout, shell.stderr]) stream.on('data', (text: Buffer) => (this.output += text.toString()));
+    return shell;
   }
 
   /** Attaches to a process that someone else starts: the launcher, or the program itself when it restarts. */
@@ -151,7 +160,7 @@ export class Program {
 
   /** Starts the program once more on the same data folder, which hands the link over. Gives that start's exit code. */
   async secondStart(link?: string): Promise<number | null> {
-    const [code] = (await once(this.spawn(link), 'exit')) as [number | null];
+    const [code] = (await once(this.launch(link), 'exit')) as [number | null];
     return code;
   }
 
@@ -196,14 +205,6 @@ export class Program {
 
   private processes(): number[] {
     return [this.pid ?? [], processesMentioning(this.dataFolder)].flat();
-  }
-
-  private spawn(link?: string): ChildProcess {
-    const main = resolve(this.options.appFolder ?? 'dist/shell', 'main.js');
-    const standIn = ['--require', resolve('dist/electron-stand-in/register.cjs')];
-    const shell = spawn(process.execPath, [...standIn, main, ...(link ? [link] : [])], { env: this.env });
-    for (const stream of [shell.stdout, shell.stderr]) stream.on('data', (text: Buffer) => (this.output += text.toString()));
-    return shell;
   }
 }
 
