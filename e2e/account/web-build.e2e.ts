@@ -54,8 +54,11 @@ test('in a plain browser the user signs in by phone number, in one tab only', as
     ]);
     const isOpenElsewhere = (tab: Page) => tab.getByText('Velmora is already open in another tab').waitFor();
     await isOpenElsewhere(secondTab);
+    await control.write({ from: seeded.cleo, to: seeded.ana, text: 'Only the first tab hears this' });
+    const hearsCleo = (tab: Page) => row(tab, 'Cleo Marsh').getByText('Only the first tab hears this').waitFor();
+    await hearsCleo(page);
     await page.goto('about:blank'); // the one that waits takes over
-    await row(secondTab, 'Ben Ode').waitFor();
+    await hearsCleo(secondTab);
     await page.goto(webUrl);
     await isOpenElsewhere(page);
     await secondTab.close();

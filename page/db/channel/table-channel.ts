@@ -6,12 +6,15 @@ import { WorkerChannel } from './worker-channel';
 export class TableChannel extends WorkerChannel<DbRequest> {
   private readonly rowsAhead = new Map<TableName, Promise<unknown>>();
 
-  /** Asks for what every start reads, so that it comes while the page's script is still being loaded. */
+  /**
+   * Asks for what every start reads, so that it comes while the page's script is still being loaded. Only for a page that nobody
+   * else can write beside.
+   */
   readAhead(): void {
     for (const dbName of [TableName.userDB, TableName.conversationDB]) {
       const rows = super.send({ operationType: 'getAll', dbName });
-      rows.catch(() => undefined); // whoever asks for them tries again
       this.rowsAhead.set(dbName, rows);
+      rows.catch(() => this.rowsAhead.delete(dbName)); // whoever asks for them then tries again
     }
   }
 
@@ -20,7 +23,7 @@ export class TableChannel extends WorkerChannel<DbRequest> {
     const rows = operationType === 'getAll' && this.rowsAhead.get(dbName);
     if (rows) {
       this.rowsAhead.delete(dbName);
-      return rows.catch(() => super.send(request));
+      return rows;
     }
     const isRead = operationType === 'get' || operationType === 'getAll';
     if (!isRead) this.rowsAhead.clear(); // it may write, to other tables too

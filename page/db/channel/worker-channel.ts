@@ -27,6 +27,11 @@ export class WorkerChannel<Request> {
     return !!this.worker;
   }
 
+  /** Has the worker ready for the first request. */
+  begin(): void {
+    this.worker ??= this.start();
+  }
+
   send(request: Request): Promise<unknown> {
     return new Promise((resolve, reject) => {
       const id = ++this.lastId;

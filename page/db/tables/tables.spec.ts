@@ -9,6 +9,7 @@ import {
 } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { getConversationStoreCompleted, getLastMediaDeleteTime, setConversationStoreCompleted } from '@core/device/stored-keys';
+import { DatabaseDeletedError } from '../db-errors';
 import { DbOperationService } from '../db-operation.service';
 import { testMessage } from '../testing/rows';
 import { provideTestDatabase, TestDatabase } from '../testing/test-database';
@@ -130,6 +131,10 @@ describe('the tables', () => {
     await db.versionTable.getInstalledDbVersion();
     await db.clearAllTables();
     expect(await listed()).toEqual([]);
+
+    tables.readAhead();
+    const cutOff = listed();
+    await Promise.all([db.clearAllTables(), expect(cutOff).rejects.toThrow(DatabaseDeletedError)]);
   });
 
   it('find users by phone and by person', async () => {
