@@ -59,6 +59,7 @@ test('keys, buttons and pastes make the Markdown that the peer gets', async () =
     [`\`\`\`${next}f(y)`, '```\nf(y)\n```'],
     ['a:-) `b :) *c* d` <3', 'a🙂 `b :) *c* d` ❤️'],
     ['/* a */ b /* c */ *.* it`s 5 o`clock', '/* a */ b /* c */ *.* it`s 5 o`clock'],
+    ['one{Shift+Enter}two x{Control+Backspace}{Control+Home}{Control+ArrowRight}!{Control+End}?', 'one!\ntwo ?'],
     ['@cle{Enter}{Backspace}{Backspace}@{ArrowDown}{ArrowUp}{Tab}hi', `@[${ben}] hi`],
   ]) {
     await press(keys);
