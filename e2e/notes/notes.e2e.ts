@@ -114,13 +114,29 @@ it('lets a task be toggled and edited at the top of its thread, for every member
     .poll(() => cleosCopyOf(task))
     .toMatchObject({ title: 'Book the ferry', details: 'For four, from **six**. Bring towels.' });
 
+  // And so is what both have written into the same list.
+  const rewrite = async (details: string) => {
+    const contentJson = { ...(await cleosCopyOf(task)), details };
+    await backend.control.write({ from: ben, to: design, text: '', fields: editOf(edit, { contentJson }) });
+    await column.row('Book the ferry').getByText(details.split('- ').at(-1)!).waitFor();
+  };
+  await rewrite('- Bread');
+  await description(hero()).click();
+  await press('Control+End');
+  await press('Enter');
+  await type('Cheese');
+  await rewrite('- Bread\n- Wine');
+  await press('Escape');
+  await expect.poll(async () => (await cleosCopyOf(task)).details).toBe('*   Bread\n*   Wine\n*   Cheese');
+  await description(hero()).getByText('Wine').waitFor();
+
   // Escape has only left the editor. What is typed when the thread closes is saved too.
   await description(hero()).click();
   await press('Control+End');
   await type(' And hats.');
   await press('Control+w');
   await hero().waitFor({ state: 'detached' });
-  await expect.poll(async () => (await cleosCopyOf(task)).details).toMatch(/towels\. And hats\.$/);
+  await expect.poll(async () => (await cleosCopyOf(task)).details).toMatch(/Cheese And hats\.$/);
   await column.row('Book the ferry').locator('app-note-kind.is-done').waitFor();
 });
 

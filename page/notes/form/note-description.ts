@@ -18,6 +18,7 @@ import type { EditorHost, MentionSuggestions, TextFormat } from '@ui/editor/edit
 import { FormatBar } from '@ui/editor/format-bar';
 import { MentionList } from '@ui/editor/mention-list';
 import { RichEditor } from '@ui/editor/rich-editor';
+import { mergeLines } from './merge-lines';
 
 /** Kept free above and below the caret: two lines' worth. */
 const CLEARANCE_PX = 28;
@@ -44,7 +45,7 @@ const CLEARANCE_PX = 28;
   `,
 })
 export class NoteDescription implements OnDestroy {
-  /** Markdown. A new value never replaces text that was typed and is not reported yet. */
+  /** Markdown. A new value that comes while text is being typed is joined with it when that is reported. */
   readonly details = input.required<string>();
   readonly conversation = input.required<Conversation>();
   /** The new text, when the keyboard has left it or `report` is called. */
@@ -60,9 +61,11 @@ export class NoteDescription implements OnDestroy {
   protected readonly activeFormats = signal<TextFormat[]>([]);
   protected readonly suggestions = signal<MentionSuggestions | null>(null);
   protected readonly listPlace = signal<Record<string, string>>({});
-  private readonly isDirty = signal(false);
+  private isDirty = false;
   /** What the editor made of the last value. It may be spelt differently from that, and is no change. */
   private lastValue = '';
+  /** What somebody else has made of the text since the typing began. */
+  private arrived: string | null = null;
 
   private readonly field = this.element.ownerDocument.createElement('div');
   protected readonly editor = new RichEditor(this.field, this.host());
@@ -71,7 +74,9 @@ export class NoteDescription implements OnDestroy {
     effect(() => this.mount().nativeElement.append(this.field));
     effect(() => {
       const details = this.details();
-      if (!this.isDirty() && details !== this.lastValue) untracked(() => this.load(details));
+      const isNews = details !== this.lastValue;
+      if (this.isDirty) this.arrived = isNews ? details : null;
+      else if (isNews) untracked(() => this.load(details));
     });
   }
 
@@ -83,15 +88,23 @@ export class NoteDescription implements OnDestroy {
 
   /** What is not reported yet. */
   typed(): string | undefined {
-    return this.isDirty() ? this.editor.getMarkdown() : undefined;
+    return this.isDirty ? this.editor.getMarkdown() : undefined;
   }
 
   report(): void {
-    if (!this.isDirty()) return;
-    const [before, markdown] = [this.lastValue, this.editor.getMarkdown()];
-    this.lastValue = markdown;
-    this.isDirty.set(false);
-    if (markdown !== before) this.changed.emit(markdown);
+    if (!this.isDirty) return;
+    const [before, typed, arrived] = [this.lastValue, this.editor.getMarkdown(), this.arrived];
+    this.isDirty = false;
+    this.arrived = null;
+    if (arrived === null) {
+      this.lastValue = typed;
+      if (typed !== before) this.changed.emit(typed);
+      return;
+    }
+    // The host gives the joined text back, and so it comes into the editor.
+    this.load(arrived);
+    const joined = mergeLines(before, this.lastValue, typed);
+    if (joined !== this.lastValue) this.changed.emit(joined);
   }
 
   protected onFocusOut({ relatedTarget }: FocusEvent): void {
@@ -122,7 +135,7 @@ export class NoteDescription implements OnDestroy {
       placeholder: 'Add description',
       getFeedItems: (query) => this.entries.mentionable(this.people.membersOf(this.conversation()), query),
       nameOf: (id) => this.users.getMentionName(id),
-      onChange: () => this.isDirty.set(true),
+      onChange: () => (this.isDirty = true),
       revealCaret: () => this.revealCaret(),
       onFormats: (formats) => this.activeFormats.set(formats),
       onSuggestions: (suggestions) => {
