@@ -11,7 +11,7 @@ import { attach, editorOf, send, write } from '../support/composer';
 import type { Program } from '../support/program';
 import { seeded, shareSignedIn, startSignedIn } from '../support/signed-in';
 
-const { ana, ben, cleo } = seeded;
+const { allHands, ana, ben, cleo } = seeded;
 const shared = shareSignedIn({ backend: { manner: 'receives' } });
 let column: Column;
 /** Ana's second desktop. */
@@ -299,6 +299,29 @@ test('an upload ends with its chat, and none goes to somebody blocked', async ()
   await desktop.page.getByRole('button', { name: 'Yes' }).click();
   await confirmAlert("Couldn't upload file blocked.bin");
   expect([await backend.control.received({ person: cleo }), await arrived(0)]).toEqual([[], []]);
+});
+
+test('where a thread is the one way to answer, it is offered under what the others have got', async () => {
+  const { control } = shared.backend;
+  const setAccess = (access_preset: string) =>
+    control.request({ person: cleo, method: 'PUT', path: `/v2/group/${allHands}`, body: { access_preset } });
+  column = await Column.open(shared.desktop.page, allHands);
+  await send(column.root, 'My part');
+  await control.switch('file', 'stalled-upload');
+  await attach(column.root, onDisk('part.bin', 'mine'));
+  await send(column.root, '');
+  const file = column.rows.filter({ hasText: 'part.bin' });
+  await button(file, 'Stop upload').waitFor();
+
+  await setAccess('restricted');
+  const answer = { name: 'Open replies: Reply' };
+  await column.row('My part').getByRole('button', answer).waitFor();
+  expect(await file.getByRole('button', answer).count()).toBe(0);
+  await button(file, 'Stop upload').click();
+  await button(file, 'Not sent. Try again').waitFor();
+  expect(await file.getByRole('button', answer).count()).toBe(0);
+  await discard('part.bin');
+  await setAccess('');
 });
 
 /** By way of its menu, before others have got it. */

@@ -16,6 +16,7 @@ import {
   MessageWindow,
   shouldDisableContextMenu,
   shouldDisableMessageInfo,
+  shouldDisableReplyInThread,
 } from '../../core';
 import { MessageResponses } from '../message-responses';
 import { BubbleContent } from './bubble-content';
@@ -86,11 +87,12 @@ export class MessageBubble {
     return this.isRoot() ? '' : this.parts().threadTitle;
   }
 
-  /** Where only admins may write, a thread is the one way to answer, and so it is offered under every message. */
+  /** Where only admins may write, a thread is the one way to answer, and so it is offered under every message that can have one. */
   protected offersReplies(): boolean {
-    const { isCall, isDeleted, threadTitle } = this.parts();
+    const { isCall, threadTitle } = this.parts();
     if (this.isRoot() || isCall) return false;
-    return this.hasDetails() || this.replyCount() > 0 || !!threadTitle || (this.state.isRestrictedGroup() && !isDeleted);
+    if (this.hasDetails() || this.replyCount() > 0 || threadTitle) return true;
+    return this.state.isRestrictedGroup() && !shouldDisableReplyInThread(this.message(), false, this.state.facts());
   }
 
   protected hasQuickActions(): boolean {
