@@ -17,6 +17,7 @@ const RECEIVED_FROM_PEER: MenuFacts = {
   isShownRoot: false,
   selectedText: '',
   isDownloaded: false,
+  hasFailed: false,
 };
 const own = { isOwn: true };
 const admin = { isGroup: true, isAdmin: true };
@@ -78,7 +79,14 @@ test.each<[string, Partial<RelayJson>, Partial<MenuFacts>, menu: string, bar: st
     'Forward, Download again, Show in Folder, Mark as unread',
     WHOLE_BAR,
   ],
-  ['a picture that failed to load', { ...picture, errorOccured: true }, {}, 'Forward, Mark as unread', WHOLE_BAR],
+  ['a picture that failed to load', picture, { hasFailed: true }, 'Forward, Mark as unread', WHOLE_BAR],
+  [
+    'a picture that is tried again after it failed',
+    { ...picture, errorOccured: true },
+    {},
+    'Forward, Download, Mark as unread',
+    WHOLE_BAR,
+  ],
   ['a failed upload', { contentType: Type.image, uploadStatus: 'failed' }, { ...own, ...withInfo }, 'Delete', 'more'],
   ['a deleted message', deleted, own, '', ''],
   ['a deleted message in a group with receipts', deleted, { ...own, ...admin, ...withInfo }, 'Message info', 'more'],

@@ -56,6 +56,8 @@ export interface MenuFacts extends ColumnFacts {
   selectedText: string;
   /** The message's file was saved, and it is known where. */
   isDownloaded: boolean;
+  /** The message's file could not be loaded, and is not being tried again. */
+  hasFailed: boolean;
 }
 
 /** Those that are offered, in the order in which they are shown. */
@@ -94,7 +96,7 @@ export function buildContextMenuForMessage(message: RelayJson, facts: MenuFacts,
     { label: 'Forward', isOffered: !isCall, run: (latest) => on.openers.shareMediaFilesHandler(latest, 'forward') },
     {
       label: isDownloaded ? 'Download again' : 'Download',
-      isOffered: hasFile(message) && !message.errorOccured,
+      isOffered: hasFile(message) && !facts.hasFailed,
       run: (latest) => on.hydration.downloadFileToDirectory(latest),
     },
     {

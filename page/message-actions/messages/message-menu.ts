@@ -78,6 +78,7 @@ export class MessageMenu {
       isMarkedUnread: dataShareService.markAsUnreadPerConversationMap.get(message.conversationRefId) === message.messageId,
       selectedText,
       isDownloaded: this.hydration.isDownloaded(message),
+      hasFailed: this.hydration.hasFailed(message),
     };
   }
 
