@@ -26,6 +26,9 @@ test(
       expect.stringContaining('2'),
     ]);
 
+    const selectAll = (message: Element) => (getSelection()?.selectAllChildren(message), String(getSelection()));
+    expect(await bubble(first, messageId).evaluate(selectAll), 'as it is copied').toMatch(/Good news\s*$/);
+
     await chip(second).click();
     await expect.poll(() => onBoth(isMine)).toEqual(['false', 'false']);
 
