@@ -14,6 +14,7 @@ import {
 import { getDurationFromSeconds } from './dates';
 import { binarySearchInDataList, SortOrder } from './lists';
 import { isLastLoginOld, setLastAppCloseTime, setLastOfflineTime } from '../device/stored-keys';
+import { holdsText } from './search-text';
 import { isValidUrl, makeFilenameCompatible, removeControlCharactersRegex } from './text-patterns';
 import { extractYoutubeVideoId } from './youtube';
 
@@ -51,6 +52,18 @@ it.each([
   ['http://example.com:8', false],
   ['javascript://example.com/%0aalert(1)', false],
 ])('takes %s for an address: %s', (text, isValid) => expect(isValidUrl(text)).toBe(isValid));
+
+it.each([
+  ['Jose\u0301 Mu\u0308ller', 'é MULL'],
+  ['Anne O’Neill', "o'neill"],
+  ['Großmann', 'GROSSM'],
+  ['Νίκος', 'ΝΙΚΟΣ'],
+  ['أحمد مُحَمَّد', 'احمد محمد'],
+  ['がき', 'がき'],
+])('finds "%s" by "%s"', (name, searched) => expect(holdsText(name, searched)).toBe(true));
+
+it('tells apart what other scripts write with marks', () =>
+  expect([holdsText('がき', 'かき'), holdsText('ปี', 'ปา'), holdsText(null, 'a')]).toEqual([false, false, false]));
 
 it.each([
   ['youtube.com/watch?v=abcdefghijk&t=1', 'abcdefghijk'],

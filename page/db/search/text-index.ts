@@ -1,8 +1,8 @@
+import { searchForm } from '@core/utils/search-text';
 import { Index } from 'flexsearch';
 
 /** Every beginning of a word is indexed, so a pasted key or address must not count in its whole length. */
 const LONGEST_WORD = 24;
-const ACCENTS = /[\u0300-\u036f]/g;
 const WORD = /[\p{L}\p{N}\p{M}]+/gu;
 const WRITTEN_WITHOUT_SPACES = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}]/u;
 
@@ -60,7 +60,7 @@ export class TextIndex<Entry> {
 }
 
 function wordsOf(text: string): string[] {
-  const plain = text.normalize('NFKD').replace(ACCENTS, '').normalize('NFC').toLowerCase();
+  const plain = searchForm(text);
   const runs: string[] = plain.match(WORD) ?? [];
   const words = WRITTEN_WITHOUT_SPACES.test(plain)
     ? runs.flatMap((run) => Array.from(segmenter.segment(run), ({ segment }) => segment))

@@ -30,6 +30,9 @@ describe('TextSearchService', () => {
     ['caterpillar', [2]],
     ['berg', [3]],
     ['東京', [4]],
+    ['hauptstrasse', [6]],
+    ['غدا الايطالي', [6]],
+    ['שלום', [6]],
     ['?!', []],
   ])('finds "%s" in %j', async (text, expected) => {
     await db.userTable.save(user({ id: 'u1', fullName: 'Ana Berg' }));
@@ -39,6 +42,7 @@ describe('TextSearchService', () => {
       'Hello @[u1]',
       '明日は東京に行きます',
       undefined as never,
+      'Hauptstraße, نلتقي غدًا في المطعم الإيطالي, שָׁלוֹם',
     ];
     await db.messageTable.bulkPut(texts.map((msg, place) => testMessage(place + 1, { msg })));
     expect(await found(text)).toEqual(expected);

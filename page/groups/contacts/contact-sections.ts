@@ -3,6 +3,7 @@ import { UserService } from '@account/directory/user.service';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import type { User } from '@core/records';
 import { UserState } from '@core/state/user-state';
+import { holdsText } from '@core/utils/search-text';
 import { DirectoryEntries, type DirectoryEntry } from './directory-entries';
 
 const MOST_RECENT_PARTNERS = 5;
@@ -14,7 +15,7 @@ export interface ContactRow {
 
 interface SearchableRow extends ContactRow {
   /** What finds it, in lower case. A stranger's number is hidden, so it is not among these. */
-  texts: string[];
+  texts: (string | null | undefined)[];
 }
 
 /** The rows of the contact list. They follow the people in memory; groups and recent partners stay as they were at its opening. */
@@ -70,8 +71,8 @@ export class ContactSections {
   /** What matches the search; without one, oneself, the recent partners and the contacts. */
   readonly rows = computed((): ContactRow[] => {
     if (!this.searchText()) return this.initialRows();
-    const query = this.searchText().trim().toLowerCase();
-    return this.allContactsAndGroups().filter(({ texts }) => texts.some((text) => text.includes(query)));
+    const query = this.searchText().trim();
+    return this.allContactsAndGroups().filter(({ texts }) => texts.some((text) => holdsText(text, query)));
   });
 
   private isRecent({ id }: User): boolean {
@@ -81,12 +82,12 @@ export class ContactSections {
   private rowsOf(section: ContactRow['section'], people: User[]): SearchableRow[] {
     return people.map((person) => {
       const entry = this.entries.ofPerson(person);
-      return { section, entry, texts: lowered(person.fullName, entry.detail) };
+      return { section, entry, texts: [person.fullName, entry.detail] };
     });
   }
 
   private groupRows(): SearchableRow[] {
-    return this.groups.map((group) => ({ section: 'Groups', entry: this.entries.ofGroup(group), texts: lowered(group.name) }));
+    return this.groups.map((group) => ({ section: 'Groups', entry: this.entries.ofGroup(group), texts: [group.name] }));
   }
 
   private strangerRows(): SearchableRow[] {
@@ -102,7 +103,7 @@ export class ContactSections {
       .map((person) => ({
         section: 'Group Contacts',
         entry: this.entries.ofPerson(person, groupNames.get(person.linkId)),
-        texts: lowered(person.fullName),
+        texts: [person.fullName],
       }));
   }
 }
@@ -111,8 +112,4 @@ const collator = new Intl.Collator(undefined, { sensitivity: 'base' });
 
 function byName<Entry>(entries: Entry[], nameOf: (entry: Entry) => string | null | undefined): Entry[] {
   return entries.toSorted((a, b) => collator.compare(nameOf(a) ?? '', nameOf(b) ?? ''));
-}
-
-function lowered(...texts: (string | null | undefined)[]): string[] {
-  return texts.flatMap((text) => text?.toLowerCase() || []);
 }

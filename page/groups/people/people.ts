@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
 import type { User } from '@core/records';
 import { UserState } from '@core/state/user-state';
+import { holdsText } from '@core/utils/search-text';
 import { removeControlCharactersRegex } from '@core/utils/text-patterns';
 
 /** Lists of people, one record for each person, by name. In a `computed` they follow the group and the users. */
@@ -38,6 +39,5 @@ export function sortedByName(people: readonly User[]): User[] {
 }
 
 export function withName(people: readonly User[], searchText: string): User[] {
-  const text = searchText.trim().toLowerCase();
-  return people.filter(({ fullName }) => (fullName ?? '').toLowerCase().includes(text));
+  return people.filter(({ fullName }) => holdsText(fullName, searchText.trim()));
 }

@@ -5,6 +5,7 @@ import { ConversationListModel } from '@core/conversations/conversation-list.mod
 import { formatMemberCount } from '@core/conversations/conversation-preview';
 import { canPostInGroup, type User } from '@core/records';
 import { UserState } from '@core/state/user-state';
+import { holdsText } from '@core/utils/search-text';
 import { DirectoryEntries, type DirectoryEntry, sortedByName } from '@groups';
 
 export interface ForwardTarget {
@@ -41,10 +42,8 @@ export class ForwardTargets {
 
   /** The rows found when the dialog opened or the search last changed, by their conversation's id and with their section. */
   private readonly places = computed(() => {
-    const query = this.searchText().trim().toLowerCase();
-    const found = untracked(this.finalMergedList).filter(
-      ({ entry }) => !query || entry.conversation.name?.toLowerCase().includes(query),
-    );
+    const query = this.searchText().trim();
+    const found = untracked(this.finalMergedList).filter(({ entry }) => holdsText(entry.conversation.name, query));
     return new Map(found.map((row) => [idOf(row), row.section]));
   });
 

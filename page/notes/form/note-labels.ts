@@ -1,5 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, type ElementRef, input, output, signal, viewChild } from '@angular/core';
 import { MatAutocomplete, MatAutocompleteTrigger, MatOption } from '@angular/material/autocomplete';
+import { holdsText } from '@core/utils/search-text';
 import { FocusOnShow } from '@ui/focus-on-show';
 import { Subject } from 'rxjs';
 import { labelOptionsOf } from '../label-options';
@@ -111,9 +112,9 @@ export class NoteLabels {
 /** The stored labels that hold the typed text and are not on the note yet, whatever their case. */
 function labelSuggestions(stored: readonly string[], chosen: readonly string[], typed: string): string[] {
   const taken = new Set(chosen.map((label) => label.toLowerCase()));
-  const isOffered = (label: string) => !!label && !taken.has(label) && label.includes(typed.trim().toLowerCase());
+  const isOffered = (label: string) => !!label && !taken.has(label.toLowerCase()) && holdsText(label, typed.trim());
   return [...new Set(stored.map((label) => label.trim()))]
-    .filter((label) => isOffered(label.toLowerCase()))
+    .filter(isOffered)
     .sort(new Intl.Collator(undefined, { sensitivity: 'base' }).compare)
     .slice(0, MAX_SUGGESTIONS);
 }

@@ -18,6 +18,7 @@ import { KeyDispatcher, KeyRank } from '@core/keyboard';
 import { NotePriorityEnum, NoteStatusEnum } from '@core/records';
 import { ExtraOverlayRegistry } from '@core/state/extra-overlay-registry';
 import { UserState } from '@core/state/user-state';
+import { holdsText } from '@core/utils/search-text';
 import { ParticipantPicker, sortedByName } from '@groups';
 import { ForwardDialog } from '@message-actions/forwarding';
 import { Avatar } from '@ui/avatar';
@@ -101,8 +102,8 @@ export class ThreadFilterMenu {
   });
 
   protected readonly suggestions = computed(() => {
-    const [text, chosen] = [this.labelText().trim().toLowerCase(), this.filter.threadsFilter().labels];
-    return this.labelOptions().filter((label) => !chosen.includes(label) && label.toLowerCase().includes(text));
+    const [text, chosen] = [this.labelText().trim(), this.filter.threadsFilter().labels];
+    return this.labelOptions().filter((label) => !chosen.includes(label) && holdsText(label, text));
   });
 
   constructor() {
