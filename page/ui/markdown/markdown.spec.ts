@@ -90,6 +90,12 @@ describe('a message as it is read', () => {
     );
   });
 
+  it('offers whole phone numbers to copy, also with blanks in them', () => {
+    const numbers = ['+49 170 1234567', '+1 (202) 555-0101', '(030) 123 456', '0170 1234567', '0171 7654321', '12025550102'];
+    const element = shown(`Call \u202a${numbers.join('\u202c ')}. Not 10 000 000 €, 24 12 2026 or 3.1415926`);
+    expect([...element.querySelectorAll('.phone-number')].map(({ textContent }) => textContent)).toEqual(numbers);
+  });
+
   it.each([
     ['5*3*2=30, 6*6=36 and (4+5)*3*2'],
     ['x**2 + y**2, a**b**c, colleagues*students and other*'],
@@ -103,7 +109,7 @@ describe('a message as it is read', () => {
     ['\\\\server\\share\\new in __init__(self, __name__)'],
     ['del *.* (*_*)\n>_<\n>:(\n>= 5'],
     ['src/**/*.ts and e2e/**/*.ts, /* a */ b /* c */'],
-    ['007. Bond\n24. 12. 2026\n+ 1 guest'],
+    ['007. Bond\n24. 12. 2026\n+ 1 guest\n1) yes 2) no'],
     ['def f():\n    return 1\n\n\tx  y'],
   ])('leaves %j as a phone sent it, also over an edit', (text) => {
     expect(textOf(toMessageHtml(text, nameOf))).toBe(text);

@@ -51,8 +51,8 @@ const UNDERSCORES = /_{2,}/;
 /** Not ">= 5", and ">_<" and ">:(" are faces. */
 const QUOTED_LINES = /^(?: {0,3}>(?!=|[.:;_]['-]?[<>()|/DPO](?:\s|$)).*(?:\n|$))+/;
 const LONE_MARKER = /^ {0,3}(?:[*+-]|\d+[.)]|#+) *(?:\n|$)/;
-/** "24. 12. 2026", "007. Bond" and "+ 1 guest". */
-const NO_ITEM = /^ {0,3}(?:\+|0\d|\d+\. \d+\.(?!\d))/;
+/** "24. 12. 2026", "007. Bond", "+ 1 guest" and "1) yes 2) no", which a list would turn into "1. yes 2) no". */
+const NO_ITEM = /^ {0,3}(?:\+|0\d|\d+\)|\d+\. \d+\.(?!\d))/;
 /** Up to the first line that is neither marked nor indented nor empty. */
 const LIST_LINES = /^.*(?:\n(?:[ \t].*|(?:[*+-]|\d+[.)])(?:[ \t].*)?(?=\n|$)|(?=\n|$)))*/;
 /** Tildes are an ornament, and so are backticks with nothing below them. */
