@@ -5,7 +5,7 @@ import { LoggerService } from '@core/logging/logger.service';
 import type { ConversationRecord, User } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { Avatar } from '@ui/avatar';
-import { OverlayHandle } from '@ui/overlays';
+import { OverlayHandle, Toasts } from '@ui/overlays';
 import { type GroupInfoSummary, GroupService } from '../directory/group.service';
 
 /** Time for a joined group to reach the list through its event. */
@@ -53,6 +53,7 @@ export class SharedUrlComponent {
   private readonly handle = inject(OverlayHandle);
   private readonly groupService = inject(GroupService);
   private readonly dataShare = inject(DataShareService);
+  private readonly toasts = inject(Toasts);
   private readonly logger = inject(LoggerService);
   private readonly destroyRef = inject(DestroyRef);
 
@@ -77,6 +78,7 @@ export class SharedUrlComponent {
         next: () => void this.handle.dismiss().then(() => setTimeout(open, ARRIVAL_MS)),
         error: (error: unknown) => {
           this.logger.error('SharedUrlComponent: the group was not joined', group.id, error);
+          this.toasts.presentToast('Could not join the group');
           this.isJoining.set(false);
         },
       });
