@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core';
+import type { Page, Route } from 'playwright-core';
 import { MAIN_PEOPLE } from '../../backend/seed/ids';
 import { confirmProfile, seeded, startTestBackend } from '../support/signed-in';
 import { inWebBrowser } from '../support/web-browser';
@@ -75,6 +75,15 @@ test('in a plain browser the user signs in by phone number, in one tab only', as
     await page.reload(); // the database's worker is started anew when it could not be loaded
     await row(page, 'Ben Ode').waitFor();
     expect(page.url()).toBe(`${webUrl}velmora`);
+
+    // Once the list stands, the network is needed for no conversation's code.
+    const cutOffOnceListed = async (route: Route) =>
+      (await row(page, 'Ben Ode').isVisible()) ? route.abort() : route.continue();
+    await page.route(/chunk-.*\.js$/, cutOffOnceListed);
+    await page.reload();
+    await row(page, 'Ben Ode').click();
+    await page.locator('chat-thread').getByText('Ben Ode', { exact: true }).first().waitFor();
+    await page.unroute(/chunk-.*\.js$/);
 
     await logOut(page, 'This Device');
     await welcomeShown(page);
