@@ -32,7 +32,7 @@ import type { MessageHit } from './search-lookup';
     </span>
     <time class="vm-row__time">{{ time() }}</time>
     <span class="vm-row__text"
-      ><span class="vm-cut" dir="auto" [title]="preview()">{{ preview() }}</span></span
+      ><span class="vm-cut" [title]="preview()">{{ preview() }}</span></span
     >
   `,
 })

@@ -106,13 +106,7 @@ import { getLastMessage, getListItemDisplayTime, getThreadPreviewText, type List
           <app-icon [icon]="icons.chatbubblesOutline" /><ng-content />
         </button>
       }
-      <span
-        #text
-        class="preview vm-cut"
-        dir="auto"
-        [innerHTML]="preview() | sanitizeHtml"
-        (mouseenter)="text.title = plainPreview()"
-      ></span>
+      <span #text class="preview vm-cut" [innerHTML]="preview() | sanitizeHtml" (mouseenter)="text.title = plainPreview()"></span>
     </div>
     <button #more class="vm-row__more" aria-label="More" (click)="openMenu($event, more)">
       <app-icon class="vm-icon--sm" [icon]="icons.ellipsisHorizontal" />

@@ -29,8 +29,9 @@ export function generateConversationLastMessage(message: ConversationLastMessage
   }
 }
 
+/** Between invisible marks, so that the line takes its direction from the message and not from the name before it. */
 export function senderLabel(name: string): string {
-  return cutText(name, LONGEST_SENDER);
+  return `\u2068${cutText(name, LONGEST_SENDER)}\u2069`;
 }
 
 export function formatMemberCount(count: number): string {
@@ -43,10 +44,8 @@ function senderPrefix({ contentType, groupId, from }: ConversationLastMessage, p
   if (!from) return contentType === MessageContentType.systemMessage ? '' : 'Unknown User: ';
   const sender = people.getUserFromState(from);
   if (!sender) return '';
-  return (
-    (sender.linkId === people.getCurrentUserLinkId() ? 'You' : escape(senderLabel(sender.fullName ?? ''))) +
-    (isReaction ? ' ' : ': ')
-  );
+  const name = sender.linkId === people.getCurrentUserLinkId() ? 'You' : (sender.fullName ?? '');
+  return escape(senderLabel(name)) + (isReaction ? ' ' : ': ');
 }
 
 function titleOf(message: ConversationLastMessage): string | undefined {
