@@ -80,21 +80,21 @@ test('a conversation that is shown twice is marked twice, and no id is', async (
 });
 
 test('by keys alone a chat is hidden, found among the hidden ones, and brought back', async () => {
-  const chooseThirdInMenu = async () => {
-    await press('Tab', 'Enter');
+  const chooseThirdInMenu = async (...opening: string[]) => {
+    await press(...opening);
     await shared.page.getByRole('menuitem').and(focused()).waitFor();
     await press('ArrowDown', 'ArrowDown', 'Enter');
     await sidebar.row(weekend).waitFor({ state: 'detached' });
   };
   await sidebar.row(weekend).focus();
-  await chooseThirdInMenu();
+  await chooseThirdInMenu('Tab', 'Enter');
   await sidebar.root.locator('app-convo-row').and(focused()).waitFor();
   const hiddenChats = sidebar.root.getByRole('button', { name: 'Hidden Chats' }).and(focused());
   await expect.poll(() => press('ArrowUp').then(() => hiddenChats.count()), { interval: 10 }).toBe(1);
   await press('Enter');
   await sidebar.root.getByRole('heading', { name: 'Hidden Chats' }).waitFor();
   await sidebar.row(weekend).and(focused()).waitFor();
-  await chooseThirdInMenu();
+  await chooseThirdInMenu('Shift+F10');
   await sidebar.root.getByText('No hidden chats').waitFor();
   await press('Escape');
   await sidebar.row(weekend).and(focused()).waitFor();
