@@ -116,9 +116,10 @@ it('lets a task be toggled and edited at the top of its thread, for every member
 
   // And so is what both have written into the same list.
   const rewrite = async (details: string) => {
-    const contentJson = { ...(await cleosCopyOf(task)), details };
+    const label = details.split('- ').at(-1)!;
+    const contentJson = { ...(await cleosCopyOf(task)), details, labels: [label] };
     await backend.control.write({ from: ben, to: design, text: '', fields: editOf(edit, { contentJson }) });
-    await column.row('Book the ferry').getByText(details.split('- ').at(-1)!).waitFor();
+    await button(hero(), `Remove ${label}`).waitFor();
   };
   await rewrite('- Bread');
   await description(hero()).click();
@@ -129,6 +130,12 @@ it('lets a task be toggled and edited at the top of its thread, for every member
   await press('Escape');
   await expect.poll(async () => (await cleosCopyOf(task)).details).toBe('*   Bread\n*   Wine\n*   Cheese');
   await description(hero()).getByText('Wine').waitFor();
+  await description(hero()).getByText('Bread').click();
+  await press('End');
+  await rewrite('- Bread\n- Wine\n- Cheese\n- Salt');
+  await type(' rolls');
+  await press('Escape');
+  await expect.poll(async () => (await cleosCopyOf(task)).details).toBe('*   Bread rolls\n*   Wine\n*   Cheese\n*   Salt');
 
   // Escape has only left the editor. What is typed when the thread closes is saved too.
   await description(hero()).click();
@@ -136,7 +143,7 @@ it('lets a task be toggled and edited at the top of its thread, for every member
   await type(' And hats.');
   await press('Control+w');
   await hero().waitFor({ state: 'detached' });
-  await expect.poll(async () => (await cleosCopyOf(task)).details).toMatch(/Cheese And hats\.$/);
+  await expect.poll(async () => (await cleosCopyOf(task)).details).toMatch(/Salt And hats\.$/);
   await column.row('Book the ferry').locator('app-note-kind.is-done').waitFor();
 });
 

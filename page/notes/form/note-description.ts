@@ -126,7 +126,7 @@ export class NoteDescription implements OnDestroy {
   }
 
   private load(details: string): void {
-    this.editor.setMarkdown(details);
+    this.editor.follow(details);
     this.lastValue = this.editor.getMarkdown();
   }
 

@@ -28,3 +28,16 @@ it.each([
   expect(editor.getMarkdown()).toBe(markdown);
   editor.destroy();
 });
+
+it.each([
+  ['below', '- rope\n- tent', '- rope\n- tent\n- lamp', '*   rope\n*   tent!\n*   lamp'],
+  ['above', '- rope\n- tent', '- map\n- rope\n- tent', '*   map\n*   rope\n*   tent!'],
+  ['the same once more', 'tent\n\ntent', 'tent\n\ntent\n\ntent', 'tent\n\ntent!\n\ntent'],
+])('keeps the caret at its word when somebody else writes %s', (_, before, after, written) => {
+  const editor = createEditor();
+  editor.setMarkdown(before);
+  editor.follow(after);
+  editor.insertText('!');
+  expect(editor.getMarkdown()).toBe(written);
+  editor.destroy();
+});

@@ -91,14 +91,27 @@ export class RichEditor {
 
   /** Starts anew with this text, the caret at its end. Undo can't reach what was there before, and the host hears no change. */
   setMarkdown(markdown: string): void {
-    const { view, schema, state } = this.editor;
-    const html = markdown && toEditorHtml(markdown, this.host.nameOf);
-    const doc = html
-      ? createDocument(html, schema, { preserveWhitespace: true })
-      : schema.node('doc', null, schema.node('paragraph'));
+    const { view, state } = this.editor;
+    const doc = this.documentOf(markdown);
     view.updateState(EditorState.create({ doc, plugins: state.plugins, selection: Selection.atEnd(doc) }));
     this.host.onSuggestions(null);
     this.reportFormats();
+  }
+
+  /**
+   * Takes over what somebody else has made of the text. The caret stays with its word, unless that stands within the change.
+   * The host hears nothing.
+   */
+  follow(markdown: string): void {
+    const { view, state } = this.editor;
+    const doc = this.documentOf(markdown);
+    const start = state.doc.content.findDiffStart(doc.content);
+    const end = state.doc.content.findDiffEnd(doc.content);
+    if (start === null || !end) return;
+    // Beside letters that repeat, the two searches pass each other.
+    const overlap = Math.max(start - Math.min(end.a, end.b), 0);
+    const change = state.tr.replace(start, end.a + overlap, doc.slice(start, end.b + overlap));
+    view.dispatch(change.setMeta('preventUpdate', true).setMeta('addToHistory', false));
   }
 
   /** For a text that is still being typed: the blank after its last word stays, which Markdown would drop. */
@@ -136,6 +149,13 @@ export class RichEditor {
 
   destroy(): void {
     this.editor.destroy();
+  }
+
+  private documentOf(markdown: string): Node {
+    const { schema } = this.editor;
+    const html = markdown && toEditorHtml(markdown, this.host.nameOf);
+    if (!html) return schema.node('doc', null, schema.node('paragraph'));
+    return createDocument(html, schema, { preserveWhitespace: true });
   }
 
   /** Not even an empty second line or list item. */
