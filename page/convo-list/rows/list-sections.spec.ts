@@ -164,11 +164,11 @@ describe('threads', () => {
   });
 
   it.each<[Partial<RelayJson>, title: string, preview: string]>([
-    [{ msg: '**Plan** <b>' }, 'Plan <b>', '\u2068Ben\u2069: Plan <b>'],
-    [{ msg: 'Plan', rootThreadTitle: 'x'.repeat(121) }, `${'x'.repeat(117)}...`, '\u2068Ben\u2069: Plan'],
-    [{ contentType: MessageContentType.voice }, '🎙️ Voice message', '\u2068Ben\u2069: 🎙️ Voice message'],
-    [{ contentType: MessageContentType.file, contentJson: '{"name":"a.pdf"}' }, 'a.pdf', '\u2068Ben\u2069: 📄 a.pdf'],
-    [{}, 'Thread', '\u2068Ben\u2069:'],
+    [{ msg: '**Plan** <b>' }, 'Plan <b>', 'Ben: Plan <b>'],
+    [{ msg: 'Plan', rootThreadTitle: 'x'.repeat(121) }, `${'x'.repeat(117)}...`, 'Ben: Plan'],
+    [{ contentType: MessageContentType.voice }, '🎙️ Voice message', 'Ben: 🎙️ Voice message'],
+    [{ contentType: MessageContentType.file, contentJson: '{"name":"a.pdf"}' }, 'a.pdf', 'Ben: 📄 a.pdf'],
+    [{}, 'Thread', 'Ben:'],
   ])('are named and previewed by %j', async (fields, title, preview) => {
     add('chat', { type: 'group' });
     await store('root', { threadInfo: testMessage(1, { msg: '', fromLinkId: 'ben', senderName: 'Ben', ...fields }) });

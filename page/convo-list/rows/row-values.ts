@@ -45,7 +45,7 @@ export function getPreviewTextFromMessage(message: RelayJson, people: People, wi
   const { title, details } = contentOf(message);
   const parts = [...(isNote ? [title, details] : []), message.msg].flatMap((part) => plainLineOf(part, message, people) || []);
   const text = parts.join(' · ') || (isNote ? 'Untitled note' : withoutText);
-  return message.isGroup ? `${senderLabel(senderOf(message, people))}: ${text}`.trim() : text || 'Unknown message';
+  return message.isGroup ? `${senderLabel(senderOf(message, people), text)}: ${text}`.trim() : text || 'Unknown message';
 }
 
 function senderOf({ fromLinkId, senderName }: RelayJson, people: People): string {

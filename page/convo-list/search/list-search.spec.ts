@@ -130,8 +130,8 @@ it('shows ten more at a time, and walks the results by the arrows', async () => 
 it.each<[Partial<RelayJson>, string]>([
   [{ msg: '**bold** <b>tag</b>' }, 'bold <b>tag</b>'],
   [{}, 'Unknown message'],
-  [{ isGroup: true, fromLinkId: 'me', msg: 'Hi' }, '\u2068You\u2069: Hi'],
-  [{ isGroup: true, fromLinkId: 'nobody' }, '\u2068Unknown sender\u2069:'],
+  [{ isGroup: true, fromLinkId: 'me', msg: 'Hi' }, 'You: Hi'],
+  [{ isGroup: true, fromLinkId: 'nobody' }, 'Unknown sender:'],
   [{ contentType: MessageContentType.note, contentJson: '{"title":"Plan","details":"# One"}' }, 'Plan · One'],
   [{ contentType: MessageContentType.note, contentJson: 'broken' }, 'Untitled note'],
 ])('previews %o as %s', (message, preview) => {

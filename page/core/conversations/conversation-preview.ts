@@ -7,6 +7,7 @@ import { getDurationFromSeconds } from '../utils/dates';
 
 /** Of a sender's name before a message, which needs room on the same line. */
 const LONGEST_SENDER = 18;
+const RIGHT_TO_LEFT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/;
 
 export type People = Pick<UserState, 'getUserFromState' | 'getCurrentUserLinkId' | 'getMentionName'>;
 
@@ -29,23 +30,31 @@ export function generateConversationLastMessage(message: ConversationLastMessage
   }
 }
 
-/** Between invisible marks, so that the line takes its direction from the message and not from the name before it. */
-export function senderLabel(name: string): string {
-  return `\u2068${cutText(name, LONGEST_SENDER)}\u2069`;
+/**
+ * Where anything is written from right to left, the name stands between invisible marks: the line then takes its direction from
+ * the message, and not from the name before it.
+ */
+export function senderLabel(name: string, message = ''): string {
+  const label = cutText(name, LONGEST_SENDER);
+  return RIGHT_TO_LEFT.test(label + message) ? `\u2068${label}\u2069` : label;
 }
 
 export function formatMemberCount(count: number): string {
   return count === 1 ? '1 member' : `${count} members`;
 }
 
-function senderPrefix({ contentType, groupId, from }: ConversationLastMessage, people: People, withoutSender: boolean): string {
+function senderPrefix(
+  { contentType, groupId, from, msg }: ConversationLastMessage,
+  people: People,
+  withoutSender: boolean,
+): string {
   const isReaction = contentType === MessageContentType.reaction;
   if (!isReaction && (!groupId || withoutSender)) return '';
   if (!from) return contentType === MessageContentType.systemMessage ? '' : 'Unknown User: ';
   const sender = people.getUserFromState(from);
   if (!sender) return '';
   const name = sender.linkId === people.getCurrentUserLinkId() ? 'You' : (sender.fullName ?? '');
-  return escape(senderLabel(name)) + (isReaction ? ' ' : ': ');
+  return escape(senderLabel(name, msg)) + (isReaction ? ' ' : ': ');
 }
 
 function titleOf(message: ConversationLastMessage): string | undefined {

@@ -64,9 +64,10 @@ it.each<[string, ConversationLastMessage, string]>([
 });
 
 it.each<[ConversationLastMessage, string]>([
-  [{ groupId: 'g', from: 'ana-desk', msg: '**Hi** _all_\n- one\n- two' }, '\u2068You\u2069: Hi all one two'],
-  [{ groupId: 'g', msg: '<img src=x onerror=y> & `a<b`' }, '\u2068Ben &lt;B&gt;\u2069: &lt;img src=x onerror=y&gt; &amp; a&lt;b'],
-  [{ groupId: 'g', from: 'alexandra', msg: 'Hi' }, '\u2068Alexandra Konstan…\u2069: Hi'],
+  [{ groupId: 'g', from: 'ana-desk', msg: '**Hi** _all_\n- one\n- two' }, 'You: Hi all one two'],
+  [{ groupId: 'g', msg: '<img src=x onerror=y> & `a<b`' }, 'Ben &lt;B&gt;: &lt;img src=x onerror=y&gt; &amp; a&lt;b'],
+  [{ groupId: 'g', from: 'alexandra', msg: 'Hi' }, 'Alexandra Konstan…: Hi'],
+  [{ groupId: 'g', from: 'ana-desk', msg: 'שלום' }, '\u2068You\u2069: שלום'],
   [{ groupId: 'g', from: 'stranger', msg: 'Hi' }, 'Hi'],
   [{ groupId: 'g', from: '', msg: 'Hi' }, 'Unknown User: Hi'],
   [{ msg: '@[ana] @[eve] @[nobody]', mentionUsers: { eve: { name: '*Eve*' } } }, '@Ana @*Eve* @[nobody]'],
@@ -75,13 +76,13 @@ it.each<[ConversationLastMessage, string]>([
   [{ msg: 'reply', rootThreadTitle: ' Plans ' }, 'Plans'],
   [{ contentType: Kind.voice, msg: '', contentJson: '{"duration":67}' }, '[mic-outline]Voice message (01:07)'],
   [{ contentType: Kind.file, msg: '', contentJson: { name: '<a>.pdf' } }, '[document-outline]&lt;a&gt;.pdf'],
-  [{ contentType: Kind.location, groupId: 'g', msg: '' }, '\u2068Ben &lt;B&gt;\u2069: [location-outline]Location'],
+  [{ contentType: Kind.location, groupId: 'g', msg: '' }, 'Ben &lt;B&gt;: [location-outline]Location'],
   [{ contentType: 'Hologram' as Kind, msg: '' }, '[warning-outline]Unsupported feature'],
   [{ contentType: Kind.call, msg: '', contentJson: { hasVideo: true, quovanRoomId: 'r' } }, '[cube-outline]VR Call'],
   [{ contentType: Kind.note, groupId: 'g', msg: '', contentJson: { title: '' } }, '<span dir="ltr">Note</span>'],
   [
     { contentType: Kind.reaction, from: 'ana', msg: '👍', quoteJson: { sourceContentType: Kind.image, sourceMessageText: '' } },
-    '\u2068You\u2069  reacted 👍 to:  [image-outline]Photo',
+    'You  reacted 👍 to:  [image-outline]Photo',
   ],
 ])('previews %j', (fields, expected) => {
   const { lastMessage } = list.addOrUpdate({ id: 'c', lastMessageObj: message('m', 0, fields) });
