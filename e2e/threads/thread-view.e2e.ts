@@ -109,7 +109,13 @@ test('a thread opens at its first unread reply, and only what was on screen is r
   expect(seen[0]).toBe('Reply 1');
   await expect.poll(() => unreadCount(desktop, threadId)).toBe(42 - seen.length);
 
-  await expect.poll(() => scrollBy(thread, 250).then(() => readOf(replies)), { interval: 150 }).toHaveLength(40);
+  // On a busy machine the page may draw only some of many steps, and what it has not drawn stays unread.
+  const readOn = async () => {
+    const read = await readOf(replies);
+    if ((await textsOnScreen(thread)).every((text) => read.includes(text))) await scrollBy(thread, 250);
+    return read;
+  };
+  await expect.poll(readOn).toHaveLength(40);
   await expect.poll(() => unreadCount(desktop, threadId)).toBe(2);
   expect(await readOf(files)).toEqual([]);
   await thread.root.getByText('2 unread attachments').waitFor();
