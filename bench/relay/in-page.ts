@@ -1,7 +1,7 @@
 /** Runs in the browser: the real services from the MQTT client to the database, without a view. */
 import '@angular/compiler';
 import { createApplication } from '@angular/platform-browser';
-import { directoryProviders } from '@account/account.providers';
+import { directoryProviders } from '@account/start-up/account.providers';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { getUserInformationFromUserObject, GroupCategory, type RelayJson } from '@core/records';
 import { UserState } from '@core/state/user-state';
@@ -11,7 +11,7 @@ import { toStoredMessage } from '@db/worker/message-places';
 import { MQTT_CLIENT, MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { RelayCredentials } from '@relay/directory';
 import { SignalManagerService } from '@relay/encryption/signal-manager.service';
-import { PayloadProcessorService } from '@relay/incoming/payload-processor.service';
+import { PayloadProcessorService } from '@relay/dispatch/payload-processor.service';
 import { OutgoingMessages } from '@relay/outgoing/outgoing-messages';
 import { MessageInfoService } from '@relay/receipts/message-info.service';
 import { MessageThreadService } from '@relay/threads/message-thread.service';

@@ -18,7 +18,7 @@ import { Subject } from 'rxjs';
 import { AuthService } from '@account/auth/auth.service';
 import { AccountDialogs } from '@account/dialogs/account-dialogs.service';
 import { TeamService } from '@account/directory/team.service';
-import { LogoutService } from '@account/session/logout.service';
+import { LogoutService } from '@account/sync/logout.service';
 import { ChatLayout, ChatThreadInfoList } from '@core/columns';
 import { environment } from '@core/environment';
 import { LoggerService } from '@core/logging/logger.service';

@@ -2,7 +2,7 @@ import { TestBed } from '@angular/core/testing';
 import { isGroupFetchedFromServer, setAppName, setDeviceId, setGroupFetchedFromServer } from '@core/device/stored-keys';
 import type { ProtectedStorage } from '@core/shell/protected-storage';
 import { UserState } from '@core/state/user-state';
-import { matchLocalStorage } from '../session/local-storage-owner';
+import { matchLocalStorage } from '../local-storage-owner';
 import { FakeBackend, protectedStorage, provideFakeBackend } from '../testing/fake-backend';
 import { AuthService } from './auth.service';
 

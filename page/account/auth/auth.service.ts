@@ -6,8 +6,8 @@ import { UserState } from '@core/state/user-state';
 import { getDeviceType } from '@core/device/platform';
 import { getDeviceId, removeAccountKeys } from '@core/device/stored-keys';
 import type { RelayCredentials } from '@relay/directory';
-import { matchLocalStorage } from '../session/local-storage-owner';
-import { BackendApi } from './backend-api';
+import { matchLocalStorage } from '../local-storage-owner';
+import { BackendApi } from '../backend-api';
 import { CryptographyService } from './cryptography.service';
 import { FirebaseRemoteConfigService } from './firebase-remote-config.service';
 

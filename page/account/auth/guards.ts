@@ -1,6 +1,6 @@
 import { inject } from '@angular/core';
 import { Router, type UrlTree } from '@angular/router';
-import { SyncProgress } from '../sync/sync-progress';
+import { SyncProgress } from '../sync-progress';
 import { AuthService } from './auth.service';
 
 /** Admits a signed-in device; any other goes to the welcome screen. */

@@ -1,5 +1,5 @@
 import { environment } from '@core/environment';
-import { isTokenRefused } from './backend-api';
+import { isTokenRefused } from '../backend-api';
 
 /** Which requests carry the session's tokens, and what their failures mean for the session. */
 export const TokenUrlRules = {

@@ -1,7 +1,7 @@
 import type { Type } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
 import { Overlays } from '@ui/overlays';
-import { LogoutConfirmationComponent } from '../session/logout-confirmation.component';
+import { LogoutConfirmationComponent } from './logout-confirmation.component';
 import { RegisterConfirmationComponent } from '../sign-in/phone/register-confirmation.component';
 import { setUpDirectory } from '../testing/test-directory';
 import { UpdateAvailableComponent } from '../update/update-available.component';

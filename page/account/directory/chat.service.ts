@@ -13,7 +13,7 @@ import {
 import { ShellBridge } from '@core/shell/shell-bridge';
 import type { PreferenceDirectory } from '@relay/directory';
 import { firstValueFrom, type Observable } from 'rxjs';
-import { BackendApi, path } from '../auth/backend-api';
+import { BackendApi, path } from '../backend-api';
 
 export interface NewGroup {
   /** Made by the page. */

@@ -16,9 +16,9 @@ import {
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { PingPongService } from '@relay/connection/ping-pong.service';
 import type { ContactDirectory } from '@relay/directory';
-import { ConversationService } from '@relay/phone/conversation.service';
-import { BackendApi, path } from '../auth/backend-api';
-import { SyncProgress } from '../sync/sync-progress';
+import { ConversationService } from '@relay/conversations/conversation.service';
+import { BackendApi, path } from '../backend-api';
+import { SyncProgress } from '../sync-progress';
 import { UserRecords } from './user-records.service';
 
 const VERSION_KEY = 'contact_version';

@@ -5,7 +5,7 @@ import { getContactStoreCompleted } from '@core/device/stored-keys';
 import { ConnectionState } from '@relay/connection/connection-state';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { PingPongService } from '@relay/connection/ping-pong.service';
-import { SyncProgress } from '../sync/sync-progress';
+import { SyncProgress } from '../sync-progress';
 import { restUser, setUpDirectory } from '../testing/test-directory';
 import { ContactService } from './contact.service';
 import { GroupMemberSyncService } from './group-member-sync.service';

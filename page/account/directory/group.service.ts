@@ -17,8 +17,8 @@ import { DataShareService } from '@core/state/data-share.service';
 import { DbOperationService } from '@db/db-operation.service';
 import type { GroupDirectory } from '@relay/directory';
 import type { Observable } from 'rxjs';
-import { BackendApi, path, statusOf } from '../auth/backend-api';
-import { SyncProgress } from '../sync/sync-progress';
+import { BackendApi, path, statusOf } from '../backend-api';
+import { SyncProgress } from '../sync-progress';
 
 /** What an invitation tells of its group. */
 export interface GroupInfoSummary {

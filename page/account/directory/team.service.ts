@@ -14,7 +14,7 @@ import { DataShareService } from '@core/state/data-share.service';
 import { TeamState } from '@core/state/team-state';
 import { DbOperationService } from '@db/db-operation.service';
 import type { TeamDirectory } from '@relay/directory';
-import { BackendApi, path } from '../auth/backend-api';
+import { BackendApi, path } from '../backend-api';
 
 /** The account's teams and the roles of their members, in memory and stored. Failed requests reject. */
 @Injectable({ providedIn: 'root' })

@@ -15,7 +15,7 @@ import type {
 import { UserState } from '@core/state/user-state';
 import type { Directory } from '@relay/directory';
 import type { Observable } from 'rxjs';
-import { BackendApi, path, statusOf } from '../auth/backend-api';
+import { BackendApi, path, statusOf } from '../backend-api';
 import { UserRecords } from './user-records.service';
 
 export type UserSearch = { user_phone: string } | { user_email: string };

@@ -6,10 +6,10 @@ import { ShellBridge } from '@core/shell/shell-bridge';
 import type { TokenAnswer } from '@core/records';
 import { getDeviceId } from '@core/device/stored-keys';
 import { AuthService } from '../auth/auth.service';
-import { statusOf } from '../auth/backend-api';
+import { statusOf } from '../backend-api';
 import { AccountDialogs } from '../dialogs/account-dialogs.service';
 import { AlertType } from '../dialogs/alert-type';
-import { LogoutService } from '../session/logout.service';
+import { LogoutService } from '../sync/logout.service';
 import { DeviceRegistration } from './device-registration.service';
 
 /** Signing in on the maker's web page, which answers with a link that carries a grant token. */

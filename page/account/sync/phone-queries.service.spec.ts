@@ -3,7 +3,7 @@ import { RelayMessageType } from '@core/records';
 import { setContactStoreCompleted, setConversationStoreCompleted } from '@core/device/stored-keys';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { PingPongService } from '@relay/connection/ping-pong.service';
-import { PayloadProcessorService } from '@relay/incoming/payload-processor.service';
+import { PayloadProcessorService } from '@relay/dispatch/payload-processor.service';
 import { setUpDirectory } from '../testing/test-directory';
 import { PhoneQueries } from './phone-queries.service';
 

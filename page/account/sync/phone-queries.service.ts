@@ -1,8 +1,8 @@
 import { inject, Injectable } from '@angular/core';
 import { getContactStoreCompleted, getConversationStoreCompleted } from '@core/device/stored-keys';
 import { PingPongService } from '@relay/connection/ping-pong.service';
-import { PayloadProcessorService } from '@relay/incoming/payload-processor.service';
-import { ConversationService } from '@relay/phone/conversation.service';
+import { PayloadProcessorService } from '@relay/dispatch/payload-processor.service';
+import { ConversationService } from '@relay/conversations/conversation.service';
 import { filter, interval, merge, type Subscription, switchMap, take, takeWhile, tap } from 'rxjs';
 import { ContactService } from '../directory/contact.service';
 

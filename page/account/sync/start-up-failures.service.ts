@@ -1,10 +1,10 @@
 import { DestroyRef, inject, Injectable } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
-import { statusOf } from '../auth/backend-api';
+import { statusOf } from '../backend-api';
 import { AccountDialogs } from '../dialogs/account-dialogs.service';
 import { AlertType } from '../dialogs/alert-type';
 import { pause } from '../pause';
-import { LogoutService } from '../session/logout.service';
+import { LogoutService } from './logout.service';
 
 /** What failed is tried again after this time, behind its dialog, which so closes by itself. */
 const FIRST_PAUSE_MS = 3000;

@@ -4,7 +4,7 @@ import { ConversationListModel } from '@core/conversations/conversation-list.mod
 import { LoggerService } from '@core/logging/logger.service';
 import { isThreadReply } from '@core/records';
 import { DbOperationService } from '@db/db-operation.service';
-import { ConversationService } from '@relay/phone/conversation.service';
+import { ConversationService } from '@relay/conversations/conversation.service';
 
 /** How many of the newest messages are searched for one to show as the preview. */
 const HYDRATION_LIMIT = 25;

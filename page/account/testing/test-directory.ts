@@ -7,7 +7,7 @@ import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { provideTestDatabase } from '@db/testing/test-database';
 import { vi } from 'vitest';
-import { directoryProviders } from '../account.providers';
+import { directoryProviders } from '../start-up/account.providers';
 import { FakeBackend, provideFakeBackend } from './fake-backend';
 
 /** The real directory services over a fake back end and an empty database, signed in as the desktop of "ana". */

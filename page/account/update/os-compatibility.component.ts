@@ -1,8 +1,8 @@
 import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
 import { OverlayHandle } from '@ui/overlays';
 import { Question } from '../dialogs/question';
-import { LogoutModalType } from '../session/logout-confirmation.component';
-import { LogoutService } from '../session/logout.service';
+import { LogoutModalType } from '../dialogs/logout-confirmation.component';
+import { LogoutService } from '../sync/logout.service';
 
 @Component({
   selector: 'app-os-compatibility',

@@ -3,7 +3,7 @@ import { isUpdateAvailable, type Success, type UpdateDescriptor } from '@core/re
 import { getPlatformNameForUpdate } from '@core/device/platform';
 import { getAppName, getAppVersion } from '@core/device/stored-keys';
 import { PhoneVersion } from '@relay/phone/phone-version';
-import { BackendApi, path } from '../auth/backend-api';
+import { BackendApi, path } from '../backend-api';
 
 export interface AppUpdateInfo {
   isUpdateAvailable: boolean;

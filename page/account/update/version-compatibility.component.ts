@@ -4,8 +4,8 @@ import { getMobileAppVersion } from '@core/device/stored-keys';
 import { PhoneVersion } from '@relay/phone/phone-version';
 import { OverlayHandle } from '@ui/overlays';
 import { Question } from '../dialogs/question';
-import { LogoutModalType } from '../session/logout-confirmation.component';
-import { LogoutService } from '../session/logout.service';
+import { LogoutModalType } from '../dialogs/logout-confirmation.component';
+import { LogoutService } from '../sync/logout.service';
 
 /** Tells that the phone's app is too old, and which version would serve. */
 @Component({

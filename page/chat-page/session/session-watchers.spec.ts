@@ -2,13 +2,13 @@ import { AuthService } from '@account/auth/auth.service';
 import { ShellEvents } from '@account/host/shell-events.service';
 import { WindowEvents } from '@account/host/window-events.service';
 import { TestBed } from '@angular/core/testing';
-import { LogoutService } from '@account/session/logout.service';
+import { LogoutService } from '@account/sync/logout.service';
 import { Resynchronisation } from '@account/sync/resynchronisation.service';
 import { CompatibilityDialogs } from '@account/update/compatibility-dialogs.service';
 import { UserState } from '@core/state/user-state';
 import { getLastOfflineTime, getUnprocessedMessages, setDeviceId } from '@core/device/stored-keys';
 import { ConnectionState } from '@relay/connection/connection-state';
-import { PayloadProcessorService } from '@relay/incoming/payload-processor.service';
+import { PayloadProcessorService } from '@relay/dispatch/payload-processor.service';
 import { Subject } from 'rxjs';
 import { SessionWatchers } from './session-watchers';
 

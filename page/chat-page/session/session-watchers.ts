@@ -3,7 +3,7 @@ import { ShellEvents } from '@account/host/shell-events.service';
 import { WindowEvents } from '@account/host/window-events.service';
 import { DestroyRef, Injectable, inject } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
-import { LogoutService } from '@account/session/logout.service';
+import { LogoutService } from '@account/sync/logout.service';
 import { Resynchronisation } from '@account/sync/resynchronisation.service';
 import { CompatibilityDialogs } from '@account/update/compatibility-dialogs.service';
 import { environment } from '@core/environment';
@@ -18,7 +18,7 @@ import {
   setLastOfflineTime,
 } from '@core/device/stored-keys';
 import { ConnectionState } from '@relay/connection/connection-state';
-import { PayloadProcessorService } from '@relay/incoming/payload-processor.service';
+import { PayloadProcessorService } from '@relay/dispatch/payload-processor.service';
 import { PhoneVersion } from '@relay/phone/phone-version';
 import { type Observable, filter, from, map, merge, take, takeUntil } from 'rxjs';
 

@@ -3,7 +3,7 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { LoggerService } from '@core/logging/logger.service';
 import { UploadBatches, WebLinkSender } from '@media';
 import { type DraftOptions, OutgoingMessages } from '@relay/outgoing/outgoing-messages';
-import { MessageTooLongError } from '@relay/outgoing/message.service';
+import { MessageTooLongError } from '@relay/publishing/message.service';
 import { Toasts } from '@ui/overlays';
 import { ChatThreadState } from '../core';
 import { ComposerAttachments } from './composer-attachments';

@@ -10,7 +10,7 @@ import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { CentrifugalService } from '@relay/connection/centrifugal.service';
 import { ContactDirectory } from '@relay/directory';
-import { ConversationRows } from '@relay/phone/conversation-rows';
+import { ConversationRows } from '@relay/conversation-rows';
 import { Toasts } from '@ui/overlays';
 import { ChatThreadState } from './chat-thread-state';
 import { MessageWindow } from './window/message-window';

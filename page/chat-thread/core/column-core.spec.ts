@@ -1,7 +1,7 @@
 import { provideHttpClient } from '@angular/common/http';
 import { HttpTestingController, provideHttpClientTesting } from '@angular/common/http/testing';
 import { TestBed } from '@angular/core/testing';
-import { directoryProviders } from '@account/account.providers';
+import { directoryProviders } from '@account/start-up/account.providers';
 import { ChatThreadInfoList } from '@core/columns';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import {
@@ -19,11 +19,11 @@ import { testMessage } from '@db/testing/rows';
 import { provideTestDatabase } from '@db/testing/test-database';
 import { CentrifugalService } from '@relay/connection/centrifugal.service';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
-import { PayloadProcessorService } from '@relay/incoming/payload-processor.service';
+import { PayloadProcessorService } from '@relay/dispatch/payload-processor.service';
 import { RecentDeletions } from '@relay/incoming/recent-deletions';
 import { storedFormOf } from '@relay/incoming/stored-form';
-import { ConversationService } from '@relay/phone/conversation.service';
-import type { HistoryAnswer } from '@relay/phone/phone-payloads';
+import { ConversationService } from '@relay/conversations/conversation.service';
+import type { HistoryAnswer } from '@relay/dispatch/phone-payloads';
 import { MessageInfoService } from '@relay/receipts/message-info.service';
 import { ReceiptStore } from '@relay/receipts/receipt-store';
 import {

@@ -4,7 +4,7 @@ import { UserService } from '@account/directory/user.service';
 import { MessagePayloadType, NonPersistentTopic, parseMqttTopic, type PresencePayload, type TypingPayload } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
-import { PayloadProcessorService } from '@relay/incoming/payload-processor.service';
+import { PayloadProcessorService } from '@relay/dispatch/payload-processor.service';
 import { ChatThreadState } from './chat-thread-state';
 
 /** A device says that it is there every 30 s. */

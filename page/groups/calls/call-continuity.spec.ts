@@ -2,11 +2,11 @@ import { TestBed } from '@angular/core/testing';
 import { UserState } from '@core/state/user-state';
 import { ConnectionState } from '@relay/connection/connection-state';
 import { Subject } from 'rxjs';
-import { BackendApi } from '@account/auth/backend-api';
+import { BackendApi } from '@account/backend-api';
 import { CallsLauncher } from '@account/sync/calls-launcher.service';
 import { type CallParticipant, type CallRoomPayload, getUserInformationFromUserObject } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
-import { PayloadProcessorService } from '@relay/incoming/payload-processor.service';
+import { PayloadProcessorService } from '@relay/dispatch/payload-processor.service';
 import { CallContinuity } from './call-continuity';
 import { fitInto, generateVelmoraMeetingUrl, sortByGroupName } from './call-rooms';
 

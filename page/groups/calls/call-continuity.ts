@@ -9,7 +9,7 @@ import { LoggerService } from '@core/logging/logger.service';
 import { type CallRoomPayload, isJson } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { DataShareService } from '@core/state/data-share.service';
-import { PayloadProcessorService } from '@relay/incoming/payload-processor.service';
+import { PayloadProcessorService } from '@relay/dispatch/payload-processor.service';
 import {
   type CallRoom,
   generateVelmoraMeetingUrl,

@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { BackendApi } from '@account/auth/backend-api';
+import { BackendApi } from '@account/backend-api';
 
 /** The back end's call rooms. Failures reach the caller unchanged. */
 @Injectable({ providedIn: 'root' })

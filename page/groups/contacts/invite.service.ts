@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { BackendApi } from '@account/auth/backend-api';
+import { BackendApi } from '@account/backend-api';
 
 @Injectable({ providedIn: 'root' })
 export class InviteService {

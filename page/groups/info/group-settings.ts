@@ -3,7 +3,7 @@ import { firstValueFrom } from 'rxjs';
 import { ChatService, type GroupUpdate } from '@account/directory/chat.service';
 import type { Conversation } from '@core/conversations/conversation';
 import { DataShareService } from '@core/state/data-share.service';
-import { ConversationRows } from '@relay/phone/conversation-rows';
+import { ConversationRows } from '@relay/conversation-rows';
 import { GroupRequests } from '../group-requests';
 
 const RECORD_FIELDS = {

@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
 import { type DraftOptions, OutgoingMessages } from '@relay/outgoing/outgoing-messages';
-import type { Addressee } from '@relay/outgoing/publication-rules';
+import type { Addressee } from '@relay/connection/publication-rules';
 import { FileUploadService } from './file-upload.service';
 import { UploadQueue } from './upload-queue';
 import { WebLinkSender } from './web-link-sender';

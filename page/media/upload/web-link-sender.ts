@@ -3,7 +3,7 @@ import { createAttachmentSecret } from '@core/files/attachment-cipher';
 import { LoggerService } from '@core/logging/logger.service';
 import { contentOf, MediaType, type MessageContent, MessageContentType, type RelayJson } from '@core/records';
 import { type DraftOptions, OutgoingMessages } from '@relay/outgoing/outgoing-messages';
-import type { Addressee } from '@relay/outgoing/publication-rules';
+import type { Addressee } from '@relay/connection/publication-rules';
 import { AttachmentRows } from './attachment-rows';
 import { type UploadAddress, UploadAddresses } from './upload-addresses';
 import { type Transfer, UploadQueue } from './upload-queue';

@@ -7,7 +7,7 @@ import { EDIT_HEADER, isGroupOwnerOrAdmin, QuoteType, type RelayJson } from '@co
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { MessageDeletionService } from '@relay/incoming/message-deletion.service';
-import { MessageService } from '@relay/outgoing/message.service';
+import { MessageService } from '@relay/publishing/message.service';
 import { editRecord, newTextRecord, type Origin, originOf } from '@relay/outgoing/outgoing-records';
 import { MessageInfoService } from '@relay/receipts/message-info.service';
 import { Overlays, Toasts } from '@ui/overlays';

@@ -18,7 +18,7 @@ import { DbOperationService } from '@db/db-operation.service';
 import { MessageOrderingControlService } from '@relay/connection/message-ordering-control.service';
 import { OutgoingMessages } from '@relay/outgoing/outgoing-messages';
 import { originOf } from '@relay/outgoing/outgoing-records';
-import type { Addressee } from '@relay/outgoing/publication-rules';
+import type { Addressee } from '@relay/connection/publication-rules';
 import { MessageThreadService } from '@relay/threads/message-thread.service';
 import { forwardedCopyOf } from './forwarded-copy';
 

@@ -17,13 +17,13 @@ import { Subject } from 'rxjs';
 import { Directory } from '../directory';
 import { RetryLater } from '../encryption/retry-later';
 import { SignalManagerService } from '../encryption/signal-manager.service';
-import { ConversationRows } from '../phone/conversation-rows';
-import { ConversationService } from '../phone/conversation.service';
+import { ConversationRows } from '../conversation-rows';
+import { ConversationService } from '../conversations/conversation.service';
 import { ReceiptStore } from '../receipts/receipt-store';
 import { RecentDeletions } from './recent-deletions';
 import { withPossibleTimes } from './rules/arrival';
 import { changeKindOf, mayApply, mayDelete, type Standing, standingIn } from './rules/change-rights';
-import { readRecord } from './rules/record-shape';
+import { readRecord } from '../record-shape';
 
 /** How a record came. */
 export interface Road {

@@ -10,7 +10,7 @@ import { DbOperationService } from '@db/db-operation.service';
 import { isWithin } from '@db/stores';
 import { MessageOrderingControlService } from '../connection/message-ordering-control.service';
 import { NotificationSources } from '../notifications/notification-sources';
-import { ConversationService } from '../phone/conversation.service';
+import { ConversationService } from '../conversations/conversation.service';
 import { MessageInfoService } from '../receipts/message-info.service';
 import { ReceiptIntake } from '../receipts/receipt-intake';
 import { placeOf } from '../receipts/receipt-rules';

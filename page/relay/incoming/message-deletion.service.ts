@@ -6,8 +6,8 @@ import { type ConversationLastMessage, MediaType, MessageContentType, quoteOf, t
 import { DbOperationService } from '@db/db-operation.service';
 import type { HistoryBound } from '@db/stores';
 import { Subject } from 'rxjs';
-import { PendingTasks } from '../outgoing/pending-tasks';
-import { ConversationRows } from '../phone/conversation-rows';
+import { PendingTasks } from '../connection/pending-tasks';
+import { ConversationRows } from '../conversation-rows';
 import { MessageInfoService } from '../receipts/message-info.service';
 import { MessageReactionService } from '../reactions/message-reaction.service';
 import { MessageThreadService } from '../threads/message-thread.service';

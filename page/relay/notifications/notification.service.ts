@@ -23,7 +23,7 @@ import { limitBursts } from './limit-bursts';
 import { type Notice, noticeFor } from './notification-rules';
 import { type EventNotice, NotificationSources } from './notification-sources';
 import { notificationBody, notificationTitle } from './notification-texts';
-import { OpenNotifications } from './open-notifications';
+import { OpenNotifications } from '../receipts/open-notifications';
 
 export interface NotificationClickEvent {
   conversation: Conversation;

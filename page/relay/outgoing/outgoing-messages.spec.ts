@@ -24,8 +24,8 @@ import { TestBroker, type TestClient } from '../testing/test-broker';
 import { OWN, TestDevice, TestPeer } from '../testing/test-device';
 import { OutgoingMessages } from './outgoing-messages';
 import { PendingTaskReplay } from './pending-task-replay';
-import { PendingTasks } from './pending-tasks';
-import type { Addressee } from './publication-rules';
+import { PendingTasks } from '../connection/pending-tasks';
+import type { Addressee } from '../connection/publication-rules';
 
 describe('OutgoingMessages', () => {
   const WITH_BEN: Addressee = { id: 'ben', type: 'oneToOne' };

@@ -25,10 +25,10 @@ import { KeyedQueue } from '../keyed-queue';
 import { MessageInfoService } from '../receipts/message-info.service';
 import { MessageReactionService } from '../reactions/message-reaction.service';
 import { MessageThreadService } from '../threads/message-thread.service';
-import { MessageService } from './message.service';
-import { PendingTasks } from './pending-tasks';
+import { MessageService } from '../publishing/message.service';
+import { PendingTasks } from '../connection/pending-tasks';
 import { editRecord, newTextRecord, noteEditRecord, type Origin, originOf, quoteFor, tombstoneRecord } from './outgoing-records';
-import { type Addressee, showsTick } from './publication-rules';
+import { type Addressee, showsTick } from '../connection/publication-rules';
 
 export interface TextOptions {
   /** The root of the thread in which the message is written. */

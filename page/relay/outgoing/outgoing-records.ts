@@ -13,7 +13,7 @@ import {
   type RelayJson,
   toRelayJson,
 } from '@core/records';
-import type { Addressee } from './publication-rules';
+import type { Addressee } from '../connection/publication-rules';
 
 /** Who sends, and into which conversation. */
 export type Origin = Pick<RelayJson, 'from' | 'fromLinkId' | 'conversationRefId' | 'groupId' | 'isGroup'>;

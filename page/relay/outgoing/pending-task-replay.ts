@@ -9,9 +9,9 @@ import { DbOperationService } from '@db/db-operation.service';
 import { filter, merge, type Subscription } from 'rxjs';
 import { ConnectionState } from '../connection/connection-state';
 import { MessageInfoService } from '../receipts/message-info.service';
-import { MessageService } from './message.service';
-import { PendingTasks } from './pending-tasks';
-import { messageIdOf, recordToRepeat } from './publication-rules';
+import { MessageService } from '../publishing/message.service';
+import { PendingTasks } from '../connection/pending-tasks';
+import { messageIdOf, recordToRepeat } from '../connection/publication-rules';
 
 const FIRST_PAUSE_MS = 2000;
 const LONGEST_PAUSE_MS = 600_000;

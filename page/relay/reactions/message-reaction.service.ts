@@ -4,9 +4,9 @@ import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { Subject } from 'rxjs';
 import { KeyedQueue } from '../keyed-queue';
-import { MessageService } from '../outgoing/message.service';
-import { PendingTasks } from '../outgoing/pending-tasks';
-import type { Addressee } from '../outgoing/publication-rules';
+import { MessageService } from '../publishing/message.service';
+import { PendingTasks } from '../connection/pending-tasks';
+import type { Addressee } from '../connection/publication-rules';
 import { NO_REACTIONS, reactionRowOf, type ReactionSummary, removalOf, storedReactionOf, withReaction } from './reaction-rules';
 
 export type { ReactionSummary } from './reaction-rules';

@@ -6,7 +6,7 @@ import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { Subject } from 'rxjs';
 import { Directory } from '../directory';
-import { OpenNotifications } from '../notifications/open-notifications';
+import { OpenNotifications } from './open-notifications';
 import { AUTHOR, FORMER_READER, type MessagePlace, type MessageReceipts, statusRow } from './message-receipts';
 import { type Identity, isCountedByBackEnd, placeOf, placeOfReceipt, receiptEffect } from './receipt-rules';
 import { ReceiptStore } from './receipt-store';

@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { MessagePayloadType, parseMqttTopic, PendingTaskQuery, PersistentTopic, type RelayJson } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
-import { PendingTasks } from '../outgoing/pending-tasks';
+import { PendingTasks } from '../connection/pending-tasks';
 import { constructAckPayloadForMessage, type Identity } from './receipt-rules';
 
 /** Tells the others what this device has received and what the user has read. */

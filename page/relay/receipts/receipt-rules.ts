@@ -10,7 +10,7 @@ import {
   QuoteType,
   type RelayJson,
 } from '@core/records';
-import { isId } from '../incoming/rules/record-shape';
+import { isId } from '../record-shape';
 import type { MessagePlace } from './message-receipts';
 
 export interface Identity {

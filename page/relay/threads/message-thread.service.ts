@@ -20,7 +20,7 @@ import { DbOperationService } from '@db/db-operation.service';
 import { Subject, type Subscription } from 'rxjs';
 import { PreferenceDirectory } from '../directory';
 import { KeyedQueue } from '../keyed-queue';
-import { ConversationRows } from '../phone/conversation-rows';
+import { ConversationRows } from '../conversation-rows';
 import { AttachmentIndex } from './attachment-index';
 import { NoteIndex } from './note-index';
 import {

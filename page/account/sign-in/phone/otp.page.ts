@@ -6,7 +6,7 @@ import { getDeviceId } from '@core/device/stored-keys';
 import { Icon } from '@ui/icon';
 import { callOutline, chatbubbleOutline } from 'ionicons/icons';
 import { AuthService } from '../../auth/auth.service';
-import { isTokenRefused, statusOf } from '../../auth/backend-api';
+import { isTokenRefused, statusOf } from '../../backend-api';
 import { AccountDialogs } from '../../dialogs/account-dialogs.service';
 import { AlertType } from '../../dialogs/alert-type';
 import { Countdown } from '../../dialogs/countdown';

@@ -7,7 +7,7 @@ import { getDeviceType } from '@core/device/platform';
 import { getDeviceId, getDeviceName } from '@core/device/stored-keys';
 import { Overlays } from '@ui/overlays';
 import { AuthService } from '../../auth/auth.service';
-import { statusOf } from '../../auth/backend-api';
+import { statusOf } from '../../backend-api';
 import { AccountDialogs } from '../../dialogs/account-dialogs.service';
 import { AlertType } from '../../dialogs/alert-type';
 import { pause } from '../../pause';

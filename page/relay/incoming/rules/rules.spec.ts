@@ -2,7 +2,7 @@ import { MessageContentType, MessageLayout, type MessageQuote, QuoteType, type R
 import { environment } from '@core/environment';
 import { arrivalOf, withPossibleTimes } from './arrival';
 import { mayApply, type Standing } from './change-rights';
-import { MAX_RECORD_LENGTH, readRecord } from './record-shape';
+import { MAX_RECORD_LENGTH, readRecord } from '../../record-shape';
 
 const text: RelayJson = {
   messageId: 'm-1',

@@ -35,10 +35,10 @@ import {
   TeamDirectory,
 } from '../../directory';
 import { InboxQueue, type PayloadHandler } from '../../encryption/inbox-queue';
-import { SequentialTaskService } from '../../encryption/sequential-task.service';
+import { SequentialTaskService } from '../../publishing/sequential-task.service';
 import { MessageInfoService } from '../../receipts/message-info.service';
 import { MessageThreadService } from '../../threads/message-thread.service';
-import { PayloadProcessorService } from '../payload-processor.service';
+import { PayloadProcessorService } from '../../dispatch/payload-processor.service';
 
 /** A registration's person is its id up to the first "-". Ben owns the group, Dov is not in it, and Cleo has no keys. */
 const REGISTRATIONS = ['ana', 'ana-desk', 'ana-laptop', 'ben', 'ben-desk', 'cleo', 'dov'];

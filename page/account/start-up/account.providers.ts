@@ -11,15 +11,15 @@ import {
   RelayCredentials,
   TeamDirectory,
 } from '@relay/directory';
-import { AuthService } from './auth/auth.service';
-import { TokenInterceptor } from './auth/token.interceptor';
-import { ChatService } from './directory/chat.service';
-import { ContactService } from './directory/contact.service';
-import { GroupMemberSyncService } from './directory/group-member-sync.service';
-import { GroupService } from './directory/group.service';
-import { TeamService } from './directory/team.service';
-import { UserService } from './directory/user.service';
-import { matchLocalStorage } from './session/local-storage-owner';
+import { AuthService } from '../auth/auth.service';
+import { TokenInterceptor } from './token.interceptor';
+import { ChatService } from '../directory/chat.service';
+import { ContactService } from '../directory/contact.service';
+import { GroupMemberSyncService } from '../directory/group-member-sync.service';
+import { GroupService } from '../directory/group.service';
+import { TeamService } from '../directory/team.service';
+import { UserService } from '../directory/user.service';
+import { matchLocalStorage } from '../local-storage-owner';
 
 /** What the relay needs of the account. */
 export const directoryProviders: Provider[] = [

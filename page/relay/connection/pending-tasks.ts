@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { type PendingReceipt, type PendingTask, PendingTaskQuery } from '@core/records';
 import { DbOperationService } from '@db/db-operation.service';
 import { Subject } from 'rxjs';
-import { MqttConnectorService } from '../connection/mqtt-connector.service';
+import { MqttConnectorService } from './mqtt-connector.service';
 import { messageIdOf } from './publication-rules';
 
 interface TaskInHand {

@@ -15,10 +15,10 @@ import { RetryLater } from '../encryption/retry-later';
 import { NotificationSources } from '../notifications/notification-sources';
 import { OutgoingMessages } from '../outgoing/outgoing-messages';
 import { PendingTaskReplay } from '../outgoing/pending-task-replay';
-import { ConversationRows } from '../phone/conversation-rows';
-import { ConversationService } from '../phone/conversation.service';
+import { ConversationRows } from '../conversation-rows';
+import { ConversationService } from '../conversations/conversation.service';
 import { PayloadProcessorService } from './payload-processor.service';
-import { eventually, TestDesktop } from './testing/test-desktop';
+import { eventually, TestDesktop } from '../incoming/testing/test-desktop';
 
 const EDIT = { quoteType: QuoteType.edited };
 const DELETION = { quoteType: QuoteType.deleted, deleteForMe: false };

@@ -1,10 +1,10 @@
 import { MessageContentType, QueryType, QuoteType, RelayMessageType as Type } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { getConversationStoreCompleted } from '@core/device/stored-keys';
-import { PayloadProcessorService } from '../incoming/payload-processor.service';
+import { PayloadProcessorService } from './payload-processor.service';
 import { updateMessageAfterSyncFromMobile } from '../incoming/stored-form';
 import { eventually, TestDesktop } from '../incoming/testing/test-desktop';
-import { ConversationService } from './conversation.service';
+import { ConversationService } from '../conversations/conversation.service';
 import type { HistoryAnswer } from './phone-payloads';
 
 let desk: TestDesktop;

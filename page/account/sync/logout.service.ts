@@ -9,9 +9,9 @@ import { SignalManagerService } from '@relay/encryption/signal-manager.service';
 import { Overlays } from '@ui/overlays';
 import { firstValueFrom, from, timeout } from 'rxjs';
 import { AuthService } from '../auth/auth.service';
-import { LiveConnections } from '../sync/live-connections.service';
-import { LogoutConfirmationComponent, LogoutModalType, LogoutType } from './logout-confirmation.component';
-import { SessionWipe } from './session-wipe.service';
+import { LiveConnections } from './live-connections.service';
+import { LogoutConfirmationComponent, LogoutModalType, LogoutType } from '../dialogs/logout-confirmation.component';
+import { SessionWipe } from '../session/session-wipe.service';
 
 const DIALOG_ID = 'logout-confirmation';
 /** A step that hangs must not keep the account's data on the device. */

@@ -4,12 +4,12 @@ import { TextSearchService } from '@db/search/text-search.service';
 import { SignalManagerService } from '@relay/encryption/signal-manager.service';
 import { Overlays } from '@ui/overlays';
 import { AuthService } from '../auth/auth.service';
-import { LogoutService } from '../session/logout.service';
+import { LogoutService } from '../sync/logout.service';
 import { DeviceRegistration } from '../sign-in/device-registration.service';
 import { restUser, setUpDirectory } from '../testing/test-directory';
-import { LiveConnections } from './live-connections.service';
-import { PhoneQueries } from './phone-queries.service';
-import { StartUpFailures } from './start-up-failures.service';
+import { LiveConnections } from '../sync/live-connections.service';
+import { PhoneQueries } from '../sync/phone-queries.service';
+import { StartUpFailures } from '../sync/start-up-failures.service';
 import { StartUpRun } from './start-up-run.service';
 
 const ANSWERS: Record<string, unknown> = {

@@ -1,6 +1,6 @@
 import { ChangeDetectionStrategy, Component, inject, input } from '@angular/core';
 import { OverlayHandle } from '@ui/overlays';
-import { Question } from '../dialogs/question';
+import { Question } from './question';
 
 export enum LogoutType {
   allDevices = 'all_devices',

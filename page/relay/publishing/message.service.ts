@@ -14,12 +14,12 @@ import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { InboxQueue } from '../encryption/inbox-queue';
-import { type CopyOutcome, SequentialTaskService } from '../encryption/sequential-task.service';
-import { ConversationService } from '../phone/conversation.service';
+import { type CopyOutcome, SequentialTaskService } from './sequential-task.service';
+import { ConversationService } from '../conversations/conversation.service';
 import { MessageInfoService } from '../receipts/message-info.service';
-import { MAX_RECORD_LENGTH } from '../incoming/rules/record-shape';
-import { PendingTasks } from './pending-tasks';
-import { type Addressee, getPendingTaskTableEntry, showsTick, targetsOf } from './publication-rules';
+import { MAX_RECORD_LENGTH } from '../record-shape';
+import { PendingTasks } from '../connection/pending-tasks';
+import { type Addressee, getPendingTaskTableEntry, showsTick, targetsOf } from '../connection/publication-rules';
 
 /** What each copy adds to the record, in characters. */
 const ROOM_FOR_ADDRESS = 5000;

@@ -6,8 +6,8 @@ import { ShellBridge } from '@core/shell/shell-bridge';
 import { filter } from 'rxjs';
 import { AuthService } from '../auth/auth.service';
 import { WebSignIn } from '../sign-in/web-sign-in.service';
-import { parseDeepLink } from './deep-link';
-import { Invitations } from './invitations.service';
+import { parseDeepLink } from '../links/deep-link';
+import { Invitations } from '../links/invitations.service';
 
 /**
  * Acts on the links that the system hands to the program, at its start or later. Each waits for its screen:

@@ -14,15 +14,15 @@ import { ContactService } from '../directory/contact.service';
 import { DirectoryLists } from '../directory/directory-lists.service';
 import { GroupMemberSyncService } from '../directory/group-member-sync.service';
 import { UserService } from '../directory/user.service';
-import { LogoutService } from '../session/logout.service';
+import { LogoutService } from '../sync/logout.service';
 import { DeviceRegistration } from '../sign-in/device-registration.service';
 import { UpdateOffer } from '../update/update-offer.service';
-import { LiveConnections } from './live-connections.service';
-import { PhoneQueries } from './phone-queries.service';
-import { Resynchronisation } from './resynchronisation.service';
-import { StartUpFailures } from './start-up-failures.service';
-import { StoredConversations } from './stored-conversations.service';
-import { SyncProgress } from './sync-progress';
+import { LiveConnections } from '../sync/live-connections.service';
+import { PhoneQueries } from '../sync/phone-queries.service';
+import { Resynchronisation } from '../sync/resynchronisation.service';
+import { StartUpFailures } from '../sync/start-up-failures.service';
+import { StoredConversations } from '../sync/stored-conversations.service';
+import { SyncProgress } from '../sync-progress';
 
 /** Data of an older version than this cannot be migrated. */
 const OLDEST_MIGRATABLE_VERSION = 6;

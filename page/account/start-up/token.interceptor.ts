@@ -1,9 +1,9 @@
 import type { HttpEvent, HttpHandler, HttpInterceptor, HttpRequest } from '@angular/common/http';
 import { inject, Injectable, Injector } from '@angular/core';
 import { catchError, from, type Observable, switchMap, throwError } from 'rxjs';
-import { LogoutService } from '../session/logout.service';
-import { AuthService } from './auth.service';
-import { TokenUrlRules } from './token-url-rules';
+import { LogoutService } from '../sync/logout.service';
+import { AuthService } from '../auth/auth.service';
+import { TokenUrlRules } from '../auth/token-url-rules';
 
 type Request = HttpRequest<unknown>;
 type Events = Observable<HttpEvent<unknown>>;

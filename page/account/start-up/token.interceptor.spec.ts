@@ -1,9 +1,9 @@
 import { HTTP_INTERCEPTORS, HttpClient } from '@angular/common/http';
 import { TestBed } from '@angular/core/testing';
 import { firstValueFrom } from 'rxjs';
-import { LogoutService } from '../session/logout.service';
+import { LogoutService } from '../sync/logout.service';
 import { API_BASE, FakeBackend, HANDLER_BASE, provideFakeBackend } from '../testing/fake-backend';
-import { AuthService } from './auth.service';
+import { AuthService } from '../auth/auth.service';
 import { TokenInterceptor } from './token.interceptor';
 
 const NEW_TOKENS = { access_token: 'access-2', refresh_token: 'refresh-2' };

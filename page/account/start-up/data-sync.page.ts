@@ -7,10 +7,10 @@ import { AccountDialogs } from '../dialogs/account-dialogs.service';
 import { ignoreHistoryButtons } from '../host/history-buttons';
 import { ProfilePage } from '../sign-in/profile.page';
 import { CompatibilityDialogs } from '../update/compatibility-dialogs.service';
-import { CallsLauncher } from './calls-launcher.service';
-import { StartUpFailures } from './start-up-failures.service';
+import { CallsLauncher } from '../sync/calls-launcher.service';
+import { StartUpFailures } from '../sync/start-up-failures.service';
 import { StartUpRun } from './start-up-run.service';
-import { SyncProgress } from './sync-progress';
+import { SyncProgress } from '../sync-progress';
 
 /** Shows the start-up run, and leads on to the chat page: after a sign-in by way of the profile dialog. */
 @Component({

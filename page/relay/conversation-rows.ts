@@ -3,7 +3,7 @@ import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { LoggerService } from '@core/logging/logger.service';
 import { DbOperationService } from '@db/db-operation.service';
-import { KeyedQueue } from '../keyed-queue';
+import { KeyedQueue } from './keyed-queue';
 
 /** Writes conversations to their store. However many changes come while a row is being written, one more write follows. */
 @Injectable({ providedIn: 'root' })

@@ -15,14 +15,14 @@ import { UserState } from '@core/state/user-state';
 import { Subject } from 'rxjs';
 import { PingPongService } from '../connection/ping-pong.service';
 import { ContactDirectory, Directory } from '../directory';
-import { SequentialTaskService } from '../encryption/sequential-task.service';
+import { SequentialTaskService } from '../publishing/sequential-task.service';
 import { UserEventHandler } from '../events/user-event-handler';
 import { InboxProcessor } from '../incoming/inbox-processor';
 import { MessageDeletionService } from '../incoming/message-deletion.service';
-import { isId, readRecord } from '../incoming/rules/record-shape';
+import { isId, readRecord } from '../record-shape';
 import { MessageInfoService } from '../receipts/message-info.service';
-import { ConversationService } from './conversation.service';
-import { PhoneVersion } from './phone-version';
+import { ConversationService } from '../conversations/conversation.service';
+import { PhoneVersion } from '../phone/phone-version';
 
 /** A page of the phone's history, decrypted; each record has its conversation and its sender's link id. */
 export interface HistoryAnswer extends RelayPayload<RelayJson[]> {

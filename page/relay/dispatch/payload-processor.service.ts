@@ -19,13 +19,13 @@ import { Subject, type Subscription } from 'rxjs';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { type IncomingPayload, InboxQueue } from '../encryption/inbox-queue';
 import { EventProcessor } from '../events/event-processor';
-import { MissedMessages } from '../phone/missed-messages';
-import { PhonePayloads } from '../phone/phone-payloads';
+import { MissedMessages } from './missed-messages';
+import { PhonePayloads } from './phone-payloads';
 import { MessageInfoService } from '../receipts/message-info.service';
 import { isAckPayload } from '../receipts/receipt-rules';
-import { Admission } from './admission';
-import { InboxProcessor } from './inbox-processor';
-import { readRecord } from './rules/record-shape';
+import { Admission } from '../incoming/admission';
+import { InboxProcessor } from '../incoming/inbox-processor';
+import { readRecord } from '../record-shape';
 
 /**
  * Where every payload of the relay enters the page. Its topic alone decides what it is. What the broker keeps for the

@@ -4,7 +4,7 @@ import { type EncryptedInboxEnvelope, parseMqttTopic, type RelayJson, SignalErro
 import { UserState } from '@core/state/user-state';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { KeyedQueue } from '../keyed-queue';
-import { SignalError, SignalManagerService } from './signal-manager.service';
+import { SignalError, SignalManagerService } from '../encryption/signal-manager.service';
 
 /** One copy of a message, for one device. */
 export interface EncryptionJob {

@@ -18,8 +18,8 @@ import { DbOperationService } from '@db/db-operation.service';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { PingPongService } from '../connection/ping-pong.service';
 import { Directory, GroupDirectory, PreferenceDirectory } from '../directory';
-import { isId, readRecord } from '../incoming/rules/record-shape';
-import { ConversationRows } from './conversation-rows';
+import { isId, readRecord } from '../record-shape';
+import { ConversationRows } from '../conversation-rows';
 
 /** Asks the phone for its conversations, lists those that turn up later, and keeps each one's last message current. */
 @Injectable({ providedIn: 'root' })

@@ -8,10 +8,10 @@ import { filter, firstValueFrom } from 'rxjs';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { Admission } from '../incoming/admission';
 import { InboxProcessor } from '../incoming/inbox-processor';
-import { isId } from '../incoming/rules/record-shape';
+import { isId } from '../record-shape';
 import { KeyedQueue } from '../keyed-queue';
 import { MessageInfoService } from '../receipts/message-info.service';
-import { HISTORY_PAGE_SIZE, historyQuery, SEARCHED_MESSAGES } from './history-query';
+import { HISTORY_PAGE_SIZE, historyQuery, SEARCHED_MESSAGES } from '../phone/history-query';
 import { type HistoryAnswer, PhonePayloads } from './phone-payloads';
 
 interface Search {
