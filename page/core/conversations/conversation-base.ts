@@ -11,30 +11,72 @@ export interface ConversationFields extends Omit<ConversationRecord, 'id' | 'mem
   threadLastMsgUpdateTime: number;
 }
 
-export const PREFERENCE_FLAGS = ['blocked', 'archived', 'muted', 'pinned'] as const satisfies (keyof Preferences)[];
+const PREFERENCES = { blocked: true, archived: true, muted: true, pinned: true } satisfies Record<keyof Preferences, true>;
 
-/** The fields that pass from a record to the conversation, and from there to its row, as they are. */
-export const COPIED_FIELDS = [
-  ...['conversationRefId', 'type', 'name', 'fullName', 'phone', 'avatar', 'backgroundPhoto', 'theme', 'description'],
-  ...['announcement', 'shareUrl', 'customData', 'worldId', 'team', 'groupCategory', 'access_preset', 'ackEnabled'],
-  ...['members', 'memberCount', 'memberVersion', 'groupOwner', 'ownerId', 'groupAdmin', 'groupAdmins', 'moderators', 'banned'],
-  ...['formerMembers', 'formerAdmins'],
-  ...PREFERENCE_FLAGS,
-  ...['pinnedAt', 'deleted', 'isUserDeleted', 'isOnlyVisibleInContact', 'isTranslationEnabled', 'isThreadExist'],
-  ...['createdAt', 'modifiedAt', 'oldestMsgSyncCompleted', 'isOldestMessageSyncCompleted', 'olderMessageNotFound'],
-  'phoneLastMessageObj',
-] as const satisfies (keyof ConversationFields)[];
+/** What the conversation works out itself. */
+const DERIVED = {
+  hasLeftGroup: true,
+  unreadCount: true,
+  lastMessageObj: true,
+  lastMsgUpdateTime: true,
+  threadLastMessageObj: true,
+  threadLastMsgUpdateTime: true,
+} satisfies Partial<Record<keyof ConversationFields, true>>;
 
-const OTHER_FIELDS = [
-  ...['hasLeftGroup', 'unreadCount', 'lastMessageObj', 'lastMsgUpdateTime', 'threadLastMessageObj', 'threadLastMsgUpdateTime'],
-] as const satisfies (keyof ConversationFields)[];
+/** What passes from a record to the conversation, and from there to its row, as it is. */
+const COPIED = {
+  conversationRefId: true,
+  type: true,
+  name: true,
+  fullName: true,
+  phone: true,
+  avatar: true,
+  backgroundPhoto: true,
+  theme: true,
+  description: true,
+  announcement: true,
+  shareUrl: true,
+  customData: true,
+  worldId: true,
+  team: true,
+  groupCategory: true,
+  access_preset: true,
+  ackEnabled: true,
+  members: true,
+  memberCount: true,
+  memberVersion: true,
+  groupOwner: true,
+  ownerId: true,
+  groupAdmin: true,
+  groupAdmins: true,
+  moderators: true,
+  banned: true,
+  formerMembers: true,
+  formerAdmins: true,
+  ...PREFERENCES,
+  pinnedAt: true,
+  deleted: true,
+  isUserDeleted: true,
+  isOnlyVisibleInContact: true,
+  isTranslationEnabled: true,
+  isThreadExist: true,
+  createdAt: true,
+  modifiedAt: true,
+  oldestMsgSyncCompleted: true,
+  isOldestMessageSyncCompleted: true,
+  olderMessageNotFound: true,
+  phoneLastMessageObj: true,
+} satisfies Record<Exclude<keyof ConversationFields, keyof typeof DERIVED>, true>;
+
+export const PREFERENCE_FLAGS = Object.keys(PREFERENCES) as (keyof Preferences)[];
+export const COPIED_FIELDS = Object.keys(COPIED) as (keyof typeof COPIED)[];
 
 abstract class TrackedFields {
   private readonly values: ConversationFields = { members: [], lastMsgUpdateTime: 0, threadLastMsgUpdateTime: 0 };
   private readonly revision = signal(0);
 
   static {
-    for (const field of [...COPIED_FIELDS, ...OTHER_FIELDS]) {
+    for (const field of Object.keys({ ...COPIED, ...DERIVED }) as (keyof ConversationFields)[]) {
       Object.defineProperty(this.prototype, field, {
         get(this: TrackedFields) {
           this.revision();

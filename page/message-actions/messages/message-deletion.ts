@@ -3,7 +3,6 @@ import { ChatThreadState } from '@chat-thread/core';
 import type { Conversation } from '@core/conversations/conversation';
 import { LoggerService } from '@core/logging/logger.service';
 import { isThreadAttachmentMessage, isTombstone, isUploadUnfinished, quoteOf, QuoteType, type RelayJson } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
 import { DbOperationService } from '@db/db-operation.service';
 import { UploadQueue } from '@media';
 import { MessageDeletionService } from '@relay/incoming/message-deletion.service';
@@ -17,7 +16,6 @@ export class MessageDeletion {
   private readonly state = inject(ChatThreadState);
   private readonly outgoing = inject(OutgoingMessages);
   private readonly deletionService = inject(MessageDeletionService);
-  private readonly dataShareService = inject(DataShareService);
   private readonly uploads = inject(UploadQueue);
   private readonly messageTable = inject(DbOperationService).messageTable;
   private readonly threadTable = inject(DbOperationService).threadTable;
@@ -77,7 +75,6 @@ export class MessageDeletion {
     await this.uploads.cancelUpload(messageId);
     if (!hasNeverLeft((await this.messageTable.getById(messageId)) ?? message)) return false;
     await this.deletionService.deleteSingleMessage(messageId);
-    this.dataShareService.singleMessageDelete$.next(messageId);
     return true;
   }
 }

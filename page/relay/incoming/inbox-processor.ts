@@ -3,7 +3,6 @@ import { ChatThreadInfoList } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { isTombstone, MessageContentType, MessageStatus, quoteOf, QuoteType, type RelayJson } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
 import { constructConversationFromUser } from '@core/conversations/conversation-records';
 import { DbOperationService } from '@db/db-operation.service';
@@ -32,7 +31,6 @@ import { storedFormOf } from './stored-form';
 export class InboxProcessor {
   private readonly db = inject(DbOperationService);
   private readonly users = inject(UserState);
-  private readonly dataShareService = inject(DataShareService);
   private readonly columns = inject(ChatThreadInfoList);
   private readonly conversations = inject(ConversationListModel);
   private readonly ordering = inject(MessageOrderingControlService);
@@ -144,7 +142,6 @@ export class InboxProcessor {
     this.recentDeletions.remember(record.messageId, record.fromLinkId!);
     if (!stored) return this.deletion.dropFromPreview(record);
     await this.deletion.deleteSingleMessage(record.messageId);
-    this.dataShareService.singleMessageDelete$.next(record.messageId);
     this.messageInfoService.publishMessageDeliveredStatus(record);
   }
 

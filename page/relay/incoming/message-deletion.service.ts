@@ -3,6 +3,7 @@ import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { appendThumbPrefix } from '@core/files/media-rules';
 import { type ConversationLastMessage, MediaType, MessageContentType, quoteOf, type RelayJson } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
 import { DbOperationService } from '@db/db-operation.service';
 import type { HistoryBound } from '@db/stores';
 import { Subject } from 'rxjs';
@@ -16,6 +17,7 @@ import { MessageThreadService } from '../threads/message-thread.service';
 @Injectable({ providedIn: 'root' })
 export class MessageDeletionService {
   private readonly db = inject(DbOperationService);
+  private readonly dataShareService = inject(DataShareService);
   private readonly conversations = inject(ConversationListModel);
   private readonly conversationRows = inject(ConversationRows);
   private readonly messageInfoService = inject(MessageInfoService);
@@ -26,12 +28,12 @@ export class MessageDeletionService {
   /** The id of a conversation whose history has just been deleted. */
   readonly historyDeleted$ = new Subject<string>();
 
-  /** Its replies stay. The caller announces the id on `singleMessageDelete$`. */
+  /** Its replies stay. Whatever shows it hears of this on `singleMessageDelete$`. */
   async deleteSingleMessage(messageId: string): Promise<void> {
     const message = await this.db.messageTable.getById(messageId);
     const messageIds = await this.db.deleteSingleMessage(messageId);
-    if (!message) return;
-    await Promise.all([this.threads.removeMessage(message), this.forget(message.conversationRefId, messageIds)]);
+    if (message) await Promise.all([this.threads.removeMessage(message), this.forget(message.conversationRefId, messageIds)]);
+    this.dataShareService.singleMessageDelete$.next(messageId);
   }
 
   /** Everything, or up to the bound. The caller marks the conversation read before, and closes its column. */

@@ -111,8 +111,11 @@ describe('LinkPreviews', () => {
     await expect(previews.getUrlMetaData('no address')).rejects.toThrow('Invalid URL');
   });
 
-  it.each(['127.0.0.1', 'localhost', '[::ffff:127.0.0.1]', 'printer.example'])('lets no other page lead to %s', async (host) => {
-    vi.mocked(dns.lookup).mockResolvedValue([{ address: '127.0.0.1', family: 4 }] as never);
+  it.each([
+    ...['127.0.0.1', 'localhost', '[::ffff:127.0.0.1]', 'printer.example'].map((host) => [host, '127.0.0.1']),
+    ['half-public.example', '127.0.0.1', '2001:db8::1'],
+  ])('lets no other page lead to %s', async (host, ...ips) => {
+    vi.mocked(dns.lookup).mockResolvedValue(ips.map((address) => ({ address, family: isIPv6(address) ? 6 : 4 })) as never);
     const visitAtHome = vi.fn(site);
     const home = (await serve(visitAtHome)).replace('127.0.0.1', host);
     const named = '127.0.0.2';

@@ -1,7 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
 import { isThreadReply, MessageContentType, type RelayJson } from '@core/records';
-import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { Admission } from '@relay/incoming/admission';
@@ -26,7 +25,6 @@ export class HistoryIntake {
   private readonly messageThreadService = inject(MessageThreadService);
   private readonly deletion = inject(MessageDeletionService);
   private readonly users = inject(UserState);
-  private readonly dataShareService = inject(DataShareService);
   private readonly noteIndex = inject(NoteIndex);
   private readonly conversationService = inject(ConversationService);
 
@@ -70,7 +68,6 @@ export class HistoryIntake {
     const hasSameAuthor = stored?.fromLinkId === record.fromLinkId || stored?.from === record.from;
     if (!stored || isShared || hasSameAuthor || this.users.isMe(stored)) return stored;
     await this.deletion.deleteSingleMessage(stored.messageId);
-    this.dataShareService.singleMessageDelete$.next(stored.messageId);
     return null;
   }
 }

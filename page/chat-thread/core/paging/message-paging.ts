@@ -4,9 +4,10 @@ import { LoggerService } from '@core/logging/logger.service';
 import { PaginationInstrumentationService } from '@core/logging/pagination-instrumentation.service';
 import type { RelayJson } from '@core/records';
 import { DbOperationService } from '@db/db-operation.service';
+import { PAGE_SIZE } from '@db/stores';
 import { ChatThreadState } from '../chat-thread-state';
 import { ColumnScroll } from '../window/column-scroll';
-import { MessageWindow, PAGE_SIZE } from '../window/message-window';
+import { MessageWindow } from '../window/message-window';
 
 /** The next page is read while the reader is still this far from an end of the window. */
 const AUTO_TRIGGER_PX = 240;

@@ -160,6 +160,14 @@ describe('the window of a column', () => {
     await vi.waitFor(() => expect(shown()).toEqual(range(78, 102)));
   });
 
+  it('shows what arrives while the page to its end is under way', async () => {
+    const { paging, open, save, shown } = await columnOver(60);
+    await open();
+    await paging.loadMessageWithPageFromDB(toStoredMessage(testMessage(30)));
+    await Promise.all([paging.paginateNextMessageFromDb(), save(61)]);
+    await vi.waitFor(() => expect(shown()).toEqual(range(16, 61)));
+  });
+
   it('stays with the reader when an own message that was sent before changes, as by the end of its upload', async () => {
     const { paging, open, save, shown } = await columnOver(100);
     await open();

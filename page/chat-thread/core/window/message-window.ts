@@ -4,6 +4,7 @@ import { isThreadAttachmentMessage, MessageContentType, type RelayJson } from '@
 import { DataShareService } from '@core/state/data-share.service';
 import { isSameDateAs } from '@core/utils/dates';
 import { DbOperationService } from '@db/db-operation.service';
+import { PAGE_SIZE } from '@db/stores';
 import { Subject } from 'rxjs';
 import { ChatThreadState } from '../chat-thread-state';
 import { getMessageThreadId } from '../column-ids';
@@ -14,7 +15,6 @@ import { ThreadAttachments } from './thread-attachments';
 /** A message on screen. A change of the message sets this signal and leaves the list alone. */
 export type MessageRow = Signal<RelayJson>;
 
-export const PAGE_SIZE = 25;
 export const MAXIMUM_NUMBER_OF_CHATS = 75;
 
 /**

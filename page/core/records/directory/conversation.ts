@@ -1,7 +1,7 @@
 import type { RelayJson } from '../message/message';
 
 /** A conversation as it is stored, and as it is handed to the list: whatever is left out stays as it was. */
-export interface ConversationRecord {
+export interface ConversationRecord extends Preferences {
   /** The group's id, or the peer's link id. */
   id: string;
   conversationRefId?: string;
@@ -43,10 +43,6 @@ export interface ConversationRecord {
   formerAdmins?: string[];
 
   preferences?: Preferences;
-  archived?: boolean;
-  blocked?: boolean;
-  muted?: boolean;
-  pinned?: boolean;
   pinnedAt?: number;
   deleted?: boolean;
   isUserDeleted?: boolean;
