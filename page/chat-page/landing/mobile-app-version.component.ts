@@ -1,8 +1,11 @@
 import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
+import { addressOf } from '@account/links/maker-pages';
 import { environment } from '@core/environment';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { Icon } from '@ui/icon';
-import { logoAppleAppstore, logoGooglePlaystore, phonePortraitOutline } from 'ionicons/icons';
+import { logoAppleAppstore, logoGooglePlaystore } from 'ionicons/icons';
+import { generate } from 'lean-qr';
+import { toSvgPath } from 'lean-qr/extras/svg';
 
 /** Asks the person to update the app on the phone. */
 @Component({
@@ -11,7 +14,9 @@ import { logoAppleAppstore, logoGooglePlaystore, phonePortraitOutline } from 'io
   imports: [Icon],
   styleUrl: './landing.css',
   template: `
-    <app-icon class="phone" [icon]="phone" />
+    <svg class="code" role="img" aria-label="Download page" [attr.viewBox]="'-4 -4 ' + (code.size + 8) + ' ' + (code.size + 8)">
+      <path [attr.d]="outline" />
+    </svg>
     <h1>Install Latest Velmora App on Your Mobile</h1>
     <p>For more features and better user experience please update your mobile app to the latest version.</p>
     <div class="choices">
@@ -30,7 +35,9 @@ import { logoAppleAppstore, logoGooglePlaystore, phonePortraitOutline } from 'io
 export class MobileAppVersionComponent {
   protected readonly shellBridge = inject(ShellBridge);
 
-  protected readonly phone = phonePortraitOutline;
+  /** Leads the phone that reads it to where the app is to be had. */
+  protected readonly code = generate(addressOf('/dl'));
+  protected readonly outline = toSvgPath(this.code);
   protected readonly stores = [
     { name: 'Google Play', icon: logoGooglePlaystore, url: environment.mobileAppUrls.android },
     { name: 'App Store', icon: logoAppleAppstore, url: environment.mobileAppUrls.ios },

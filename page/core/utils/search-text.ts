@@ -1,12 +1,17 @@
 /** Also the vowel signs of Hebrew and Arabic, which most writers leave out. */
 const ACCENTS = /[\u0300-\u036f\u0591-\u05bd\u05bf\u05c1\u05c2\u05c4\u05c5\u05c7\u064b-\u065f\u0670\u0640]/g;
 
+/** Capitals that Unicode takes for letters of their own, though most people search for them without stroke or as two. */
+const PLAIN_LETTERS: Record<string, string> = { Ø: 'O', Ł: 'L', Đ: 'D', Ð: 'D', Ħ: 'H', Ŧ: 'T', Þ: 'TH', Æ: 'AE', Œ: 'OE' };
+const OTHER_LETTERS = new RegExp(`[${Object.keys(PLAIN_LETTERS).join('')}]`, 'g');
+
 /**
  * The form in which a text and what is searched for are compared: without case and accents, and with one kind of apostrophe.
  * Capitals also make "ß" the same as "ss", and a Greek final sigma the same as any other.
  */
 export function searchForm(text: string): string {
-  return text.normalize('NFKD').replace(ACCENTS, '').replace(/[‘’]/g, "'").normalize('NFC').toUpperCase();
+  const capitals = text.normalize('NFKD').replace(ACCENTS, '').replace(/[‘’]/g, "'").normalize('NFC').toUpperCase();
+  return capitals.replace(OTHER_LETTERS, (letter) => PLAIN_LETTERS[letter]);
 }
 
 export function holdsText(text: string | null | undefined, searched: string): boolean {

@@ -57,6 +57,7 @@ it.each([
   ['Jose\u0301 Mu\u0308ller', 'é MULL'],
   ['Anne O’Neill', "o'neill"],
   ['Großmann', 'GROSSM'],
+  ['Søren Łukasz Þór Ægir', 'soren lukasz thor aeg'],
   ['Νίκος', 'ΝΙΚΟΣ'],
   ['أحمد مُحَمَّد', 'احمد محمد'],
   ['がき', 'がき'],
