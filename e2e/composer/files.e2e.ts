@@ -190,6 +190,25 @@ test('a typed link gets its card, is tried again after a failure, and is edited 
     false,
   ]);
   expect(await pixelsOf(edit, edit.thumbUrls)).toMatch(/^350x/);
+
+  const { messageId } = link;
+  const bare = { messageId, contentType: 'Text', contentJson: '', thumbUrls: [], attachmentKey: '' };
+  await beginEdit(edit);
+  await editorOf(column.root).fill(article);
+  await send(column.root, '');
+  expect(await arrived(1), 'before there is a card for the new link').toMatchObject([{ ...bare, msg: article }]);
+  await beginEdit(edit);
+  await write(column.root, ' again');
+  await card.getByText(ARTICLE.title).waitFor();
+  await send(column.root, '');
+  expect(await arrived(1)).toMatchObject([{ messageId, contentType: 'WebLink' }]);
+  await beginEdit(edit);
+  await button(card, 'Remove link preview').click();
+  await send(column.root, '');
+  expect(await arrived(1), 'without the preview').toMatchObject([{ ...bare, msg: `${article} again` }]);
+  for (const desktop of [shared.desktop, there]) {
+    await rowOf(edit, desktop).locator('web-link-preview').waitFor({ state: 'detached' });
+  }
 });
 
 test('an edit whose file is stopped or fails leaves the message as it was, and the next one begins with its text', async () => {

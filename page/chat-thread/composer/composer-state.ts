@@ -56,6 +56,6 @@ export class ComposerState {
   readonly isActive = computed(() => !this.state.isCurrentColumnDisabled() && this.canWrite() && !this.isSuspended());
 }
 
-export function carriesFile({ contentType }: RelayJson): boolean {
+function carriesFile({ contentType }: RelayJson): boolean {
   return isMedia(contentType) && contentType !== MessageContentType.webLink;
 }

@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { isMedia } from '@core/files/file-kinds';
 import { LoggerService } from '@core/logging/logger.service';
 import { UploadBatches, WebLinkSender } from '@media';
 import { type DraftOptions, OutgoingMessages } from '@relay/outgoing/outgoing-messages';
@@ -10,7 +11,7 @@ import { ComposerAttachments } from './composer-attachments';
 import { ComposerDrafts } from './composer-drafts';
 import { ComposerEditor } from './composer-editor';
 import { ComposerSession } from './composer-session';
-import { carriesFile, ComposerState } from './composer-state';
+import { ComposerState } from './composer-state';
 import { LinkPreview } from './link-preview';
 
 /** Sends what the composer holds. The message reaches the column like any other: by way of the store. */
@@ -75,7 +76,7 @@ export class MessageSender {
       if (card && !card.keptOf) await this.links.send(conversation, text, card, options);
       else if (!edited) await this.outgoing.sendText(conversation, text, options);
       else {
-        const dropsAttachment = carriesFile(edited) && !this.composer.keptAttachment();
+        const dropsAttachment = isMedia(edited.contentType) && !card && !this.composer.keptAttachment();
         await this.outgoing.editText(conversation, edited, text, { dropsAttachment });
       }
       return true;

@@ -84,7 +84,7 @@ export class OutgoingMessages {
     });
   }
 
-  /** `target` is the message as it is stored. With `dropsAttachment` a media message becomes a text. */
+  /** `target` is the message as it is stored. With `dropsAttachment` a message with a file or a link becomes a text. */
   editText(conversation: Addressee, target: RelayJson, text: string, { dropsAttachment = false } = {}): Promise<RelayJson> {
     return this.queues.run(conversation.id, async () => {
       const record = editRecord(this.origin(conversation), await this.editable(target), text, Date.now(), dropsAttachment);
