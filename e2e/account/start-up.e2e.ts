@@ -1,4 +1,5 @@
 import type { Page } from 'playwright-core';
+import { Column } from '../support/column';
 import {
   chatPageOpen,
   confirmProfile,
@@ -67,6 +68,16 @@ describe('a signed-in start', () => {
     await page.getByText('Could not connect to server. Try again.').waitFor();
     await button(page, 'Retry').click();
     await row(page, 'Ben Ode').waitFor();
+  });
+
+  test('reads out what arrives without moving the page, before any dialog has been open', async () => {
+    const { backend, page } = shared;
+    await page.reload();
+    await row(page, 'Ben Ode').click();
+    await new Column(page, seeded.ben).landed();
+    await backend.control.write({ from: seeded.ben, to: seeded.ana, text: 'Good morning' });
+    await page.locator('[aria-live]').getByText('Ben Ode: Good morning').waitFor({ state: 'attached' });
+    expect(await page.evaluate(() => document.documentElement.scrollHeight - innerHeight)).toBe(0);
   });
 
   test('asks whether to fetch what was lost from the phone, while messages come in, and does it', async () => {
