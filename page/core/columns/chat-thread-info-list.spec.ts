@@ -193,6 +193,16 @@ describe('default layout', () => {
     expect([keys(), events]).toEqual(['B', ['Pop A', 'Push B']]);
   });
 
+  it('gives a window that is too narrow for list and conversation to the open one, until that is closed', () => {
+    start(1100, 'A', false);
+    resizeTo(599);
+    expect([keys(), sizes()]).toEqual(['A', [12]]);
+    manager.add(chat('B'));
+    expect([keys(), sizes()]).toEqual(['B', [12]]);
+    manager.remove('B');
+    expect(manager.conversationListColumnSize()).toBe(12);
+  });
+
   it('puts a side panel beside its conversation only in a wide window', () => {
     start(1100, 'A', false);
     manager.add({ openedConversation: chat('A').conversation });

@@ -21,7 +21,6 @@ import {
 import { type ColumnChange, ColumnChangeEvent } from './column-events';
 import {
   ABSOLUTE_MAX_CONVERSATION_LIMIT,
-  NARROW_WINDOW_PX,
   TOTAL_COLUMN_SIZE,
   WIDE_WINDOW_PX,
   columnLimitAt,
@@ -289,7 +288,6 @@ export class ChatThreadInfoList {
     const [first] = this.list();
     if (!first) return;
     if (this.width() >= WIDE_WINDOW_PX) this.hideConversationWhenSingleThread = false;
-    else if (this.width() < NARROW_WINDOW_PX) this.close(first);
     else if (shows(first, 'conversationInfo') && shows(first, ...SIDE_PANELS)) this.hideConversationWhenSingleThread = true;
   }
 

@@ -4,7 +4,7 @@ import { type ChatColumn, type ContentName, SIDE_PANELS, isColumnVisible, shows 
 export const TOTAL_COLUMN_SIZE = 12;
 export const ABSOLUTE_MAX_CONVERSATION_LIMIT = 6;
 /** Below this width the page shows the sidebar or a column, never both. */
-export const NARROW_WINDOW_PX = 600;
+const NARROW_WINDOW_PX = 600;
 /** From this width on a side panel has room beside its conversation. */
 export const WIDE_WINDOW_PX = 1200;
 
