@@ -48,7 +48,11 @@ export class HeaderItems {
     if (!this.state.isConversationColumn() || this.state.hasLeftGroup()) return '';
     return (this.state.peer() ?? this.state.currentSelectedConversation()).announcement ?? '';
   });
-  readonly announcementText = computed(() => this.mentionNames.getFilteredChatMsgForNotification(this.announcement()).trim());
+  /** Its lines stay apart. */
+  readonly announcementText = computed(() => {
+    const lines = this.announcement().split('\n');
+    return lines.map((line) => this.mentionNames.getFilteredChatMsgForNotification(line)).join('\n');
+  });
 
   private groupInfoItems(): string[] {
     if (this.state.hasLeftGroup()) return [];
