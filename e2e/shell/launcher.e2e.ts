@@ -1,6 +1,6 @@
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ShellGlobals } from '@core/records';
 import { temporaryFolder } from '../../shell/testing/fixtures';
@@ -19,7 +19,7 @@ function newDesktop(): Program {
 }
 
 /** What `npm start` runs. It must not build, since other tests are running from the same files. */
-function launch(desktop: Program, env: Record<string, string>, ...options: string[]) {
+function launch(desktop: Program, env: NodeJS.ProcessEnv, ...options: string[]) {
   const launcher = spawn(process.execPath, ['tools/start.mjs', ...options], {
     env: { ...desktop.env, VELMORA_BUILD: 'never', ...env },
   });
@@ -117,12 +117,18 @@ describe('the local back end', () => {
     expect(isAlive(backend.pid)).toBe(false);
   }, 180_000);
 
-  it('ends with a launcher that is interrupted while it starts', async () => {
-    const env = { VELMORA_BACKEND_DATA: temporaryFolder(), VELMORA_HOST: 'stand-in' };
-    const launcher = launch(newDesktop(), env);
-    const pid = await vi.waitFor(() => readJson<number>(env.VELMORA_BACKEND_DATA, 'started-by-launcher'), 30_000);
+  it('keeps out of the folder of an installed program, and ends with a launcher that is interrupted while it starts', async () => {
+    const home = temporaryFolder();
+    const settings = join(home, 'Library/Application Support');
+    const usualFolders = { VELMORA_DATA: undefined, HOME: home, XDG_CONFIG_HOME: settings };
+    const launcher = launch(newDesktop(), { ...usualFolders, VELMORA_HOST: 'stand-in' });
+    const pid = await vi.waitFor(() => readJson<number>(settings, 'velmora-backend/started-by-launcher'), 30_000);
     await launcher.interrupt();
     expect(isAlive(pid)).toBe(false);
+    expect(readdirSync(settings)).toEqual(['velmora-backend', 'velmora-local']);
+
+    expect(await launch(newDesktop(), { ...usualFolders, VELMORA_ENVIRONMENT: '{}' }).exitCode).toBe(1);
+    expect(readdirSync(settings)).toHaveLength(2);
   });
 
   it('comes back at its old address when it has died', async () => {
