@@ -46,11 +46,13 @@ import { PagingSentinel } from './paging-sentinel';
     p.load-message {
       margin: 0;
     }
-    /* Else its lower edge may rest as a line under the announcement. */
-    app-paging-sentinel {
-      animation: leave linear both;
-      animation-timeline: view(block var(--room-for-announcement, 0px) 0px);
-      animation-range: exit;
+    /* Else its lower edge may rest as a line under the announcement. Without the timeline it would be gone from the start. */
+    @supports (animation-timeline: view()) {
+      app-paging-sentinel {
+        animation: leave linear both;
+        animation-timeline: view(block var(--room-for-announcement, 0px) 0px);
+        animation-range: exit;
+      }
     }
     @keyframes leave {
       to {
