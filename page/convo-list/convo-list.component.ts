@@ -57,12 +57,17 @@ const LEAD_PX = 400;
   styles: `
     :host {
       height: 100%;
+      container-type: inline-size;
     }
     .vm-panel__body {
       scroll-padding-block: var(--vm-4);
       /* The scroll bar's room, kept also in a list that needs none. */
       padding-inline-end: 0;
       scrollbar-gutter: stable;
+    }
+    /* Where scroll bars take no room, the rows still end where the search does. */
+    .vm-panel__body > * {
+      max-width: calc(100cqi - var(--vm-4) - var(--vm-5));
     }
     /* These shift while the list is half drawn, and the view must not follow them. */
     .gap,
