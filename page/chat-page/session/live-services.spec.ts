@@ -64,3 +64,14 @@ it('keeps presence up, catches up when window or network are back, and says good
   expect(callsDuring(() => appClosedCall.next(true))).toEqual(['publishActiveStatus', 'destroy']);
   expect(callsDuring(() => vi.advanceTimersByTime(60_000))).toEqual([]);
 });
+
+it('asks for notifications once, at the first press', () => {
+  const requestPermission = vi.fn(() => Promise.resolve('default'));
+  vi.stubGlobal('Notification', { permission: 'default', requestPermission });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  TestBed.inject(LiveServices).start();
+  expect(requestPermission).not.toHaveBeenCalled();
+  document.body.click();
+  document.body.click();
+  expect(requestPermission).toHaveBeenCalledOnce();
+});

@@ -10,7 +10,7 @@ import { ConnectionState } from '@relay/connection/connection-state';
 import { MessageOrderingControlService } from '@relay/connection/message-ordering-control.service';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { NotificationService } from '@relay/notifications/notification.service';
-import { type Observable, filter, merge, skip, takeUntil, timer } from 'rxjs';
+import { type Observable, filter, fromEvent, merge, skip, take, takeUntil, timer } from 'rxjs';
 
 const MEDIA_CLEAN_UP_INTERVAL_MS = 7 * 24 * 3_600_000;
 
@@ -33,7 +33,7 @@ export class LiveServices {
     this.publishPresence();
     void this.directoryLists.fetchGroupList();
     void this.directoryLists.fetchTeamList();
-    void this.requestNotificationPermission();
+    this.requestNotificationPermission();
     this.disconnectWhenProgramCloses();
     this.catchUpAfterAbsences();
     this.notificationService.init();
@@ -58,9 +58,12 @@ export class LiveServices {
     );
   }
 
-  private async requestNotificationPermission(): Promise<void> {
-    if (!('Notification' in window) || Notification.permission === 'granted') return;
-    this.loggerService.info('LiveServices: notification permission', await Notification.requestPermission());
+  /** Only for a plain browser: the shell has granted it. Some browsers show the question only right after a press. */
+  private requestNotificationPermission(): void {
+    if (!('Notification' in window) || Notification.permission !== 'default') return;
+    const request = async () =>
+      this.loggerService.info('LiveServices: notification permission', await Notification.requestPermission());
+    this.whileRunning(fromEvent(document, 'click', { capture: true }).pipe(take(1))).subscribe(() => void request());
   }
 
   /** Done within the emission, since the shell is told right after it that it may quit. */
