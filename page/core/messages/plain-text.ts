@@ -12,7 +12,7 @@ export const LONGEST_PREVIEW = 2000;
 /** The text without its Markdown, on one line, not escaped. Mentions stay as they are written. */
 export function getCleanUpMarkdownText(text: string | null | undefined): string {
   const start = (text ?? '').slice(0, LONGEST_PREVIEW);
-  const plain = MARKUP.test(start) ? textOf(lexMessage(start, { tables: false }), ' ') : start;
+  const plain = MARKUP.test(start) ? textOf(lexMessage(start, 'editor'), ' ') : start;
   return plain.replaceAll(WORD_JOINER, '').replace(/\s+/g, ' ').trim();
 }
 

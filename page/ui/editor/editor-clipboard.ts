@@ -18,7 +18,7 @@ export function pastePlainText(view: EditorView, { clipboardData }: ClipboardEve
   const html = clipboardData?.getData('text/html');
   if (html && !HAS_TABLE.test(html)) return false;
 
-  const { body } = new DOMParser().parseFromString(toEditorHtml(text, nameOf), 'text/html');
+  const { body } = new DOMParser().parseFromString(toEditorHtml(text, nameOf, 'typed'), 'text/html');
   const { content } = EditorParser.fromSchema(schema).parse(body, { preserveWhitespace: true });
   // A first or last paragraph joins the line that it is pasted into; a list or a quote stays whole.
   const openness = (edge: Node | null) => (edge?.type.name === 'paragraph' ? 1 : 0);

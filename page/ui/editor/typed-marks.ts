@@ -1,28 +1,24 @@
-import { Extension, markInputRule } from '@tiptap/core';
+import { Extension, type InputRuleMatch, markInputRule } from '@tiptap/core';
+import { lexTyped } from '../markdown/message-syntax';
 
-const DELIMITERS = { bold: ['**'], italic: ['*', '_'], strike: ['~~'] };
-/** Not the apostrophes of "it`s five o`clock". */
-const CODE = /(?<![\p{L}\p{N}`])`([^`]+)`$/u;
+const MARKS = { strong: 'bold', em: 'italic', del: 'strike', codespan: 'code' };
 
-/**
- * Turns "**bold**" and its kin into formats while they are typed. The kit's own rules would also eat the stars of
- * "2 * 3 * 4", and those in code whose closing backtick is still to come.
- */
+/** Turns "**bold**" and its kin into formats while they are typed, by the rules by which a message is read. */
 export const TypedMarks = Extension.create({
   name: 'typedMarks',
   addInputRules() {
     const { marks } = this.editor.schema;
-    const formats = Object.entries(DELIMITERS).flatMap(([mark, delimiters]) =>
-      delimiters.map((delimiter) => markInputRule({ find: endingIn(delimiter), type: marks[mark] })),
+    return Object.entries(MARKS).map(([format, mark]) =>
+      markInputRule({ find: (text) => formatAtEnd(text, format), type: marks[mark] }),
     );
-    return [...formats, markInputRule({ find: CODE, type: marks['code'] })];
   },
 });
 
-/** Around a word, not as in "*.*" or between two comments of a program. */
-function endingIn(delimiter: string): RegExp {
-  const [fence, sign] = [delimiter.replaceAll('*', '\\*'), delimiter[0]];
-  const edge = `[^\\s${sign}/]`;
-  const word = `(?=[^${sign}]*[\\p{L}\\p{N}\\p{Extended_Pictographic}])${edge}(?:[^${sign}]*${edge})?`;
-  return new RegExp(`(?:^|\\s)(?<!\`.*)(${fence}(${word})${fence})$`, 'u');
+function formatAtEnd(text: string, format: string): InputRuleMatch | null {
+  // After a backtick, whatever follows may become code.
+  if (!/[*_~`]$/.test(text) || (format !== 'codespan' && text.includes('`'))) return null;
+  const token = lexTyped(text).at(-1);
+  // Of "***both***" only one could be taken.
+  if (token?.type !== format || !('text' in token) || /^[*_~]/.test(token.text)) return null;
+  return { index: text.length - token.raw.length, text: token.raw, replaceWith: token.text };
 }

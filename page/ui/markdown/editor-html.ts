@@ -1,10 +1,10 @@
 import type { Tokens } from 'marked';
 import { escapeHtml, HtmlWriter } from './html-writer';
-import { lexMessage, type NameOf } from './message-syntax';
+import { lexMessage, type NameOf, type Reader } from './message-syntax';
 
 /** Markdown as the editor takes it. What the editor has no form for (links, tables, formulas) stays as it is written. */
-export function toEditorHtml(markdown: string, nameOf: NameOf): string {
-  return new EditorWriter(nameOf).blocks(lexMessage(markdown, { tables: false }));
+export function toEditorHtml(markdown: string, nameOf: NameOf, reader: Reader = 'editor'): string {
+  return new EditorWriter(nameOf).blocks(lexMessage(markdown, reader));
 }
 
 class EditorWriter extends HtmlWriter {

@@ -111,8 +111,16 @@ describe('a message as it is read', () => {
     ['src/**/*.ts and e2e/**/*.ts, /* a */ b /* c */'],
     ['007. Bond\n24. 12. 2026\n+ 1 guest\n1) yes 2) no'],
     ['def f():\n    return 1\n\n\tx  y'],
-  ])('leaves %j as a phone sent it, also over an edit', (text) => {
-    expect(textOf(toMessageHtml(text, nameOf))).toBe(text);
+    ['C:\\Projekte\\_alt, \\\\server\\share\\_alt\\2026, ..\\..\\src and ^\\d+\\.\\d+\\s*\\[x\\]$'],
+    ['SELECT *, count(*) FROM orders; const _a = 1, b_ = 2; .*a.*'],
+    ['*innen und Lehrer*innen ^_^ and ^_^ "*" or "*"'],
+    ['Name | Price\n---|---\nBread | 3 Euro | today only!'],
+    [
+      `{"user_id":0,"total":"5*3*2"} by @[ben] `.repeat(200).trim(),
+      `{"user_id":0,"total":"5*3*2"} by @Ben Ode `.repeat(200).trim(),
+    ],
+  ])('leaves %j as a phone sent it, also over an edit', (text, read = text) => {
+    expect(textOf(toMessageHtml(text, nameOf))).toBe(read);
     expect(toMarkdown(toEditorHtml(text, nameOf))).toBe(text);
   });
 
@@ -177,6 +185,7 @@ describe('what the editor holds, as Markdown', () => {
     ['<p>a :) b <code>c :)  \\* d</code></p>', 'a :) b `c :)  \\* d`'],
     ['<ul><li><p>a</p></li></ul><p>b</p>', '*   a\n\nb'],
     ['<blockquote><p>a<br><br>b</p></blockquote>', '>a\n>\n>b'],
+    ['<blockquote><p>= 5</p><p>:(</p><p>  a</p></blockquote>', '> = 5\n> :(\n>   a'],
     ['<p><span class="mention" data-id="second-ben">@Ben_Ode</span></p>', '@[second-ben]'],
   ])('%s', (html, markdown) => {
     expect(toMarkdown(html)).toBe(markdown);
@@ -224,6 +233,7 @@ describe('whatever stands in the editor', () => {
     '!',
     '|',
     '<',
+    '=',
     '&amp;',
     '$',
     '#',
@@ -246,6 +256,46 @@ describe('whatever stands in the editor', () => {
       }
     }
   });
+});
+
+it('shows whatever is pasted in the same way in the editor, in the bubble and in an edit', () => {
+  let seed = 20_261;
+  const below = (limit: number) => (seed = (seed * 48_271) % 2_147_483_647) % limit;
+  const signs = [
+    '*',
+    '**',
+    '_',
+    '__',
+    '~~',
+    '`',
+    '\\',
+    '\\\\',
+    '[',
+    '](',
+    ')',
+    '!',
+    '|',
+    '<',
+    '>',
+    '#',
+    '-',
+    '+',
+    '=',
+    '$',
+    '.',
+    '"',
+    '/',
+  ];
+  const around = () => (below(3) ? '' : signs[below(signs.length)]);
+  const word = () => `${around()}${['a', 'Ort', '42', '🎉', 'https://a.test/b_c'][below(5)]}${around()}`;
+  const lineOf = (count: number) => `so ${Array.from({ length: count }, word).join(' ')}`;
+  for (const text of [...Array.from({ length: 400 }, () => lineOf(1 + below(8))), lineOf(2000), lineOf(4000)]) {
+    const pasted = toEditorHtml(text, nameOf, 'typed');
+    const markdown = toMarkdown(pasted);
+    expect(textOf(toMessageHtml(markdown, nameOf)), text).toBe(textOf(pasted));
+    expect(textOf(toEditorHtml(markdown, nameOf)), text).toBe(textOf(pasted));
+    expect(textOf(pasted).replace(/[*_~`]/g, ''), text).toBe(text.replace(/[*_~`]/g, ''));
+  }
 });
 
 it('finds the first web address of a text, and tells an e-mail address', () => {

@@ -36,20 +36,35 @@ export const FORMULA = /\$\$[^$]+\$\$|(?<![\w$\\])\$(?![\s$])[^$\n`]*[^\s$\\`]\$
 /** Only a link to the web, or a phone number: "f[i](x)" is none. */
 export const NAMED_LINK = /!?\[[^[\]\n]*\]\((?:https?:\/\/|tel:|[\p{L}\d-]+\.)(?:[^\s()]|\([^\s()]*\))*(?: +"[^"\n]*")?\)/iu;
 
-/** After a word, a number or a closing bracket a sign begins no format: "5*3*2", "colleagues*students", "it`s", "src/**". */
-const SIGN_IN_WORD = /[\p{LC}\p{N}\p{Pe}\p{Sc}%/](?:\*+|`+)|\*{1,3}\//u;
+/** A link without a name. */
+export const ADDRESS = /(?:(?<![a-z])(?:https?|ftp):\/\/|(?<![^\s*_~(\\`])www\.)[a-z\d-](?:(?!\\`)[^\s<`])*/iu;
+
 /** Invisible. Where the editor formats a part of a word, it stands around the signs, which would be text without it. */
 export const WORD_JOINER = '\u2060';
+/**
+ * A format hugs words and stands outside of them. So these signs are text: in a word, as in "5*3*2" and "snake_case"; around
+ * nothing, as in "*, count(*)", "*.ts" and "^_^"; and the underscores of names, as in "__init__" and "_a = 1, b_ = 2".
+ */
+const IDLE_SIGNS = new RegExp(
+  [
+    /(?<=[\p{LC}\p{N}\p{Pe}\p{Sc}%/])[*_]+(?=[\p{LC}\p{N}])/u,
+    /(?<=(?:^|[\s\p{Ps}/\\^])["']?)[*_]+(?=["']?(?:$|[\s\p{Pe}.,;:!?/\\^]))/u,
+    /_{2,}|_(?=[^_]* = )/u,
+  ]
+    .map(({ source }) => source)
+    .join('|'),
+  'gu',
+);
+/** After a word, a number or a closing bracket no format begins: "(4+5)*(3)*2". */
+const BEGINNING = /(?<![\p{LC}\p{N}\p{Pe}\p{Sc}%/.*])[*_]/uy;
+/** "it`s five o`clock" */
+const APOSTROPHE = /[\p{LC}\p{N}\p{Pe}]`+/u;
 const SHRUG = /¯\\_\(ツ\)_\/¯/;
-/** "\\server\share" as a phone sends it. A desktop would have doubled each backslash. */
-const NETWORK_PATH = /\\\\[\p{L}\p{N}.-]+\\(?=[\p{L}\p{N}])/u;
-/** "*.*" and "(*_*)". */
-const STARS_AROUND_NOTHING = /\*{1,3}[^\p{L}\p{N}\p{Extended_Pictographic}\s*\u2060]{1,3}\*{1,3}/u;
-/** "__init__". Bold is written with stars. */
-const UNDERSCORES = /_{2,}/;
+/** The rest of a word like "C:\new\_old" or "\\server\share", as a phone sends it. A desktop would have doubled each backslash. */
+const UNESCAPED = /(?!(?:\\[!-/:-@[-`{-~]|[^\\\s@`])*(?:[\s@`]|$))\\[^\s@`]*/;
 
 /** Not ">= 5", and ">_<" and ">:(" are faces. */
-const QUOTED_LINES = /^(?: {0,3}>(?!=|[.:;_]['-]?[<>()|/DPO](?:\s|$)).*(?:\n|$))+/;
+export const QUOTED_LINES = /^(?: {0,3}>(?!=|[.:;_]['-]?[<>()|/DPO](?:\s|$)).*(?:\n|$))+/;
 const LONE_MARKER = /^ {0,3}(?:[*+-]|\d+[.)]|#+) *(?:\n|$)/;
 /** "24. 12. 2026", "007. Bond", "+ 1 guest" and "1) yes 2) no", which a list would turn into "1. yes 2) no". */
 const NO_ITEM = /^ {0,3}(?:\+|0\d|\d+\)|\d+\. \d+\.(?!\d))/;
@@ -60,7 +75,10 @@ const FENCE_WITH_CODE = /^ {0,3}`{3,}[^\s`]* *\n\s*\S/;
 /** A longer text has no format, neither for its writer nor for its readers. */
 export const LONGEST_MARKDOWN = 50_000;
 /** Formats take time by the square of a paragraph's length, which a stranger's message must not be able to spend. */
-const LONGEST_PARAGRAPH = 6000;
+export const LONGEST_PARAGRAPH = 6000;
+
+/** All that a very long line is searched for. */
+const BESIDE_FORMATS = new RegExp([MENTION, FORMULA, ADDRESS, /\\./].map(({ source }) => source).join('|'), 'giu');
 
 const never = () => undefined;
 /** To marked, `false` means "as usual" and `undefined` "not here". */
@@ -72,9 +90,14 @@ const SYNTAX: MarkedExtension = {
   extensions: [
     inline('mention', MENTION),
     inline('formula', FORMULA),
-    ...[SIGN_IN_WORD, SHRUG, NETWORK_PATH, STARS_AROUND_NOTHING, UNDERSCORES].map((pattern) => inline('text', pattern)),
+    ...[APOSTROPHE, SHRUG, UNESCAPED].map((pattern) => inline('text', pattern)),
   ],
+  hooks: { emStrongMask: (source: string) => source.replace(IDLE_SIGNS, (signs) => 'a'.repeat(signs.length)) },
   tokenizer: {
+    emStrong(source, masked) {
+      BEGINNING.lastIndex = masked.length - source.length;
+      return BEGINNING.test(masked) ? false : undefined;
+    },
     html: never,
     tag: never,
     autolink: never,
@@ -86,6 +109,12 @@ const SYNTAX: MarkedExtension = {
     fences: onlyAt(FENCE_WITH_CODE),
     link: onlyAt(atStart(NAMED_LINK)),
     del: onlyAt(/^~~/),
+    // Standard Markdown would drop the cells that stand under no heading.
+    table(source): Tokens.Table | undefined {
+      const table = Tokenizer.prototype.table.call(this, source);
+      const cells = table && [table.header, ...table.rows].flat().map(({ text }) => text);
+      return cells && wordsIn(cells.join('')) === wordsIn(table.raw) ? table : undefined;
+    },
     // Standard Markdown would take the unmarked line after a list into its last item, and the one after a quote into that.
     list(source): Tokens.List | undefined {
       if (LONE_MARKER.test(source) || NO_ITEM.test(source)) return undefined;
@@ -93,7 +122,7 @@ const SYNTAX: MarkedExtension = {
     },
     heading: (source) => (LONE_MARKER.test(source) ? undefined : false),
     url(source): Tokens.Link | undefined {
-      return Tokenizer.prototype.url.call(this, source.split(WORD_JOINER, 1)[0]);
+      return Tokenizer.prototype.url.call(this, source.split(/\u2060|\\?`/, 1)[0]);
     },
     // Standard Markdown would drop the blanks in which a line begins, and the backslash in which one ends.
     paragraph(source): Tokens.Paragraph | undefined {
@@ -119,17 +148,27 @@ const SYNTAX: MarkedExtension = {
   },
 };
 
-const withTables = new Marked(SYNTAX);
-const withoutTables = new Marked(SYNTAX, { tokenizer: { table: never } });
+const READERS = {
+  bubble: new Marked(SYNTAX),
+  editor: new Marked(SYNTAX, { tokenizer: { table: never } }),
+  /** For what people type or paste. Only programs write a backslash to take a sign's meaning away. */
+  typed: new Marked(SYNTAX, { tokenizer: { table: never, escape: never } }),
+};
+export type Reader = keyof typeof READERS;
 
 /** Never fails: what is too long or too deeply nested comes back as plain lines. */
-export function lexMessage(text: string, { tables = true } = {}): MessageToken[] {
+export function lexMessage(text: string, reader: Reader = 'bubble'): MessageToken[] {
   if (text.length > LONGEST_MARKDOWN) return plainLines(text);
   try {
-    return new MessageLexer((tables ? withTables : withoutTables).defaults).lex(text) as MessageToken[];
+    return new MessageLexer(READERS[reader].defaults).lex(text) as MessageToken[];
   } catch {
     return plainLines(text);
   }
+}
+
+/** A piece of a line as it is being typed. */
+export function lexTyped(text: string): MessageToken[] {
+  return new MessageLexer(READERS.typed.defaults).inlineTokens(text) as MessageToken[];
 }
 
 /** Reads the lines of a very long paragraph each by itself. */
@@ -139,14 +178,33 @@ class MessageLexer extends Lexer {
     for (const [index, raw] of source.split('\n').entries()) {
       if (index > 0) tokens.push({ type: 'br', raw: '\n' });
       if (raw.length <= LONGEST_PARAGRAPH) super.inlineTokens(raw, tokens);
-      else tokens.push({ type: 'text', raw, text: raw });
+      else tokens.push(...this.withoutFormats(raw));
     }
     return tokens;
   }
+
+  private withoutFormats(line: string): MessageToken[] {
+    const tokens: MessageToken[] = [];
+    let position = 0;
+    for (const { 0: raw, 1: id, index } of line.matchAll(BESIDE_FORMATS)) {
+      tokens.push(textToken(line.slice(position, index)));
+      tokens.push(id ? { type: 'mention', raw, id } : (this.tokenizer.escape(raw) ?? textToken(raw)));
+      position = index + raw.length;
+    }
+    return [...tokens, textToken(line.slice(position))];
+  }
+}
+
+function textToken(raw: string): Tokens.Text {
+  return { type: 'text', raw, text: raw };
+}
+
+function wordsIn(cells: string): string {
+  return cells.replace(/[\s|:\\-]+/g, '');
 }
 
 export function plainLines(text: string): MessageToken[] {
-  return text.split(/\r?\n/).map((raw) => ({ type: 'paragraph', raw, text: raw, tokens: [{ type: 'text', raw, text: raw }] }));
+  return text.split(/\r?\n/).map((raw) => ({ type: 'paragraph', raw, text: raw, tokens: [textToken(raw)] }));
 }
 
 function inline(type: 'mention' | 'formula' | 'text', pattern: RegExp): TokenizerExtension {

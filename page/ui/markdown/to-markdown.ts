@@ -1,5 +1,14 @@
 import { toEditorHtml } from './editor-html';
-import { FORMULA, LONGEST_MARKDOWN, MENTION, NAMED_LINK, WORD_JOINER } from './message-syntax';
+import {
+  ADDRESS,
+  FORMULA,
+  LONGEST_MARKDOWN,
+  LONGEST_PARAGRAPH,
+  MENTION,
+  NAMED_LINK,
+  QUOTED_LINES,
+  WORD_JOINER,
+} from './message-syntax';
 
 /**
  * A line can be spelled plainly, or carefully: with a backslash before each sign that was typed, and a joiner between
@@ -11,16 +20,14 @@ type WriteLine = (line: Element) => string;
 
 const FORMATS: Record<string, string | undefined> = { STRONG: '**', B: '**', EM: '_', I: '_', S: '~~', DEL: '~~' };
 /** Has a syntax of its own, in which a backslash would be a character. */
-const VERBATIM = new RegExp(
-  [NAMED_LINK, MENTION, FORMULA, /\b(?:https?:\/\/|www\.)[^\s<]+/].map(({ source }) => source).join('|'),
-  'giu',
-);
+const VERBATIM = new RegExp([NAMED_LINK, MENTION, FORMULA, ADDRESS].map(({ source }) => source).join('|'), 'giu');
 
 /** The editor's HTML as the Markdown that messages carry. Code leaves exactly as it was typed. */
 export function toMarkdown(html: string): string {
   const { body } = new DOMParser().parseFromString(html, 'text/html');
   if (!body.textContent.trim()) return '';
   markFormulaLines(body);
+  dropUnreadFormats(body);
   const write = (writeLine: WriteLine) => blocks(body, writeLine).join('\n').replace(/^\n+/, '').trimEnd();
   const plainly = (line: Element) => spell(line, 'plain');
   const carefully = (line: Element) => spell(line, 'careful');
@@ -48,6 +55,15 @@ function markFormulaLines(body: HTMLElement): void {
   }
 }
 
+/** In a very long line its readers look for none, and would see the signs. */
+function dropUnreadFormats(body: HTMLElement): void {
+  const formats = Object.keys(FORMATS).join();
+  for (const line of body.querySelectorAll('p, h1, h2, h3, h4, h5, h6')) {
+    if (spell(line, 'careful').length <= LONGEST_PARAGRAPH) continue;
+    for (const format of line.querySelectorAll(`${formats}, code`)) format.replaceWith(...format.childNodes);
+  }
+}
+
 function blocks(parent: Element, writeLine: WriteLine): string[] {
   return [...parent.children].flatMap((block) => {
     switch (block.nodeName) {
@@ -55,8 +71,7 @@ function blocks(parent: Element, writeLine: WriteLine): string[] {
       case 'OL':
         return list(block, writeLine);
       case 'BLOCKQUOTE':
-        // A reader drops one blank after ">", so an indented line gets one to lose.
-        return withoutEmptyEnds(blocks(block, writeLine)).map((line) => (line.startsWith(' ') ? `> ${line}` : `>${line}`));
+        return withoutEmptyEnds(blocks(block, writeLine)).map((line) => (isQuoted(`>${line}`) ? `>${line}` : `> ${line}`));
       case 'PRE':
         return codeBlock(block.textContent);
       case 'P':
@@ -65,6 +80,11 @@ function blocks(parent: Element, writeLine: WriteLine): string[] {
         return `${'#'.repeat(Number(block.nodeName[1]))} ${writeLine(block)}`;
     }
   });
+}
+
+/** Not ">= 5", which is none, nor "> x", whose reader drops the blank. */
+function isQuoted(line: string): boolean {
+  return !line.startsWith('> ') && QUOTED_LINES.test(line);
 }
 
 /** An empty line ends it, unless it is the last thing in an item. */
@@ -140,5 +160,5 @@ function typed(text: string, spelling: Spelling): string {
 }
 
 function escapeSigns(text: string): string {
-  return text.replace(/[\\`*_~]/g, '\\$&');
+  return text.replace(/[\\`*_~$]/g, '\\$&');
 }
