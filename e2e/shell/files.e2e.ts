@@ -20,6 +20,7 @@ function makeSample(file: string, size: string, frames: number): string {
     `testsrc=size=${size}`,
     '-frames:v',
     String(frames),
+    ...['-metadata', 'location=+52.5200+013.4050/'],
     `file:${file}`,
   ]);
   return file;
@@ -93,7 +94,7 @@ describe('files', () => {
       '-of',
       'csv=p=0',
       '-show_entries',
-      'stream=codec_name,width,height',
+      'stream=codec_name,width,height:format_tags=location',
       join(folder, 'result.mp4'),
     ];
     expect(execFileSync('ffprobe', probe, { encoding: 'utf8' }).trim()).toBe('h264,854,480');

@@ -36,7 +36,7 @@ export async function getVideoMetadata(path: string, signal?: AbortSignal): Prom
   return { video, audio: streams.find((stream) => stream.codec_type === 'audio'), duration: Number(format.duration) };
 }
 
-/** The options that bring a video stream within the limits. */
+/** The options that bring a video stream within the limits, and leave out where and by whom it was taken. */
 export function transcodingOptions({ width, height, bit_rate, side_data_list }: ProbedStream): string[] {
   const { maxResolution, maxBitRate } = videoSetting;
   // A phone stores an upright video lying on its side; ffmpeg turns it before it scales.
@@ -44,7 +44,7 @@ export function transcodingOptions({ width, height, bit_rate, side_data_list }: 
   const isPortrait = isTurned ? height < width : width < height;
   const scale = isPortrait ? `scale=${maxResolution}:-2` : `scale=-2:${maxResolution}`;
   return [
-    ...['-vcodec', 'libx264', '-preset', 'veryfast'],
+    ...['-map_metadata', '-1', '-vcodec', 'libx264', '-preset', 'veryfast'],
     ...(Number(bit_rate) > maxBitRate * 1000 ? ['-b:v', `${maxBitRate}k`] : []),
     ...(Math.min(width, height) > maxResolution ? ['-filter:v', scale] : []),
   ];
