@@ -40,6 +40,13 @@ test('files of every kind arrive in their order and whole, though their column h
     .toBuffer();
   const few = { create: { width: 600, height: 600, channels: 3, background: 'white', noise } } as const;
   const drawing = await sharp(few).png({ palette: true, colours: 4, effort: 10 }).toBuffer();
+  const mailed = await sharp({ create: { width: 400, height: 300, channels: 3, background: 'grey', noise } })
+    .withExif({ IFD3: { GPSLatitudeRef: 'N', GPSLatitude: '52/1 31/1 12/1' } })
+    .withMetadata({ orientation: 6 })
+    .jpeg({ quality: 20 })
+    .toBuffer();
+  const pages = sharp([drawing, sample('lake.jpg')], { join: { animated: true } });
+  const [scan, moving] = [await pages.tiff().toBuffer(), await pages.webp().toBuffer()];
   const archive = randomBytes(9_000_001);
   const gone = onDisk('gone.bin', 'soon deleted');
   const samples = ['lake.gif', 'lake.mp4', 'voice.m4a', 'launch-plan.pdf'];
@@ -48,6 +55,9 @@ test('files of every kind arrive in their order and whole, though their column h
     onDisk('photo.JPEG', photo),
     gone,
     onDisk('drawing.png', drawing),
+    onDisk('mailed.jpg', mailed),
+    onDisk('scan.tif', scan),
+    onDisk('moving.webp', moving),
     ...samples.map(samplePath),
     onDisk('archive.bin', archive),
     onDisk('lake.mkv', sample('lake.mp4')),
@@ -58,17 +68,20 @@ test('files of every kind arrive in their order and whole, though their column h
   await write(column.root, 'From the lake');
   await Column.open(page, cleo);
   column = await Column.open(page, ben);
-  await expect.poll(() => column.root.locator('app-file-tile').count()).toBe(12);
+  await expect.poll(() => column.root.locator('app-file-tile').count()).toBe(15);
   rmSync(gone);
   await send(column.root, '');
   await confirmAlert("Couldn't upload file gone.bin. Please try again.");
   await discard('gone.bin');
   await Column.open(page, cleo);
 
-  const messages = await arrived(11);
+  const messages = await arrived(14);
   expect(messages.map((it) => [it.contentType, contentOf(it).name, it.msg, it.thumbUrls?.length])).toEqual([
     ['Image', 'photo.jpg', 'From the lake', 1],
     ['Image', 'drawing.png', '', 1],
+    ['Image', 'mailed.jpg', '', 1],
+    ['File', 'scan.tif', '', 0],
+    ['Giphy', 'moving.webp', '', 1],
     ['Giphy', 'lake.gif', '', 1],
     ['Video', 'lake.mp4', '', 1],
     ['Audio', 'voice.m4a', '', 0],
@@ -79,16 +92,20 @@ test('files of every kind arrive in their order and whole, though their column h
     ['File', 'broken.png', '', 0],
     ['Image', 'pasted.jpg', '', 1],
   ]);
-  const [picture, small, gif, , audio, pdf, large] = messages;
+  const [picture, small, bare, scanned, animation, gif, , audio, pdf, large] = messages;
   expect([await pixelsOf(picture, picture.contentUrls), await pixelsOf(picture, picture.thumbUrls)]).toEqual([
     '1440x1080',
     '350x262',
   ]);
   expect((await open(picture, picture.contentUrls?.[0])).length).toBeLessThan(photo.length);
   await expectContent(small, drawing);
+  await expectContent(scanned, scan);
+  await expectContent(animation, moving);
+  const { orientation, exif } = await sharp(await open(bare, bare.contentUrls?.[0])).metadata();
+  expect([orientation, exif?.length]).toEqual([6, 32]);
   for (const message of [gif, audio, pdf]) await expectContent(message, sample(contentOf(message).name!));
   await expectContent(large, archive);
-  expect(new Set(messages.map(({ attachmentKey }) => attachmentKey)).size).toBe(11);
+  expect(new Set(messages.map(({ attachmentKey }) => attachmentKey)).size).toBe(14);
   expect(JSON.stringify(messages)).not.toContain(tempFolder);
   expect(readdirSync(tempFolder).filter((name) => name.startsWith('velmora-media-'))).toEqual([]);
 

@@ -3,8 +3,9 @@ import { generateImageThumb, isHeicFile, type ScaledPicture } from '@core/files/
 import { LoggerService } from '@core/logging/logger.service';
 import { type MessageContent, MessageContentType as Type } from '@core/records';
 import { getDeviceId } from '@core/device/stored-keys';
-import { isUnplayable, previewOf, smallerCopyOf } from './chosen-files';
+import { isMoving, isPlainFile, previewOf, smallerCopyOf } from './chosen-files';
 import { generateVideoThumb, getAudioOrVideoDuration } from './media-utils';
+import { withoutNotes } from './picture-notes';
 import { ShellMedia } from './shell-media';
 
 /** A file as it will be sent, still plain. */
@@ -53,8 +54,8 @@ export class AttachmentPreparation {
   }
 
   private async formOf(file: File, path: string, isActualSize: boolean, signal: AbortSignal): Promise<Form> {
-    if (isUnplayable(file)) return { contentType: Type.file, file };
-    if (file.type === 'image/gif') return { contentType: Type.giphy, file, thumb: await generateImageThumb(file) };
+    if (isPlainFile(file)) return { contentType: Type.file, file };
+    if (await isMoving(file)) return { contentType: Type.giphy, file, thumb: await generateImageThumb(file) };
     if (file.type.startsWith('video/')) return this.filmOf(file, isActualSize ? '' : path, signal);
     if (!file.type.startsWith('image/')) return { contentType: file.type.startsWith('audio/') ? Type.audio : Type.file, file };
     return isActualSize
@@ -63,18 +64,19 @@ export class AttachmentPreparation {
   }
 
   private async pictureOf(original: File, path: string, signal: AbortSignal): Promise<Form> {
-    // The shell would only copy a JPEG, whose smaller copy may be there already.
-    const converted = original.type === 'image/jpeg' ? original : await this.convert('image', original, path, signal);
-    const { picture, thumbnail, width, height } = await smallerCopyOf(converted, original.type);
+    const { picture, thumbnail, width, height } = await smallerCopyOf(original).catch(async () =>
+      // The shell knows more kinds, but not which way up a picture is.
+      smallerCopyOf(await this.convert('image', original, path, signal), original.type),
+    );
+    const copy = new File([picture], nameFor(original.name, picture.type), { type: picture.type });
     const isSmaller = picture.size < original.size || !SHOWN_EVERYWHERE.test(original.type);
-    const file = isSmaller ? new File([picture], nameFor(original.name, picture.type), { type: picture.type }) : original;
+    const file = isSmaller ? copy : await withoutNotes(original).catch(() => copy);
     return { contentType: Type.image, file, size: original.size, thumb: { picture: thumbnail, width, height } };
   }
 
   private async filmOf(original: File, path: string, signal: AbortSignal): Promise<Form> {
-    const frame = await generateVideoThumb(original);
     const file = await this.convert('video', original, path, signal);
-    return { contentType: Type.video, file, thumb: file === original ? frame : await generateVideoThumb(file) };
+    return { contentType: Type.video, file, thumb: await generateVideoThumb(file) };
   }
 
   /** Without a path the shell would take the picture on the clipboard, which may long be another than the one pasted. */

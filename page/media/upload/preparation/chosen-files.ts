@@ -2,7 +2,7 @@
 import { getFileContentType } from '@core/files/file-kinds';
 import { generatePdfImage, generateTxtFilePreviewImage } from '@core/files/file-previews';
 import { dataURLtoBlob } from '@core/files/data-url';
-import { generateImageThumb, getCompressedImage } from '@core/files/pictures';
+import { getCompressedImage } from '@core/files/pictures';
 import { extensionOf } from '@core/messages/file-icons';
 import { MessageContentType as Type } from '@core/records';
 import { isMacPlatform } from '@core/device/platform';
@@ -10,6 +10,8 @@ import { generateVideoThumb } from './media-utils';
 
 /** What not every device can play goes as a plain file. */
 const UNPLAYABLE = /^(video\/(avi|x-msvideo|(x-)?matroska|3gpp|x-flv|x-ms-wma)|audio\/(vnd\.dlna\.adts|x-ms-wma|aac))$/;
+/** A picture of any other kind can hold what a single one can't: pages, layers, or all that a camera has seen. */
+const SINGLE_PICTURE = /^image\/(jpe?g|png|webp|gif|bmp|x-ms-bmp|svg\+xml|x-icon|vnd\.microsoft\.icon|avif|hei[cf]|jp2|jxl)$/;
 const HEIC_EXTENSIONS = ['heif', 'heifs', 'heic', 'heics', 'hevc'];
 /** A PDF is read whole for its first page. */
 const MAX_PDF_BYTES = 64 * 1024 * 1024;
@@ -23,15 +25,29 @@ let lastPreview: Promise<unknown> = Promise.resolve();
 
 /** "Image", "Video", "Audio" or "File". */
 export function kindOfFile({ type, name }: File): Type {
-  if (isUnplayable({ type })) return Type.file;
+  if (isPlainFile({ type })) return Type.file;
   const extension = extensionOf(name);
   if (!type && HEIC_EXTENSIONS.includes(extension)) return Type.image;
   if (type === 'video/quicktime' || extension === 'mov') return isMacPlatform() ? Type.video : Type.file;
   return getFileContentType(type);
 }
 
-export function isUnplayable({ type }: Pick<File, 'type'>): boolean {
-  return UNPLAYABLE.test(type);
+/** It is sent byte for byte. */
+export function isPlainFile({ type }: Pick<File, 'type'>): boolean {
+  return UNPLAYABLE.test(type) || (type.startsWith('image/') && !SINGLE_PICTURE.test(type));
+}
+
+/** A smaller copy would stand still. */
+export async function isMoving(file: File): Promise<boolean> {
+  if (file.type === 'image/gif') return true;
+  if (!/^image\/(png|webp|avif)$/.test(file.type)) return false;
+  try {
+    const { tracks } = new ImageDecoder({ data: file.stream(), type: file.type });
+    await tracks.ready;
+    return !!tracks.selectedTrack?.animated;
+  } catch {
+    return false; // it is broken, or this browser can't tell
+  }
 }
 
 /** A small picture of the file, or null. Each is made once, and one after another, so that thirty photos don't fill the memory. */
@@ -58,9 +74,7 @@ export function smallerCopyOf(picture: File, originalType = picture.type): Retur
 
 async function makePreview(file: File): Promise<Blob | null> {
   const kind = kindOfFile(file);
-  // Any other picture is converted by the shell first, so nothing of its preview could be used again.
-  if (file.type === 'image/jpeg') return (await smallerCopyOf(file)).thumbnail;
-  if (kind === Type.image) return (await generateImageThumb(file)).picture;
+  if (kind === Type.image) return (await smallerCopyOf(file)).thumbnail;
   if (kind === Type.video) return (await generateVideoThumb(file)).picture;
   if (file.type === 'application/pdf' && file.size <= MAX_PDF_BYTES) return dataURLtoBlob(await generatePdfImage(file));
   if (file.size === 0) return null;
