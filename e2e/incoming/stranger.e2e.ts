@@ -1,13 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { crc32, deflateSync } from 'node:zlib';
-import { type ConversationRow, MessageContentType, type RelayJson, type RestUser } from '@core/records';
-import { addressOf, readBundle } from '@relay/signal/index';
+import type { Page } from 'playwright-core';
+import { type ConversationRow, MessageContentType, type RelayJson } from '@core/records';
 import { type Attachment, attachment, upload } from '../../backend/device/attachments';
 import {
-  type Author,
   callLine,
   chatDeletion,
-  completed,
   deletionOf,
   type Draft,
   editOf,
@@ -15,76 +13,24 @@ import {
   note,
   reactionTo,
 } from '../../backend/device/drafts';
-import { RestClient } from '../../backend/device/rest-client';
-import { MAIN_PEOPLE } from '../../backend/seed/ids';
-import { TestDesktop } from '../../backend/testing/test-desktop';
 import { storedRows } from '../relay/observations';
 import { Dice } from '../relay/soak/dice';
-import { seeded, shareSignedIn } from '../support/signed-in';
+import { seeded, shareSignedIn, startSignedIn } from '../support/signed-in';
 import { bubble, column, open } from './screen';
+import { authorOf, recordOf, Stranger } from './stranger';
 
-const { ana, ben, cleo, dov, design, allHands } = seeded;
+const { ana, ben, cleo, dov, design, weekend, allHands } = seeded;
+/** For several pages of the phone's history. */
+const PATIENCE = { timeout: 40_000 };
 const shared = shareSignedIn({ backend: { manner: 'receives' } });
-
-/** Dov knows nothing but the id of Ana's desktop, which the back end gives to whoever looks her up. */
-class Stranger {
-  private constructor(
-    private readonly device: TestDesktop,
-    private readonly victimId: string,
-  ) {}
-
-  static async signIn(): Promise<Stranger> {
-    const [{ userId }] = await shared.backend.control.desktops();
-    return new Stranger(await TestDesktop.signIn(shared.backend, dov), userId);
-  }
-
-  async sendInClear(record: RelayJson, to = this.victimId): Promise<string> {
-    await this.device.publish(`${to}/inbox`, record);
-    return record.messageId;
-  }
-
-  /** Under any device id, each time in a new session. */
-  async sendEnciphered(record: RelayJson, sessionId = this.device.deviceId, to = this.victimId): Promise<string> {
-    const { signal } = this.device;
-    const user = await this.device.get<RestUser>(`/v2/user/${to}?share-prekey=true`);
-    const address = addressOf(to, user.device_id!);
-    await signal.startSession(address, readBundle(user)!);
-    const { type, body } = signal.encrypt(address, JSON.stringify(record));
-    const { from, fromLinkId, messageId, sequenceId, receivers } = record;
-    const envelope = { cipherType: type, msg: body, sessionId, from, fromLinkId, messageId, sequenceId, receivers };
-    await this.device.publish(`${to}/inbox`, envelope);
-    return messageId;
-  }
-
-  get author(): Author {
-    return { userId: this.device.userId, linkId: dov, fullName: 'Dov Lindqvist' };
-  }
-
-  get rest(): RestClient {
-    return new RestClient(shared.backend.deployment, this.device.tokens.access_token);
-  }
-
-  publish(suffix: string, payload: object): Promise<void> {
-    return this.device.publish(`${this.victimId}/${suffix}`, payload);
-  }
-}
-
-function authorOf(linkId: string, userId = linkId): Author {
-  return { userId, linkId, fullName: MAIN_PEOPLE.find((person) => person.linkId === linkId)!.fullName };
-}
-
-function recordOf(author: Author, conversationId: string, draft: Draft): RelayJson {
-  const placement = { conversationId, isGroup: conversationId === design, sequenceId: 1_000_000, time: Date.now() };
-  return { ...completed(draft, author, placement), conversationRefId: '' };
-}
 
 afterEach(async () => expect(await shared.desktop.pageErrors()).toEqual([]));
 
 test('a stranger can speak for nobody else, while honest people are heard on every road', async () => {
   const { backend, desktop } = shared;
   const { control } = backend;
-  const texts = async () => (await storedRows<RelayJson>(desktop.page, 'messages')).map(({ msg }) => msg);
-  const stranger = await Stranger.signIn();
+  const texts = () => textsAt(desktop.page);
+  const stranger = await Stranger.signIn(shared.backend);
   const [last] = (await control.write({ from: cleo, to: ana, text: 'Not to be wiped' })).slice(-1);
   await expect.poll(texts).toContain('Not to be wiped');
 
@@ -99,11 +45,11 @@ test('a stranger can speak for nobody else, while honest people are heard on eve
   // First to the phone, which the desktop asks about what it can't prove.
   for (const to of [ana, undefined]) {
     for (const record of inClear) await stranger.sendInClear(record, to);
-    await stranger.sendEnciphered(unknownDevice, undefined, to);
+    await stranger.sendEnciphered(unknownDevice, {}, to);
   }
   const refused = [
     ...[...inClear, unknownDevice].map(({ messageId }) => messageId),
-    await stranger.sendEnciphered(recordOf(authorOf(ben), ana, forged), 4711),
+    await stranger.sendEnciphered(recordOf(authorOf(ben), ana, forged), { sessionId: 4711 }),
   ];
 
   await stranger.sendEnciphered(recordOf(stranger.author, ana, { msg: 'In my own name' }));
@@ -126,7 +72,7 @@ test('a stranger can speak for nobody else, while honest people are heard on eve
 
 test('a picture of 50 kB that would take 400 MB, and a sound without end, cost nothing but their mark', async () => {
   const { backend, desktop } = shared;
-  const stranger = await Stranger.signIn();
+  const stranger = await Stranger.signIn(shared.backend);
   const row = async (id: string) =>
     (await storedRows<RelayJson>(desktop.page, 'messages')).find(({ messageId }) => messageId === id);
   const send = async (given: Attachment) =>
@@ -157,7 +103,7 @@ test('a picture of 50 kB that would take 400 MB, and a sound without end, cost n
 test('two hundred broken records of a stranger reach no other conversation, stop nothing and fetch nothing foreign', async () => {
   const { backend, desktop } = shared;
   const { page } = desktop;
-  const stranger = await Stranger.signIn();
+  const stranger = await Stranger.signIn(shared.backend);
   const [victim] = await backend.control.write({ from: ben, to: ana, text: 'Not to be touched' });
   await expect.poll(async () => JSON.stringify(await elsewhere())).toContain(victim.messageId);
   const before = await elsewhere();
@@ -216,6 +162,65 @@ test('two hundred broken records of a stranger reach no other conversation, stop
     ];
   }
 });
+
+test('thirty messages of a stranger that name Ben and can never be read hold up none of his', async () => {
+  const { backend, desktop } = shared;
+  const stranger = await Stranger.signIn(backend);
+  for (let count = 0; count < 30; count++) {
+    const record = recordOf(stranger.author, ana, { msg: 'Forged' });
+    await stranger.sendEnciphered(record, { from: `x\ud800${count}`, fromLinkId: ben });
+  }
+  await backend.control.write({ from: ben, to: ana, text: 'Heard all the same' });
+  await expect.poll(() => textsAt(desktop.page)).toContain('Heard all the same');
+});
+
+test('what a member writes, however nested, long or odd, hides nothing of a group, here or on a new desktop', async () => {
+  const { backend, desktop } = shared;
+  const stranger = await Stranger.signIn(backend);
+  const [{ userId }] = await backend.control.desktops();
+  const dice = new Dice(20_261_227);
+  const honest: string[] = [];
+  const writeOdd = async (field: string, value: unknown) => {
+    const record = { ...recordOf(stranger.author, weekend, { msg: 'Odd' }), [field]: value };
+    for (const to of [ana, userId]) await stranger.sendEnciphered(record, {}, to);
+  };
+  const fields = Object.keys(recordOf(stranger.author, weekend, {})).filter((key) => !/^from|^groupId/.test(key));
+  for (const text of ['Honest 1', 'Honest 2', 'Honest 3', 'Honest 4', 'Honest at last']) {
+    // More than a page that can't be read at all.
+    if (text === 'Honest 2') for (let count = 0; count < 30; count++) await writeOdd('contentJson', { x: nested(2400) });
+    else for (let count = 0; count < 10; count++) await writeOdd(dice.pick(fields), dice.pick(ODD));
+    await backend.control.write({ from: ben, to: weekend, text });
+    honest.push(text);
+  }
+  await expect.poll(() => textsAt(desktop.page)).toEqual(expect.arrayContaining(honest));
+
+  const { desktop: another } = await startSignedIn({ backend });
+  const { phoneButton } = await open(another, weekend);
+  await expect
+    .poll(async () => {
+      if (await phoneButton.isVisible()) await phoneButton.click();
+      return textsAt(another.page);
+    }, PATIENCE)
+    .toEqual(expect.arrayContaining(honest));
+  expect(await another.pageErrors()).toEqual([]);
+});
+
+/** For any field of a record. */
+const ODD: unknown[] = [
+  ...[nested(2400), { x: nested(2400) }, JSON.stringify({ x: nested(2400) }), nested(30)],
+  ...['x'.repeat(50_000), Array(5000).fill('x'), { ...Array(5000).fill('x') }],
+  ...[null, '', 0, -1, 1e308, true, [], {}, [null], { toString: 1 }, '\u202e\ud800', '../..', '__proto__', '{"x":1}'],
+];
+
+function nested(levels: number): unknown {
+  let value: unknown = 'x';
+  while (levels-- > 0) value = [value];
+  return value;
+}
+
+async function textsAt(page: Page): Promise<string[]> {
+  return (await storedRows<RelayJson>(page, 'messages')).map(({ msg }) => msg);
+}
 
 /** One bit for each pixel, all alike. */
 function blankPng(side: number): Buffer {

@@ -46,6 +46,14 @@ describe('DbOperationService', () => {
     expect(failures).toEqual([{ isDiskFull: false }]);
   });
 
+  it('stores what travels with a request that its worker cannot unpack, and answers that one with an error', async () => {
+    platform.isUnreadable = ({ payload }) => (payload as { id?: string } | undefined)?.id === 'nested';
+    const saves = ['a', 'nested', 'b'].map((id) => db.conversationTable.save({ id }));
+    const outcomes = (await Promise.allSettled(saves)).map(({ status }) => status);
+    expect(outcomes).toEqual(['fulfilled', 'rejected', 'fulfilled']);
+    expect(await db.conversationTable.getAllConversation()).toMatchObject([{ id: 'a' }, { id: 'b' }]);
+  });
+
   it('deletes the row of a conversation that the list discards', async () => {
     await db.conversationTable.save({ id: 'chat' });
     TestBed.inject(ConversationListModel).discarded$.next('chat');

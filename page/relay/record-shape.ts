@@ -12,6 +12,8 @@ import {
 
 /** Characters of JSON text. Files travel beside their message, so no honest record comes near it. */
 export const MAX_RECORD_LENGTH = 1_000_000;
+/** Honest records have a few levels. What has thousands can't travel to a worker, and takes along what travels with it. */
+const MAX_LEVELS = 20;
 /** Order ids have room for 16 digits, and a sequence id needs room to go on counting. */
 const MAX_ORDER_NUMBER = 1e15;
 /** "_" parts the keys of the stores; the other signs mean something in a topic. Bare dots and half characters fit no address. */
@@ -66,14 +68,16 @@ export function isId(value: unknown): value is string {
  * `threadId`. Nothing when it is not a message. `sequenceId` may still be missing.
  */
 export function readRecord(input: unknown): RelayJson | undefined {
-  if ((typeof input === 'string' ? input : JSON.stringify(input ?? null)).length > MAX_RECORD_LENGTH) return undefined;
+  if (typeof input === 'string' && input.length > MAX_RECORD_LENGTH) return undefined;
   const fields = tryParse(input).value;
-  if (!isJson(fields) || !fits(fields, RECORD_FIELDS)) return undefined;
+  if (!isJson(fields) || !hasFewLevels(fields) || !fits(fields, RECORD_FIELDS)) return undefined;
+  if (typeof input !== 'string' && JSON.stringify(fields).length > MAX_RECORD_LENGTH) return undefined;
   if (!isId(fields['messageId']) || !isText(fields['contentType']) || !isOrderNumber(fields['createAt'])) return undefined;
 
   const record = withoutLocalFields(fields as unknown as RelayJson);
+  const content = contentOf(record);
   const quote: MessageQuote = { ...quoteOf(record) };
-  if (!fits(contentOf(record), CONTENT_FIELDS) || !fits(quote, QUOTE_FIELDS)) return undefined;
+  if (!hasFewLevels([content, quote]) || !fits(content, CONTENT_FIELDS) || !fits(quote, QUOTE_FIELDS)) return undefined;
   delete quote.sourceThumbURL;
   delete record.messageStatus;
   // The directory has the sender's picture. Of an unknown thread there is only this one, which must not lie at a stranger's.
@@ -90,7 +94,7 @@ export function readRecord(input: unknown): RelayJson | undefined {
     from: record.from ?? '',
     msg: record.msg ?? '',
     modifyAt: record.modifyAt ?? record.createAt,
-    contentJson: record.contentJson ? withPlainName(contentOf(record)) : '',
+    contentJson: record.contentJson ? withPlainName(content) : '',
     quoteJson: record.quoteJson ? quote : '',
   };
 }
@@ -104,6 +108,11 @@ function isStoredHere(address: string | undefined): boolean {
 function withPlainName(content: MessageContent): MessageContent {
   const name = content.name?.replace(/[\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, '');
   return name === content.name ? content : { ...content, name };
+}
+
+function hasFewLevels(value: unknown, levels = MAX_LEVELS): boolean {
+  if (typeof value !== 'object' || value === null) return true;
+  return levels > 0 && Object.values(value).every((inner) => hasFewLevels(inner, levels - 1));
 }
 
 function fits(record: object, checks: (readonly [string, Check])[]): boolean {

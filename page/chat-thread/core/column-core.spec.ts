@@ -16,7 +16,7 @@ import { UserState } from '@core/state/user-state';
 import { setBrowserWindow } from '@core/device/stored-keys';
 import { DbOperationService } from '@db/db-operation.service';
 import { testMessage } from '@db/testing/rows';
-import { provideTestDatabase } from '@db/testing/test-database';
+import { provideTestDatabase, TestDatabase } from '@db/testing/test-database';
 import { CentrifugalService } from '@relay/connection/centrifugal.service';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { PayloadProcessorService } from '@relay/dispatch/payload-processor.service';
@@ -176,6 +176,7 @@ describe('PhoneHistory', () => {
         messageId: queries().at(-1)?.messageId,
         payloads: records,
         itemCount: records.length,
+        oldestId: records.at(-1)?.messageId ?? '',
         ...fields,
       });
     history.onLoadMessage();
@@ -210,6 +211,20 @@ describe('PhoneHistory', () => {
     answer([fromAna(2), fromAna(1)]);
     await vi.waitFor(() => expect([shown(), history.isPaginationFromMobileCallActive()]).toEqual([[1, 2, 98, 99, 100], false]));
     expect([conversation.oldestMsgSyncCompleted, conversation.isThreadExist]).toEqual([true, true]);
+  });
+
+  it('reaches what lies before a page that cannot be read, and around a message that cannot be stored', async () => {
+    const { answer, askedAfter } = await askPhone();
+    for (const asked of [
+      ['m100', 'm100'],
+      ['m100', 'm100', 'm075'],
+    ]) {
+      answer([], { lastMessageId: 'm100', itemCount: 25, oldestId: 'm075' });
+      await vi.waitFor(() => expect(askedAfter()).toEqual(asked));
+    }
+    TestBed.inject(TestDatabase).failsWhen = ({ payload }) => JSON.stringify(payload ?? '').includes('Unfit');
+    answer([fromAna(74), fromAna(73, { msg: 'Unfit' }), fromAna(72)]);
+    await vi.waitFor(() => expect(shown()).toEqual([72, 74, 100]));
   });
 
   it('asks from a message that the phone knows, and shows nothing older than the held history until it joins on', async () => {
@@ -267,7 +282,8 @@ describe('PhoneHistory', () => {
           const { messageId, lastMessageId } = lastQuery();
           const end = onPhone.findIndex((message) => message.messageId === lastMessageId);
           const page = onPhone.slice(Math.max(0, end - 25), end).reverse();
-          payloads.messageResponsePayload$.next({ ...answer, messageId, payloads: page, itemCount: page.length });
+          const oldestId = page.at(-1)?.messageId ?? '';
+          payloads.messageResponsePayload$.next({ ...answer, messageId, payloads: page, itemCount: page.length, oldestId });
           await vi.waitFor(() =>
             expect(history.isPaginationFromMobileCallActive() && lastQuery().messageId === messageId).toBe(false),
           );

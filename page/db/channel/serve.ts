@@ -5,20 +5,27 @@ export interface Call<Request> {
   request: Request;
 }
 
-export type Answer = { id: number } & ({ result: unknown } | { slice: unknown[] } | { error: { name: string; message: string } });
+export type Answer =
+  | ({ id: number } & ({ result: unknown } | { slice: unknown[] } | { error: { name: string; message: string } }))
+  /** The number of a bundle, counted from 1, that could not be unpacked. Nothing in it was carried out. */
+  | { unreadableBundle: number };
 
 /** A long list travels in slices, since the page's thread unpacks each message in one go. */
 const SLICE_LENGTH = 500;
 
 export interface ServingPort<Request> {
-  onmessage: ((event: MessageEvent<Call<Request>[]>) => void) | null;
+  /** The data is null when it can't be unpacked, as when it is nested too deeply. */
+  onmessage: ((event: MessageEvent<Call<Request>[] | null>) => void) | null;
   postMessage(answers: Answer[]): void;
 }
 
 /** Answers every call that arrives on the port, with its result or its failure. */
 export function serve<Request>(port: ServingPort<Request>, handle: (request: Request) => Promise<unknown>): void {
   const post = inBundles<Answer>((answers) => port.postMessage(answers));
+  let bundles = 0;
   port.onmessage = ({ data: calls }) => {
+    bundles++;
+    if (!calls) return post({ unreadableBundle: bundles });
     for (const { id, request } of calls) {
       handle(request)
         .then((result) => postResult(port, post, id, result))

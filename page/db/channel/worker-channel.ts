@@ -9,6 +9,9 @@ export interface WorkerPort {
 }
 
 interface OpenCall {
+  request: unknown;
+  /** The number of the bundle in which it has left. */
+  bundle?: number;
   slices: unknown[][];
   resolve(result: unknown): void;
   reject(error: Error): void;
@@ -20,6 +23,7 @@ export class WorkerChannel<Request> {
   private worker?: WorkerPort;
   private readonly post = inBundles<Call<Request>>((calls) => this.postOpen(calls));
   private lastId = 0;
+  private lastBundle = 0;
 
   constructor(private readonly startWorker: () => WorkerPort) {}
 
@@ -35,7 +39,7 @@ export class WorkerChannel<Request> {
   send(request: Request): Promise<unknown> {
     return new Promise((resolve, reject) => {
       const id = ++this.lastId;
-      this.openCalls.set(id, { slices: [], resolve, reject });
+      this.openCalls.set(id, { request, slices: [], resolve, reject });
       this.post({ id, request });
     });
   }
@@ -54,6 +58,8 @@ export class WorkerChannel<Request> {
     if (open.length === 0) return;
     try {
       (this.worker ??= this.start()).postMessage(open);
+      this.lastBundle++;
+      for (const { id } of open) this.openCalls.get(id)!.bundle = this.lastBundle;
     } catch (error) {
       if (open.length > 1) return open.forEach((call) => this.postOpen([call]));
       this.openCalls.get(open[0].id)?.reject(error as Error);
@@ -61,14 +67,26 @@ export class WorkerChannel<Request> {
     }
   }
 
+  /** Only the request at fault fails. */
+  private postApart(bundle: number): void {
+    const calls = [...this.openCalls].filter(([, call]) => call.bundle === bundle);
+    if (calls.length > 1) return calls.forEach(([id, { request }]) => this.postOpen([{ id, request: request as Request }]));
+    for (const [id, call] of calls) {
+      this.openCalls.delete(id);
+      call.reject(new Error('The worker could not read the request.'));
+    }
+  }
+
   private start(): WorkerPort {
     const worker = this.startWorker();
+    this.lastBundle = 0;
     worker.onmessage = ({ data }) => data.forEach((answer) => this.take(answer));
     worker.onerror = ({ message }) => this.stop(new Error(message || 'The worker could not be started.'));
     return worker;
   }
 
   private take(answer: Answer): void {
+    if ('unreadableBundle' in answer) return this.postApart(answer.unreadableBundle);
     const call = this.openCalls.get(answer.id);
     if (!call) return;
     if ('slice' in answer) return void call.slices.push(answer.slice);

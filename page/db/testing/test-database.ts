@@ -28,6 +28,9 @@ export class TestDatabase implements DbPlatform {
   /** Requests for which this answers true fail as on a full disk. */
   failsWhen: (request: DbRequest) => boolean = () => false;
 
+  /** Requests for which this answers true can't be unpacked by their worker, nor can what travels with them. */
+  isUnreadable: (request: DbRequest) => boolean = () => false;
+
   constructor(readonly indexedDB: IDBFactory) {
     inject(DestroyRef).onDestroy(() => this.workers.forEach((worker) => worker.terminate()));
   }
@@ -54,8 +57,11 @@ export class TestDatabase implements DbPlatform {
     const outside: WorkerPort = {
       onmessage: null,
       onerror: null,
-      postMessage: (calls) =>
-        inside.onmessage?.(new MessageEvent('message', { data: structuredClone(calls) as Call<Request>[] })),
+      postMessage: (calls) => {
+        const isReadable = !(calls as Call<DbRequest>[]).some(({ request }) => this.isUnreadable(request));
+        const data = isReadable ? (structuredClone(calls) as Call<Request>[]) : null;
+        inside.onmessage?.(new MessageEvent('message', { data }));
+      },
       terminate: () => {
         hasEnded = true;
         db.close();

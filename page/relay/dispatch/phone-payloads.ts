@@ -29,6 +29,8 @@ export interface HistoryAnswer extends RelayPayload<RelayJson[]> {
   payloads: RelayJson[];
   /** How many the phone sent, those that could not be read included: only this tells a last page from a full one. */
   itemCount: number;
+  /** What the next page lies before: the last item's id, whether or not that one could be read. */
+  oldestId: string;
 }
 
 /** What the phone, or another device of the account, sends down the relay. */
@@ -116,7 +118,9 @@ export class PhonePayloads {
       const contentType = record.from ? record.contentType : MessageContentType.systemMessage;
       payloads.push({ ...record, contentType, conversationRefId, fromLinkId: await this.linkIdOf(record) });
     }
-    return { ...answer, payloads, itemCount: items.length };
+    const last = items.at(-1);
+    const oldestId = isJson(last) && isId(last['messageId']) ? last['messageId'] : (payloads.at(-1)?.messageId ?? '');
+    return { ...answer, payloads, itemCount: items.length, oldestId };
   }
 
   private async processRelayInboxPayloadForCall(payload: RelayPayload, item: unknown): Promise<void> {

@@ -125,12 +125,13 @@ describe('InboxQueue', () => {
     await arrive({ cipherType: 3, from: {}, msg: 5 });
     await arrive({ ...(await envelope(ben, 'cut')), msg: 'Mw==' });
     await arrive({ ...(await envelope(ben, 'misnamed')), from: 'cleo', cipherType: 1 });
+    await arrive({ ...(await envelope(ben, 'from half a character')), from: 'x\ud800' });
     await arrive(envelope(ben, 'unstorable'));
     await arrive(envelope(ben, 'nested too deeply'));
     await arrive(envelope(ben, 'good'));
     await waitUntilWorkedOff();
     expect(handled).toEqual(['good']);
-    expect(missed).toHaveLength(5);
+    expect(missed).toHaveLength(6);
   });
 
   it.each([
@@ -146,18 +147,21 @@ describe('InboxQueue', () => {
     await waitUntilHandled('cleo', 'ben 1', 'ben 2');
   });
 
-  it('lets nobody be silenced by a record in their name that waits for ever, and still keeps that record', async () => {
+  it('lets nobody be silenced by thirty records in their name that wait for ever, and still keeps those', async () => {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     onTestFinished(() => void vi.useRealTimers());
     const waitOverPauses = (...texts: string[]) =>
       vi.waitFor(() => (vi.runOnlyPendingTimers(), expect(handled).toEqual(texts)), { timeout: 4000, interval: 5 });
+    const unanswered = Array.from({ length: 30 }, (_, index) => `unanswered ${index}`);
     let hasAnswer = false;
-    start((text) => text === 'unanswered' && !hasAnswer && Promise.reject(new RetryLater()));
-    await arrive({ id: 'unanswered', from: 'nobody', fromLinkId: 'ben' });
+    let tries = 0;
+    start((text) => unanswered.includes(text) && !hasAnswer && (tries++, Promise.reject(new RetryLater())));
+    for (const id of unanswered) await arrive({ id, from: 'ben', fromLinkId: 'ben' });
     await arrive(envelope(ben, 'true'));
     await waitOverPauses('true');
+    expect(tries).toBeLessThan(4 * unanswered.length);
     hasAnswer = true;
-    await waitOverPauses('true', 'unanswered');
+    await waitOverPauses('true', ...unanswered);
   });
 
   it('tells nothing to the next account when signing out cuts a message off', async () => {

@@ -4,6 +4,7 @@ import { type EncryptedInboxEnvelope, isJson, parseMqttTopic, tryParse } from '@
 import { UserState } from '@core/state/user-state';
 import { setUndecryptedMessages } from '@core/device/stored-keys';
 import { DbOperationService } from '@db/db-operation.service';
+import { isId } from '../record-shape';
 import { isRefusal, ProtocolError } from '../signal';
 import { InboxJournal, type JournalEntry } from './inbox-journal';
 import { RetryLater } from './retry-later';
@@ -45,7 +46,7 @@ interface Opened {
 const MOST_SIDE_BY_SIDE = 32;
 const FIRST_PAUSE_MS = 1000;
 const LONGEST_PAUSE_MS = 30_000;
-/** Anybody can name any sender. After this many tries an entry waits alone, or it could silence that sender for good. */
+/** Anybody can name any sender. After this many tries what waits does so alone, or it could silence that sender for good. */
 const MOST_TRIES_IN_ORDER = 5;
 
 /**
@@ -67,7 +68,7 @@ export class InboxQueue {
   private mustRereadJournal = false;
   /** Senders with an entry to be tried again; what they sent after it waits too. */
   private readonly pausedSenders = new Set<string>();
-  /** By the id of each entry that is to be tried again. */
+  /** By sender, since the last time that nothing had to wait. */
   private readonly failedTries = new Map<string, number>();
   private pauseMs = FIRST_PAUSE_MS;
   private pauseTimer?: ReturnType<typeof setTimeout>;
@@ -79,7 +80,7 @@ export class InboxQueue {
   constructor() {
     this.journal.appended$.subscribe((entry) => {
       if (!this.handler) return;
-      this.waiting.push(entry);
+      if (this.waiting.length > 0 || !this.mustRereadJournal) this.waiting.push(entry);
       this.work();
     });
     inject(DestroyRef).onDestroy(() => this.stop());
@@ -120,12 +121,15 @@ export class InboxQueue {
   private async workOff(): Promise<void> {
     try {
       while (this.handler) {
-        if (this.mustRereadJournal) await this.rereadJournal();
-        if (!this.handler || this.waiting.length === 0) break;
-        await this.takeInNext(this.handler);
+        // What waits is tried again only when all else has had its turn.
+        if (this.waiting.length > 0) await this.takeInNext(this.handler);
+        else if (this.mustRereadJournal) await this.rereadJournal();
+        else break;
       }
       this.journal.writeRemovals();
-      if (!this.pauseTimer) this.pauseMs = FIRST_PAUSE_MS;
+      if (this.pauseTimer) return;
+      this.pauseMs = FIRST_PAUSE_MS;
+      this.failedTries.clear();
     } catch (error) {
       this.logger.error('InboxQueue: the journal cannot be read', error);
       this.pause();
@@ -181,7 +185,7 @@ export class InboxQueue {
       this.journal.remove(entry);
       return undefined;
     }
-    const sender = `${topic} ${idOf(payload['fromLinkId'] ?? payload['from'])}`;
+    const sender = `${topic} ${idOf(payload['from'])}`;
     if (this.pausedSenders.has(sender)) return undefined;
     try {
       const reading = this.isOwnEnvelope(topic, payload) ? await this.read(payload, lastReadings) : undefined;
@@ -198,12 +202,11 @@ export class InboxQueue {
   ): Promise<void> {
     if (isPassing(failure?.error)) {
       this.logger.warn(`InboxQueue: ${idOf(payload['messageId'])} on ${topic} has to wait`, failure.error.message);
-      const tries = (this.failedTries.get(entry.id) ?? 0) + 1;
-      this.failedTries.set(entry.id, tries);
+      const tries = (this.failedTries.get(sender) ?? 0) + 1;
+      this.failedTries.set(sender, tries);
       if (tries <= MOST_TRIES_IN_ORDER) this.pausedSenders.add(sender);
       return this.pause();
     }
-    this.failedTries.delete(entry.id);
     const isLost = failure && !(await this.isRepeat(payload, failure.error));
     await this.slices.run(() => {
       // The journal is emptied at logout, and nothing may be written after that.
@@ -220,7 +223,7 @@ export class InboxQueue {
 
   private async read(envelope: Payload, lastReadings: Map<string, Reading>): Promise<Reading> {
     const { from, sessionId, cipherType, msg } = envelope as Partial<Record<keyof EncryptedInboxEnvelope, unknown>>;
-    if (typeof from !== 'string' || typeof msg !== 'string' || !Number.isInteger(sessionId)) throw new ProtocolError('malformed');
+    if (!isId(from) || typeof msg !== 'string' || !Number.isInteger(sessionId)) throw new ProtocolError('malformed');
     const device = `${from} ${Number(sessionId)}`;
     const message = { type: Number(cipherType), body: msg };
     const reading = await this.signalManager.read(from, Number(sessionId), message, lastReadings.get(device));

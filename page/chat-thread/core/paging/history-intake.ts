@@ -31,20 +31,20 @@ export class HistoryIntake {
   /** The store doesn't announce a bulk write: every column of the conversation learns of it here. */
   readonly stored$ = new Subject<{ conversationId: string; messages: RelayJson[] }>();
 
-  /** Gives the messages that were not held, or not as the phone has them. Rejects when they could not be written. */
+  /** Gives the messages that were not held, or not as the phone has them. Rejects when none of them could be written. */
   async storeMessageResponseInDB(conversation: Conversation, answer: HistoryAnswer): Promise<RelayJson[]> {
     const texts = answer.payloads.filter(
       (record) => record.contentType !== MessageContentType.reaction && !this.admission.wasDeleted(record, null),
     );
     const rows = await Promise.all(texts.map((record) => this.storedCopyOf(record)));
-    const messages = texts.flatMap((record, index) => {
+    const news = texts.flatMap((record, index) => {
       const row = rows[index];
       return row && !checkIfAnyKeyHasChanged(record, row) ? [] : updateMessageAfterSyncFromMobile(record, row);
     });
 
     const oldest = texts.findLast((record) => !isThreadReply(record));
     if (oldest) await this.messageTable.markGapBefore(oldest);
-    await this.messageTable.bulkPut(messages);
+    const messages = await this.store(news);
     await this.messageInfoService.saveMsgStatusFromMessageResponsePayload(texts.filter((_, index) => !rows[index]));
     await this.messageReactionService.storeReactionsFromMobileMessageResponseIntoDB(answer);
     this.stored$.next({ conversationId: conversation.id, messages });
@@ -56,6 +56,19 @@ export class HistoryIntake {
         await this.conversationService.constructLastMessageForConversation(message, conversation.id);
     }
     return messages;
+  }
+
+  /** One message that the table refuses takes none of its page along. */
+  private async store(messages: RelayJson[]): Promise<RelayJson[]> {
+    try {
+      await this.messageTable.bulkPut(messages);
+      return messages;
+    } catch (error) {
+      const outcomes = await Promise.allSettled(messages.map((message) => this.messageTable.bulkPut([message])));
+      const stored = messages.filter((_, index) => outcomes[index].status === 'fulfilled');
+      if (stored.length === 0) throw error;
+      return stored;
+    }
   }
 
   /**

@@ -136,7 +136,7 @@ export class PhoneHistory {
   }
 
   private async takeAnswer(answer: HistoryAnswer): Promise<void> {
-    const { messageId: queryId = '', lastMessageId = '', responseStatus, payloads, itemCount } = answer;
+    const { messageId: queryId = '', lastMessageId = '', responseStatus, payloads, itemCount, oldestId } = answer;
     const conversation = this.messageQueries.get(queryId);
     if (!conversation) return;
     this.messageQueries.delete(queryId);
@@ -166,8 +166,7 @@ export class PhoneHistory {
       this.repeatedBefore = lastMessageId;
       return this.publishQueryToLoadMessage(lastMessageId);
     }
-    const oldest = payloads.at(-1);
-    if (hasMore && wantsMore && oldest) this.publishQueryToLoadMessage(oldest.messageId);
+    if (hasMore && wantsMore && oldestId) this.publishQueryToLoadMessage(oldestId);
     else this.reset();
   }
 

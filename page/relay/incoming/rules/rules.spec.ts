@@ -17,6 +17,12 @@ const text: RelayJson = {
   msg: 'Hello',
 };
 
+function nested(levels: number): unknown {
+  let value: unknown = 'x';
+  while (levels-- > 0) value = [value];
+  return value;
+}
+
 describe('readRecord', () => {
   it.each<[string, unknown]>([
     ['text that is no JSON', '{"messageId":'],
@@ -35,6 +41,8 @@ describe('readRecord', () => {
     ['labels that are no list', { ...text, contentJson: { labels: 'a' } }],
     ['a due day that throws when it is compared', { ...text, contentJson: { allDay: { toString: 0 } } }],
     ['a mention without a record', { ...text, mentionUsers: { ana: null } }],
+    ['a field of thousands of levels', { ...text, someday: nested(5000) }],
+    ['a content of thousands of levels', { ...text, contentJson: JSON.stringify({ someday: nested(2400) }) }],
     ['a huge record', { ...text, msg: 'x'.repeat(MAX_RECORD_LENGTH) }],
   ])('refuses %s', (_, input) => expect(readRecord(input)).toBeUndefined());
 
