@@ -7,7 +7,7 @@ import type { Program } from '../support/program';
 import { heardOn, nextOn, startBareShell } from './bare-shell';
 
 const windowOf = async (program: Program) => (await program.state()).window;
-const believing = (platform: string) => ({ NODE_OPTIONS: `--require ${resolve(`e2e/shell/programs/as-${platform}.cjs`)}` });
+const believing = (platform: string) => ({ NODE_OPTIONS: `--require "${resolve('e2e/shell/programs', `as-${platform}.cjs`)}"` });
 const appInfoOf = ({ page }: Program) => page.evaluate(() => bridge.invoke('app-info-request'));
 
 describe('the life of the program', () => {
