@@ -1,11 +1,11 @@
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { ShellGlobals } from '@core/records';
 import { temporaryFolder } from '../../shell/testing/fixtures';
 import { isAlive } from '../support/processes';
-import { Program } from '../support/program';
+import { killIfThere, Program } from '../support/program';
 import { confirmProfile } from '../support/signed-in';
 import { inWebBrowser } from '../support/web-browser';
 import { installProgram } from './bare-shell';
@@ -22,11 +22,12 @@ function newDesktop(): Program {
 function launch(desktop: Program, env: NodeJS.ProcessEnv, ...options: string[]) {
   const launcher = spawn(process.execPath, ['tools/start.mjs', ...options], {
     env: { ...desktop.env, VELMORA_BUILD: 'never', ...env },
+    detached: true,
   });
   for (const stream of [launcher.stdout, launcher.stderr])
     stream.on('data', (text: Buffer) => (desktop.output += text.toString()));
   const exitCode = once(launcher, 'exit').then(([code]) => code as number);
-  const interrupt = () => (launcher.kill('SIGINT'), exitCode);
+  const interrupt = () => (killIfThere(-(launcher.pid ?? NaN), 'SIGINT'), exitCode);
   const sleepThrough = async (work: () => Promise<unknown>) => {
     launcher.kill('SIGSTOP');
     await work().finally(() => launcher.kill('SIGCONT'));
@@ -129,6 +130,22 @@ describe('the local back end', () => {
 
     expect(await launch(newDesktop(), { ...usualFolders, VELMORA_ENVIRONMENT: '{}' }).exitCode).toBe(1);
     expect(readdirSync(settings)).toHaveLength(2);
+  });
+
+  it('is not held up by a lock from before the machine was started, and heeds Ctrl+C at any time', async () => {
+    const env = { VELMORA_BACKEND_DATA: temporaryFolder(), VELMORA_HOST: 'stand-in' };
+    const lock = join(env.VELMORA_BACKEND_DATA, 'launchers.lock');
+    const desktop = newDesktop();
+    writeFileSync(lock, String(process.pid));
+    const waiting = launch(desktop, env);
+    await expect.poll(() => desktop.output).toContain(`delete ${lock}`);
+    expect(await waiting.interrupt()).toBe(1);
+
+    utimesSync(lock, 0, 0);
+    const opening = launch(desktop, env);
+    await vi.waitFor(() => readJson(desktop.dataFolder, 'running.json'), 45_000);
+    expect(await opening.interrupt()).toBe(0);
+    expect(desktop.output).not.toContain('Error');
   });
 
   it('comes back at its old address when it has died', async () => {

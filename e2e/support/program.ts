@@ -208,7 +208,8 @@ export class Program {
   }
 }
 
-function killIfThere(pid: number, signal: NodeJS.Signals = 'SIGKILL'): void {
+/** A negative id means the whole group, as at a Ctrl+C. */
+export function killIfThere(pid: number, signal: NodeJS.Signals = 'SIGKILL'): void {
   try {
     process.kill(pid, signal);
   } catch {

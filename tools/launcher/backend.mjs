@@ -1,9 +1,9 @@
 import { spawn } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
-import { closeSync, mkdirSync, openSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { closeSync, existsSync, mkdirSync, openSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { isRunning, readJson, waitFor, withLock } from './files.mjs';
+import { isRunning, readJson, readNote, waitFor, withLock } from './files.mjs';
 
 const START_TIME_MS = 60_000;
 const STOP_TIME_MS = 5000;
@@ -27,27 +27,30 @@ export class LocalBackend {
   }
 
   /** Uses the running back end or starts one, and gives the deployment for the desktop with this data folder. */
-  join(dataFolder) {
-    return withLock(this.#path('launchers.lock'), async () => {
-      writeFileSync(this.#path('launchers', String(process.pid)), '');
+  join(dataFolder, ending) {
+    const joinRunning = async () => {
+      writeFileSync(this.#path('launchers', String(process.pid)), String(process.pid));
       const { deployment } = (await this.#running()) ?? (await this.#start());
       this.#keepRunning().catch((error) => console.error(error.message));
       return { ...deployment, loginUrl: `${deployment.loginUrl}&desktop=${this.#keyOf(dataFolder)}` };
-    });
+    };
+    return withLock(this.#path('launchers.lock'), joinRunning, ending);
   }
 
   /** The last to leave ends the back end, unless somebody has started it by hand. */
-  leave() {
+  async leave() {
     this.#hasLeft = true;
-    return withLock(this.#path('launchers.lock'), async () => {
-      const launchers = readdirSync(this.#path('launchers')).map(Number);
-      const gone = launchers.filter((pid) => pid === process.pid || !isRunning(pid));
-      for (const pid of gone) rmSync(this.#path('launchers', String(pid)));
-      const pid = readJson(this.#path('started-by-launcher'));
+    if (!existsSync(this.#path('launchers', String(process.pid)))) return;
+    await withLock(this.#path('launchers.lock'), async () => {
+      const launchers = readdirSync(this.#path('launchers')).map((name) => this.#path('launchers', name));
+      const isGone = (pid) => pid === process.pid || !isRunning(pid);
+      const gone = launchers.filter((file) => isGone(readNote(file)));
+      for (const file of gone) rmSync(file);
+      const pid = readNote(this.#path('started-by-launcher'));
       if (gone.length < launchers.length || !pid) return;
 
       rmSync(this.#path('started-by-launcher'));
-      if (readJson(this.#path('backend.json'))?.pid !== pid || !isRunning(pid)) return;
+      if (readNote(this.#path('backend.json'))?.pid !== pid || !isRunning(pid)) return;
       process.kill(pid);
       if (!(await waitFor(() => !isRunning(pid), STOP_TIME_MS))) process.kill(pid, 'SIGKILL');
     });
@@ -57,7 +60,7 @@ export class LocalBackend {
   async #keepRunning() {
     while (!this.#hasLeft) {
       await pause(LOOK_INTERVAL_MS, undefined, { ref: false });
-      const pid = readJson(this.#path('started-by-launcher'));
+      const pid = readNote(this.#path('started-by-launcher'));
       if (!pid || isRunning(pid)) continue;
       await withLock(this.#path('launchers.lock'), async () => {
         if (!this.#hasLeft && !(await this.#running())) await this.#start();
@@ -67,7 +70,7 @@ export class LocalBackend {
 
   /** The process id alone may be somebody else's by now, so the address must answer too. */
   async #running() {
-    const note = readJson(this.#path('backend.json'));
+    const note = readNote(this.#path('backend.json'));
     if (!note || !isRunning(note.pid)) return undefined;
     const answers = await fetch(note.controlUrl, { method: 'HEAD', signal: AbortSignal.timeout(10_000) }).catch(() => undefined);
     return answers && note;
@@ -88,8 +91,8 @@ export class LocalBackend {
     child.unref();
     writeFileSync(this.#path('started-by-launcher'), String(child.pid));
 
-    await waitFor(() => readJson(this.#path('backend.json')) ?? !isRunning(child.pid), START_TIME_MS);
-    const note = readJson(this.#path('backend.json'));
+    await waitFor(() => readNote(this.#path('backend.json')) ?? !isRunning(child.pid), START_TIME_MS);
+    const note = readNote(this.#path('backend.json'));
     if (note) return note;
     child.kill('SIGKILL');
     throw new Error(`The local back end did not start: see ${logFile}`);

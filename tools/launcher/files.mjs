@@ -1,9 +1,11 @@
 /** Launchers, program and back end know of each other through small files that name process ids. */
 import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { uptime } from 'node:os';
 import { join, resolve } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 
 const POLL_MS = 50;
+const PATIENCE_MS = 5000;
 const MEGABYTE = 1024 * 1024;
 
 /** Nothing when the file is not there, or not whole. */
@@ -13,6 +15,12 @@ export function readJson(file) {
   } catch {
     return undefined;
   }
+}
+
+/** What a process has noted of itself. It ends with the machine: from then on, its process ids are somebody else's. */
+export function readNote(file) {
+  const machineStartedAt = Date.now() - uptime() * 1000;
+  return statSync(file, { throwIfNoEntry: false })?.mtimeMs > machineStartedAt ? readJson(file) : undefined;
 }
 
 /** Makes the folder if it is missing. On a full disk nothing could follow, so the launcher ends there. */
@@ -51,9 +59,15 @@ export async function waitFor(look, milliseconds = Infinity) {
   }
 }
 
-/** Lets one launcher at a time do the work. The lock of one that has died is taken over. */
-export async function withLock(file, work) {
-  await waitFor(() => tryLock(file));
+/** Lets one launcher at a time do the work. The lock of one that has died is taken over. Throws when `ending` comes first. */
+export async function withLock(file, work, ending) {
+  const explain = () => console.log(`Waiting for another start of Velmora. If there is none, delete ${resolve(file)}`);
+  const late = setTimeout(explain, PATIENCE_MS);
+  const isMine = () => {
+    ending?.throwIfAborted();
+    return tryLock(file);
+  };
+  await waitFor(isMine).finally(() => clearTimeout(late));
   const unlock = () => rmSync(file, { force: true });
   process.once('exit', unlock);
   try {
@@ -70,9 +84,9 @@ function tryLock(file) {
     return true;
   } catch (error) {
     if (error.code !== 'EEXIST') throw error;
-    const holder = readJson(file);
+    const holder = readNote(file);
     // Without an id in it, it is being written at this moment, or its writer died in between.
-    const isStale = holder ? !isRunning(holder) : Date.now() - statSync(file, { throwIfNoEntry: false })?.mtimeMs > 5000;
+    const isStale = holder ? !isRunning(holder) : Date.now() - statSync(file, { throwIfNoEntry: false })?.mtimeMs > PATIENCE_MS;
     if (isStale) rmSync(file, { force: true });
     return false;
   }

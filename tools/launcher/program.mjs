@@ -3,7 +3,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { hasScreen } from '../../electron-stand-in/browser/installed-browser.mjs';
 import { installPrograms } from '../install.mjs';
-import { isRunning, readJson, waitFor, withLock } from './files.mjs';
+import { isRunning, readNote, waitFor, withLock } from './files.mjs';
 
 /** How long Electron, or a program that restarts itself, may take to show its window. */
 const WINDOW_TIME_MS = 20_000;
@@ -23,12 +23,13 @@ export function runningProgram(dataFolder) {
 export async function runProgram(dataFolder, options, env, ending) {
   const hostFile = join(dataFolder, 'host');
   // Of two first starts side by side, the second must follow the choice of the first.
-  const run = await withLock(`${hostFile}.lock`, async () => {
+  const startOnHost = async () => {
     const wanted = process.env.VELMORA_HOST ?? (existsSync(hostFile) ? readFileSync(hostFile, 'utf8').trim() : undefined);
     const run = await start(wanted, dataFolder, options, env, ending);
     if (run.host !== wanted) writeFileSync(hostFile, run.host);
     return run;
-  });
+  };
+  const run = await withLock(`${hostFile}.lock`, startOnHost, ending);
   return run.toTheEnd();
 }
 
@@ -69,7 +70,7 @@ function findElectron() {
   return installed();
 }
 
-const runNote = (dataFolder) => readJson(join(dataFolder, 'running.json'));
+const runNote = (dataFolder) => readNote(join(dataFolder, 'running.json'));
 
 /** The program's process, and those that follow it when it restarts itself. */
 class Run {

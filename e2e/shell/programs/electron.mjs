@@ -8,5 +8,5 @@ if (behaviour === 'fails') process.exit(1);
 
 const state = behaviour === 'shows' ? 'shown' : 'starting';
 writeFileSync(join(dataFolder, 'running.json'), JSON.stringify({ pid: process.pid, state }));
-process.on('SIGTERM', () => process.exit(0));
+for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => process.exit(0));
 setTimeout(() => undefined, 90_000);
