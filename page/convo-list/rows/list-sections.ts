@@ -1,4 +1,4 @@
-import { computed, inject, Injectable, linkedSignal, signal } from '@angular/core';
+import { computed, inject, Injectable, linkedSignal, signal, untracked } from '@angular/core';
 import { ChatThreadInfoList } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
@@ -24,14 +24,15 @@ export class ListSections {
   private readonly showingRepeats = signal<ReadonlySet<string>>(new Set());
   private readonly numberOfRecents = this.state.numberOfRecents;
   private readonly collapseState = computed(() => this.preferences.getPreferences().collapseState ?? {});
-  private readonly conversations = computed(() => this.model.uiList.filter(({ deleted }) => !deleted));
   private readonly unreadCountOf = (entry: ListEntry) => this.counts.getListItemUnreadCount(entry, this.withReplies());
 
   /** A conversation that is read stays here until its column closes, so that it does not jump from under the pointer. */
   private readonly unread = linkedSignal({
-    source: () => ({ conversations: this.conversations(), open: this.columns.getSelectedIds() }),
-    computation: ({ conversations, open }, before?: { value: Conversation[] }): Conversation[] =>
-      conversations.filter((entry) => this.unreadCountOf(entry) || (open.includes(entry.id) && before?.value.includes(entry))),
+    source: () => ({ conversations: this.model.uiList, open: this.columns.getSelectedIds(), withReplies: this.withReplies() }),
+    computation: ({ conversations, open }, before?: { value: readonly Conversation[] }): readonly Conversation[] =>
+      untracked(() =>
+        conversations.filter((entry) => this.unreadCountOf(entry) || (open.includes(entry.id) && before?.value.includes(entry))),
+      ),
   });
 
   readonly showArchivedConvo = this.model.showArchived.asReadonly();
@@ -42,19 +43,20 @@ export class ListSections {
   readonly isSortedByTime = computed(() => this.preferences.getPreferences().convoSortingCriteria === 'alphabetical');
 
   readonly convoListItems = computed(() => {
-    const withReplies = this.withReplies();
-    if (this.showArchivedConvo()) return flatList(this.conversations(), withReplies);
-    if (this.isSortedByTime()) return flatList([...this.conversations(), ...this.threads()], withReplies);
-    return sectionedList(this.conversations(), {
-      threads: this.threads(),
-      withReplies,
+    const arrangement = {
+      conversations: this.model.uiList,
+      allByName: this.model.listByName,
+      threads: this.showArchivedConvo() ? [] : this.threads(),
+      withReplies: this.withReplies(),
       unreadCountOf: this.unreadCountOf,
       unread: this.unread(),
       teams: this.teams.isTeamFetchingCompleted() ? this.teams.teamListMapById() : undefined,
       collapseState: this.collapseState(),
       showingRepeats: this.showingRepeats(),
       numberOfRecents: this.numberOfRecents(),
-    });
+    };
+    const arrange = this.showArchivedConvo() || this.isSortedByTime() ? flatList : sectionedList;
+    return untracked(() => arrange(arrangement));
   });
 
   toggleArchive(): void {

@@ -1,6 +1,7 @@
 /** Turns conversations and threads into the rows of the sidebar. */
 import type { Conversation } from '@core/conversations/conversation';
 import type { TeamRecord } from '@core/records';
+import { sortedBy } from '@core/utils/lists';
 import { getListItemDisplayTime, type ListEntry, type ThreadRowItem } from './row-values';
 
 export const RECENTS = 'RECENTS';
@@ -45,6 +46,9 @@ export interface RepeatsToggleItem extends Item {
 }
 
 export interface Arrangement {
+  conversations: readonly Conversation[];
+  /** Those that are not listed too. */
+  allByName: readonly Conversation[];
   threads: readonly ThreadRowItem[];
   /** A conversation's time counts the replies in its threads. */
   withReplies: boolean;
@@ -60,16 +64,17 @@ export interface Arrangement {
 }
 
 /** One list without labels: pinned first, then newest first. */
-export function flatList(entries: readonly ListEntry[], withReplies: boolean): ConvoListItem[] {
-  const byTime = newestFirst(entries, withReplies);
+export function flatList({ conversations, threads, withReplies }: Arrangement): ConvoListItem[] {
+  const byTime = newestFirst([...conversations, ...threads], withReplies);
   return [...byTime.filter(({ pinned }) => pinned), ...byTime.filter(({ pinned }) => !pinned)].map((entry) =>
     row(entry, '', false),
   );
 }
 
 /** The sections in their order. An entry belongs to the first open one that takes it, and is a repeat in later ones. */
-export function sectionedList(conversations: readonly Conversation[], arrangement: Arrangement): ConvoListItem[] {
-  const { threads, withReplies, unreadCountOf, unread, teams, collapseState, showingRepeats, numberOfRecents } = arrangement;
+export function sectionedList(arrangement: Arrangement): ConvoListItem[] {
+  const { conversations, threads, withReplies, unreadCountOf, unread, teams } = arrangement;
+  const { collapseState, showingRepeats, numberOfRecents } = arrangement;
   const claimed = new Set<ListEntry>();
 
   const section = (key: string, candidates: readonly ListEntry[], team?: TeamRecord): ConvoListItem[] => {
@@ -97,10 +102,14 @@ export function sectionedList(conversations: readonly Conversation[], arrangemen
     return items;
   };
 
-  const named = byName(conversations);
-  const where = (test: (conversation: Conversation) => unknown) => named.filter(test);
+  const listed = new Set(conversations);
+  const where = (test: (conversation: Conversation) => unknown) =>
+    arrangement.allByName.filter((entry) => listed.has(entry) && test(entry));
   const items = [
-    ...section('PINNED', byName([...conversations, ...threads].filter(isPinned))),
+    ...section(
+      'PINNED',
+      sortedBy([...conversations, ...threads].filter(isPinned), ({ name }) => name?.toLowerCase() ?? ''),
+    ),
     ...section('UNREAD', newestFirst([...unread, ...threads.filter(unreadCountOf)], withReplies)),
     ...section(RECENTS, newestFirst([...conversations, ...threads], withReplies)),
     ...section('GROUPS', where(isGroupWithoutTeam)),
@@ -135,16 +144,4 @@ function row(entry: ListEntry, section: string, isRepeat: boolean): ConvoListIte
 
 function newestFirst(entries: readonly ListEntry[], withReplies: boolean): ListEntry[] {
   return sortedBy(entries, (entry) => -getListItemDisplayTime(entry, withReplies));
-}
-
-function byName<Entry extends ListEntry>(entries: readonly Entry[]): Entry[] {
-  return sortedBy(entries, ({ name }) => name?.toLowerCase() ?? '');
-}
-
-/** Ascending; equal ones keep their order. */
-function sortedBy<Entry>(entries: readonly Entry[], keyOf: (entry: Entry) => string | number): Entry[] {
-  return entries
-    .map((entry) => ({ entry, key: keyOf(entry) }))
-    .sort((a, b) => (a.key < b.key ? -1 : Number(a.key > b.key)))
-    .map(({ entry }) => entry);
 }

@@ -3,6 +3,7 @@ import { filter, map, Subject } from 'rxjs';
 import { LoggerService } from '../logging/logger.service';
 import type { ConversationRecord } from '../records';
 import { UserState } from '../state/user-state';
+import { sortedBy } from '../utils/lists';
 import { Conversation, type ModelContext } from './conversation';
 import { isGroupMember } from './conversation-records';
 import { ConversationListChangeEvent as Change, type ConversationListEvent } from './conversation-list-event';
@@ -24,16 +25,29 @@ export class ConversationListModel {
   /** The groups that the back end lists are all here. */
   readonly isGroupFetchingCompleted = signal(false);
 
-  private readonly context: ModelContext = { subject: this.subject, users: inject(UserState) };
+  private readonly context: ModelContext = {
+    subject: this.subject,
+    users: inject(UserState),
+    changed: (field) => {
+      this.changes.update(next);
+      if (field === 'name') this.names.update(next);
+    },
+  };
   private readonly conversationById = new Map<string, Conversation>();
   private readonly membership = signal(0);
-  /** Rises when order or visibility may have changed, so that no other change of a conversation sorts the list. */
-  private readonly arrangement = signal(0);
+  /** Rises with every change of any conversation. */
+  private readonly changes = signal(0);
+  /** These rise with a change of what the lists are sorted by, so that no other sorts them anew. */
+  private readonly activity = signal(0);
+  private readonly names = signal(0);
 
   private readonly sorted = computed(() => {
-    this.membership();
-    this.arrangement();
-    return untracked(() => sortForSidebar([...this.conversationById.values()]));
+    this.activity();
+    return this.sortedBy(({ sortingId }) => sortingId).reverse();
+  });
+  private readonly sortedByName = computed(() => {
+    this.names();
+    return this.sortedBy(({ name }) => name?.toLowerCase() ?? '');
   });
   private readonly shown = computed(() => this.listed(false));
   private readonly hidden = computed(() => this.listed(true));
@@ -42,7 +56,7 @@ export class ConversationListModel {
     this.subject.subscribe(({ type, data }) => {
       if (this.conversationById.get(data.id) !== data) return;
       if (type === Change.LastMessageUpdated && data.isOnlyVisibleInContact) data.isOnlyVisibleInContact = false;
-      if ([Change.ApplySort, Change.Archived, Change.AddedContactIntoConversation].includes(type)) this.arrangement.update(next);
+      if (type === Change.ApplySort) this.activity.update(next);
     });
   }
 
@@ -51,7 +65,11 @@ export class ConversationListModel {
     return this.sorted();
   }
 
-  /** What the sidebar shows in its present mode. */
+  get listByName(): readonly Conversation[] {
+    return this.sortedByName();
+  }
+
+  /** What the sidebar shows in its present mode; another list after every change of a conversation. */
   get uiList(): readonly Conversation[] {
     return this.showArchived() ? this.hidden() : this.shown();
   }
@@ -71,6 +89,16 @@ export class ConversationListModel {
 
   get isEmpty(): boolean {
     return this.size === 0;
+  }
+
+  /**
+   * Follows all conversations as one, for what is worked out of them together. Where each is followed by itself, every read
+   * looks for it among all others.
+   */
+  survey<Result>(work: () => Result): Result {
+    this.membership();
+    this.changes();
+    return untracked(work);
   }
 
   getConversationById(id: string | null | undefined): Conversation | undefined {
@@ -129,17 +157,16 @@ export class ConversationListModel {
     return conversation;
   }
 
-  private listed(isArchived: boolean): Conversation[] {
-    const all = this.sorted();
-    return untracked(() => all.filter((entry) => !!entry.archived === isArchived && !entry.isOnlyVisibleInContact));
+  private sortedBy(keyOf: (conversation: Conversation) => string): Conversation[] {
+    this.membership();
+    return untracked(() => sortedBy([...this.conversationById.values()], keyOf));
   }
-}
 
-function sortForSidebar(conversations: Conversation[]): Conversation[] {
-  return conversations
-    .map((conversation) => ({ conversation, key: conversation.sortingId }))
-    .sort((a, b) => (a.key < b.key ? 1 : -1))
-    .map(({ conversation }) => conversation);
+  private listed(isArchived: boolean): Conversation[] {
+    return this.survey(() =>
+      this.sorted().filter((entry) => !!entry.archived === isArchived && !entry.isOnlyVisibleInContact && !entry.deleted),
+    );
+  }
 }
 
 function next(count: number): number {

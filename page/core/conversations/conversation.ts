@@ -26,6 +26,8 @@ import { worldIdOf } from './conversation-records';
 export interface ModelContext {
   readonly subject: Subject<ConversationListEvent>;
   readonly users: UserState;
+  /** Called after a field took a different value. */
+  readonly changed: (field: keyof ConversationFields) => void;
 }
 
 const SNAPSHOT_FIELDS = [
@@ -210,6 +212,7 @@ export class Conversation extends ConversationBase {
   }
 
   protected override changed(field: keyof ConversationFields): void {
+    this.context.changed(field);
     switch (field) {
       case 'lastMsgUpdateTime':
       case 'modifiedAt':

@@ -19,9 +19,11 @@ export class UnreadBadge {
 
   /** Without what is hidden, muted or left. */
   readonly badgeCount = computed(() => {
-    const unread = this.conversations.list.filter(isCounted).reduce((sum, { unreadCount = 0 }) => sum + unreadCount, 0);
-    const inMutedThreads = this.threads.getTotalThreadMuted((id) => isCounted(this.conversations.getConversationById(id)));
-    return Math.max(unread - inMutedThreads, 0);
+    const counts = this.conversations.survey(
+      () => new Map(this.conversations.list.filter(isCounted).map(({ id, unreadCount = 0 }) => [id, unreadCount])),
+    );
+    const unread = [...counts.values()].reduce((sum, count) => sum + count, 0);
+    return Math.max(unread - this.threads.getTotalThreadMuted((id) => counts.has(id)), 0);
   });
 
   constructor() {
@@ -45,6 +47,6 @@ export class UnreadBadge {
   }
 }
 
-function isCounted(conversation: Conversation | undefined): boolean {
-  return !!conversation && !conversation.archived && !conversation.hasLeftGroup && !conversation.muted;
+function isCounted({ unreadCount, archived, hasLeftGroup, muted }: Conversation): boolean {
+  return !!unreadCount && !archived && !hasLeftGroup && !muted;
 }

@@ -15,6 +15,14 @@ export function getParticipantsChunksList<Item>(list: readonly Item[], size = MA
   return Array.from({ length: Math.ceil(list.length / size) }, (_, index) => list.slice(index * size, (index + 1) * size));
 }
 
+/** Ascending; equal ones keep their order. */
+export function sortedBy<Item>(list: readonly Item[], keyOf: (item: Item) => string | number): Item[] {
+  return list
+    .map((item) => ({ item, key: keyOf(item) }))
+    .sort((a, b) => (a.key < b.key ? -1 : Number(a.key > b.key)))
+    .map(({ item }) => item);
+}
+
 /** The place of the item with that value in a list that is sorted by `key`; -1 when there is none. */
 export function binarySearchInDataList<Item, Key extends keyof Item>(
   list: readonly Item[],
