@@ -67,8 +67,10 @@ test('"read" goes out only for what was on a focused screen', async () => {
   await expect.poll(readByAna).toContain(live);
   expect(await column.idsOnScreen()).toContain(live);
 
-  // A sender's name at the lower edge is not yet the message.
+  // A sender's name at the lower edge is not yet the message. From the end she would be taken to it.
   await write(ana, cleo, 'In between');
+  await column.row('In between').waitFor();
+  await column.list.evaluate((list) => list.scrollBy(0, -100));
   await desktop.blur();
   await page.waitForFunction(() => localStorage.getItem('browser_window') === 'blur');
   const [below] = await write(cleo, ana, 'Below the edge');
@@ -148,6 +150,35 @@ test('the button for the latest messages stops at the first unread one, and then
   await backend.control.read({ person: ana, conversation: ben });
 });
 
+const windowIs = (state: string) =>
+  shared.page.waitForFunction((state) => localStorage.getItem('browser_window') === state, state);
+
+test.each<[string, () => Promise<unknown>, () => Promise<unknown>]>([
+  ['another window', () => shared.desktop.blur().then(() => windowIs('blur')), () => shared.desktop.focus()],
+  ['a dialog', () => shared.page.keyboard.press('ControlOrMeta+k'), () => shared.page.keyboard.press('Escape')],
+])('whoever left a conversation at its end for %s comes back to what was written since', async (_, leave, comeBack) => {
+  const column = await Column.open(shared.page, dov);
+  const before = await write(dov, ana, 'Before', 25);
+  await expect.poll(column.idsOnScreen).toContain(before.at(-1));
+  await leave();
+  const [answer] = await write(dov, ana, 'An answer');
+  await column.latestButton.getByText('1 New message').waitFor();
+  await comeBack();
+  await expect.poll(() => acknowledged(dov, MessagePayloadType.ackRead)).toContain(answer);
+  expect(await column.idsOnScreen()).toContain(answer);
+
+  // Unless they have looked for something further up meanwhile.
+  await leave();
+  const [another] = await write(dov, ana, 'Another');
+  await column.latestButton.getByText('1 New message').waitFor();
+  await column.scrollTo('top');
+  await comeBack();
+  const [probe] = await write(dov, ana, 'Probe');
+  await expect.poll(() => acknowledged(dov, MessagePayloadType.ackDeliver)).toContain(probe);
+  expect(await column.idsOnScreen()).not.toContain(another);
+  await column.latestButton.click();
+});
+
 describe('the button for new messages', () => {
   /** Presses it for as long as it is offered. */
   async function expectButtonToShowAll(root: Locator, writer: string, ids: string[]): Promise<void> {
@@ -160,9 +191,6 @@ describe('the button for new messages', () => {
     };
     await expect.poll(unread).toEqual([]);
   }
-
-  const windowIs = (state: string) =>
-    shared.page.waitForFunction((state) => localStorage.getItem('browser_window') === state, state);
 
   test.each<[string, string, () => Promise<unknown>, () => Promise<unknown>]>([
     ['the window', launch, () => shared.desktop.blur().then(() => windowIs('blur')), () => shared.desktop.focus()],
@@ -177,6 +205,16 @@ describe('the button for new messages', () => {
     await comeBack();
     await expectButtonToShowAll(column.root, ben, ids);
     await shared.page.locator(`[id="unread_${group}"]`).waitFor({ state: 'detached' });
+  });
+
+  test('leads from the first unread message to the newest, and then back up to those between', async () => {
+    const ids = await write(ben, launch, 'Many', 60);
+    const column = await Column.open(shared.page, launch);
+    await expect.poll(column.idsOnScreen).toContain(ids[0]);
+    await column.latestButton.getByText('9+ New messages').click();
+    await expect.poll(column.idsOnScreen).toContain(ids.at(-1));
+    expect(await acknowledged(ben, MessagePayloadType.ackRead)).not.toContain(ids[30]);
+    await expectButtonToShowAll(column.root, ben, ids);
   });
 
   test('leads back up to those that were scrolled past', async () => {

@@ -2,6 +2,7 @@ import { MessageLayout } from '@core/records';
 import type { AttachmentKind } from '../../backend/device/attachments';
 import { projectPath } from '../../backend/project';
 import { barriersIn } from '../support/accessibility';
+import { resizeWindow } from '../support/chat-page';
 import { Column } from '../support/column';
 import { send } from '../support/composer';
 import { seeded, shareSignedIn } from '../support/signed-in';
@@ -54,6 +55,30 @@ test('a text and a picture are attached to an own message; what follows, or is c
   await page.keyboard.press('Escape');
   await tileOf(thread, 'Bring the keys!').click();
   await thread.isAbout('Bring the keys');
+  await thread.button(/^Close thread/).click();
+  await thread.closed();
+});
+
+test('a thread with nothing new but an attachment opens where that is seen, and its button leads back there', async () => {
+  const { page, backend } = shared;
+  await resizeWindow(page, 1366, 728);
+  const [{ messageId: threadId }] = await backend.control.write({ from: seeded.ben, to: seeded.ana, text: 'Sea charts' });
+  // Her own replies are read.
+  await backend.control.write({ from: seeded.ana, to: seeded.ben, threadId, text: 'Noted', count: 30 });
+  const attachment = { attach: 'file', fields: { layout: MessageLayout.note } } as const;
+  await backend.control.write({ from: seeded.ben, to: seeded.ana, threadId, text: 'The harbour', ...attachment });
+  await column.root.getByText('1 unread in threads').waitFor();
+  const thread = await Thread.openFrom(column.row('Sea charts'));
+  const view = thread.root.locator('app-thread-view[aria-busy="false"]');
+  const unread = thread.button('Jump to first unread attachment');
+  const isSeen = async () => (await unread.boundingBox())!.y > (await view.boundingBox())!.y;
+  await unread.getByText('1 unread attachment').waitFor();
+  await expect.poll(isSeen).toBe(true);
+
+  await view.evaluate((view) => view.scrollTo(0, view.scrollHeight / 2));
+  await expect.poll(isSeen).toBe(false);
+  await thread.button('1 New message').click();
+  await expect.poll(isSeen).toBe(true);
   await thread.button(/^Close thread/).click();
   await thread.closed();
 });

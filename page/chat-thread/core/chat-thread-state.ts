@@ -1,4 +1,6 @@
+import { WindowEvents } from '@account/host/window-events.service';
 import { computed, inject, Injectable, signal } from '@angular/core';
+import { toObservable } from '@angular/core/rxjs-interop';
 import { ChatThreadInfoList, dockedThreadColumnId } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
 import { environment } from '@core/environment';
@@ -7,6 +9,7 @@ import { ThreadViews } from '@core/state/thread-views';
 import { UserState } from '@core/state/user-state';
 import { isBrowserWindowInFocus } from '@core/device/stored-keys';
 import { Overlays } from '@ui/overlays';
+import { filter, merge } from 'rxjs';
 import type { ColumnFacts } from './actions/action-rules';
 import { ChatType } from './column-ids';
 
@@ -101,6 +104,11 @@ export class ChatThreadState {
     const top = this.overlays.getTop('modal');
     return !!top && !(this.threadShell() === 'modal' && top === this.dialogAtCreation);
   });
+  private readonly isOpenToView = computed(() => !this.isCurrentColumnDisabled() && !this.isCovered());
+  /** The person may have come back to this column: see `isWatched`. */
+  readonly returned$ = merge(inject(WindowEvents).isAppForegroundFromBackground, toObservable(this.isOpenToView)).pipe(
+    filter(() => this.isWatched()),
+  );
 
   readonly isGroup = computed(() => this.shownConversation()?.type === 'group');
   /** The conversation with oneself. */
@@ -145,7 +153,7 @@ export class ChatThreadState {
 
   /** The person can be taken to be looking: this is the enabled column, uncovered, in a window that has the focus. */
   isWatched(): boolean {
-    return !this.isCurrentColumnDisabled() && !this.isCovered() && isBrowserWindowInFocus();
+    return this.isOpenToView() && isBrowserWindowInFocus();
   }
 
   /** Written on any device of the account. */

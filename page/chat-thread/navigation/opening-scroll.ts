@@ -1,32 +1,53 @@
 import { inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
-import { ChatThreadState, LatestMessages, UnreadDivider } from '../core';
+import { ChangeQueue, ChatThreadState, ColumnScroll, LatestMessages, MessagePaging, UnreadDivider } from '../core';
 import { MessageJump } from './message-jump';
 import { ThreadReplies } from './thread-view/thread-replies';
 
-/** Where a column lands when it opens, and where its "latest" button leads. */
+/** Where a column lands when it opens or the person comes back to it, and where its "latest" button leads. */
 @Injectable()
 export class OpeningScroll {
   private readonly state = inject(ChatThreadState);
+  private readonly scroll = inject(ColumnScroll);
   private readonly unread = inject(UnreadDivider);
+  private readonly paging = inject(MessagePaging);
   private readonly latest = inject(LatestMessages);
+  private readonly queue = inject(ChangeQueue);
   private readonly jump = inject(MessageJump);
   private readonly replies = inject(ThreadReplies);
 
   constructor() {
     this.replies.attachmentsExpanded$.pipe(takeUntilDestroyed()).subscribe(() => void this.maybeRevealThreadAttachmentUnread());
+    this.state.returned$.pipe(takeUntilDestroyed()).subscribe(() => void this.landOnMissed());
   }
 
-  /** A thread that shows its attachments among the replies lands on the first unread one; else as below. */
+  /** To the first unread message; in a thread also to its first unread attachment, before the replies if it stands among them. */
   async loadAndLand(): Promise<void> {
     const isCurrent = this.state.sameSwitch();
-    if (!(await this.maybeRevealThreadAttachmentUnread()) && isCurrent()) await this.landOn(this.state.unreadMessageDividerId());
+    if (!(await this.maybeRevealThreadAttachmentUnread()) && isCurrent())
+      await this.landOn(this.state.unreadMessageDividerId() ?? this.firstUnreadAttachment());
   }
 
-  /** To the first unread message that is not on screen, else to the last. */
-  scrollToUnreadOrLastChatMessage(): Promise<void> {
+  /** To the first unread message that is not on screen; from there to the last at once, if that is still unread too. */
+  async scrollToUnreadOrLastChatMessage(): Promise<void> {
+    const isCurrent = this.state.sameSwitch();
+    const isAtFirst = this.scroll.rowsInView().some(({ messageId }) => messageId === this.state.unreadMessageDividerId());
+    const skipsToLast = isAtFirst && (await this.isLastUnread());
+    if (!isCurrent()) return;
     this.unread.updateUnreadMessageDividerId();
-    return this.landOn(this.unread.firstUnreadOffScreen());
+    await this.landOn(skipsToLast ? null : (this.unread.firstUnreadOffScreen() ?? this.unreadAttachmentOffScreen()));
+  }
+
+  private async isLastUnread(): Promise<boolean> {
+    const last = await this.paging.newestStored();
+    return !!last && this.unread.unreadIds().has(last.messageId);
+  }
+
+  private async landOnMissed(): Promise<void> {
+    const missedId = this.queue.takeMissed();
+    if (!missedId) return;
+    this.unread.updateUnreadMessageDividerId();
+    await this.landOn(missedId);
   }
 
   /** To a message; without one, or when it is not stored, to the newest. */
@@ -37,7 +58,18 @@ export class OpeningScroll {
   }
 
   private async maybeRevealThreadAttachmentUnread(): Promise<boolean> {
-    const first = this.state.showThreadAttachmentsInReplies() && this.replies.unreadAttachments().at(0);
-    return !!first && this.jump.scrollToMessage(first.messageId);
+    const firstId = this.state.showThreadAttachmentsInReplies() && this.firstUnreadAttachment();
+    return !!firstId && this.jump.scrollToMessage(firstId);
+  }
+
+  private firstUnreadAttachment(): string | null {
+    return this.replies.unreadAttachments().at(0)?.messageId ?? null;
+  }
+
+  /** Attachments that don't stand among the replies are seen together with the root. */
+  private unreadAttachmentOffScreen(): string | null {
+    const firstId = this.firstUnreadAttachment();
+    const shownWith = this.state.showThreadAttachmentsInReplies() ? firstId : this.state.getCurrentThreadRootId();
+    return shownWith && this.scroll.isInView(shownWith) ? null : firstId;
   }
 }

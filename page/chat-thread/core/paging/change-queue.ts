@@ -31,6 +31,8 @@ export class ChangeQueue {
   private isWorking = false;
   private openedAt = 0;
   private readonly sentIds = new Set<string>();
+  /** The first message that came while the column stood at its end and nobody watched, and the one that was last until then. */
+  private missed?: { messageId: string; lastSeenId: string };
 
   constructor() {
     inject(DbOperationService)
@@ -54,11 +56,20 @@ export class ChangeQueue {
     this.messageQueue = [];
     this.openedAt = Date.now();
     this.sentIds.clear();
+    this.missed = undefined;
   }
 
   start(): void {
     this.isHeld = false;
     void this.work();
+  }
+
+  /** Where whoever comes back to the end of the column reads on; null when nothing came, or they have scrolled away since. */
+  takeMissed(): string | null {
+    const { missed } = this;
+    this.missed = undefined;
+    const isStillThere = this.scroll.rowsInView().some(({ messageId }) => messageId === missed?.lastSeenId);
+    return missed && isStillThere ? missed.messageId : null;
   }
 
   private async work(): Promise<void> {
@@ -94,8 +105,13 @@ export class ChangeQueue {
     }
     if (place === 'inside') {
       const newest = this.window.newest();
-      if (newest && sortKeyOf(message) < sortKeyOf(newest)) this.window.checkStateAndPushMessagesIntoChats(message);
-      else this.paging.append(message, { isFollowing });
+      if (newest && sortKeyOf(message) < sortKeyOf(newest)) {
+        this.window.checkStateAndPushMessagesIntoChats(message);
+      } else {
+        if (newest && !isFollowing && this.standsAtEnd())
+          this.missed ??= { messageId: message.messageId, lastSeenId: newest.messageId };
+        this.paging.append(message, { isFollowing });
+      }
     }
     if (isFollowing && place !== 'before') this.follow(message);
   }
@@ -107,6 +123,7 @@ export class ChangeQueue {
   }
 
   private follow(message: RelayJson): void {
+    this.missed = undefined;
     this.receipts.countAsSeen(message);
     void this.latest.scrollToLastChatMessage();
   }
@@ -121,7 +138,11 @@ export class ChangeQueue {
   /** Whether the column goes down to a new message. One that is disabled keeps a place further up, even for an own message. */
   private follows(isOwnSend: boolean): boolean {
     if (isOwnSend && !this.state.isCurrentColumnDisabled()) return true;
-    return (isOwnSend || this.state.isWatched()) && this.state.newestMessageLoaded() && this.scroll.detectBottom();
+    return (isOwnSend || this.state.isWatched()) && this.standsAtEnd();
+  }
+
+  private standsAtEnd(): boolean {
+    return this.state.newestMessageLoaded() && this.scroll.detectBottom();
   }
 }
 

@@ -84,6 +84,11 @@ export class MessagePaging {
     while (this.loading()) await this.running;
   }
 
+  /** In the store, whether or not the window reaches it. */
+  async newestStored(): Promise<RelayJson | undefined> {
+    return (await this.read('older', undefined, 1)).messages.at(0);
+  }
+
   /** Shows the newest page and goes to its bottom. False when something else was asked for meanwhile. */
   clearChatsAndLoadNewestMessages(): Promise<boolean> {
     const page = this.pageAhead ?? this.read('older', undefined, PAGE_SIZE);

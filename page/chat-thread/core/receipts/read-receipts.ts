@@ -1,6 +1,5 @@
-import { WindowEvents } from '@account/host/window-events.service';
-import { effect, inject, Injectable } from '@angular/core';
-import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { inject, Injectable } from '@angular/core';
+import { takeUntilDestroyed, toObservable } from '@angular/core/rxjs-interop';
 import { environment } from '@core/environment';
 import { LoggerService } from '@core/logging/logger.service';
 import { type MarkAsUnreadPayload, MessageContentType, QueryType, type RelayJson, RelayMessageType } from '@core/records';
@@ -9,7 +8,7 @@ import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { MessageInfoService } from '@relay/receipts/message-info.service';
-import { auditTime, merge, Subject } from 'rxjs';
+import { auditTime, merge } from 'rxjs';
 import { ChatThreadState } from '../chat-thread-state';
 import { getMessageThreadId } from '../column-ids';
 import { ColumnScroll } from '../window/column-scroll';
@@ -28,7 +27,6 @@ export class ReadReceipts {
   private readonly scroll = inject(ColumnScroll);
   private readonly unread = inject(UnreadDivider);
   private readonly dataShareService = inject(DataShareService);
-  private readonly windowEvents = inject(WindowEvents);
   private readonly users = inject(UserState);
   private readonly messageTable = inject(DbOperationService).messageTable;
   private readonly messageInfoService = inject(MessageInfoService);
@@ -41,12 +39,8 @@ export class ReadReceipts {
   private readonly passed = new Map<string, RelayJson>();
 
   constructor() {
-    const mayRead$ = new Subject<void>();
-    effect(() => {
-      if (!this.state.isCurrentColumnDisabled() && !this.state.isCovered() && !this.state.isBlocked()) mayRead$.next();
-    });
     const { unreadCountChanges$, markAsUnReadChanges$ } = this.messageInfoService;
-    merge(this.scroll.viewChanged$, unreadCountChanges$, this.windowEvents.isAppForegroundFromBackground, mayRead$)
+    merge(this.scroll.viewChanged$, unreadCountChanges$, this.state.returned$, toObservable(this.state.isBlocked))
       .pipe(auditTime(LOOK_INTERVAL_MS), takeUntilDestroyed())
       .subscribe(() => this.publishViewportMessages());
     markAsUnReadChanges$.pipe(takeUntilDestroyed()).subscribe((messageId) => {
