@@ -73,7 +73,7 @@ export class ThreadViewFloatShellService {
     const opener = this.document.activeElement;
     const overlay = this.overlay.create({
       hasBackdrop: true,
-      backdropClass: ['vm-backdrop', 'thread-float-shell__backdrop'],
+      backdropClass: 'vm-backdrop',
       panelClass: 'thread-float-shell__panel',
       positionStrategy: this.overlay.position().global().centerHorizontally().centerVertically(),
     });
