@@ -15,7 +15,7 @@ import { UnreadThreadsChip } from './column-header/unread-threads-chip';
 import { ColumnKeys } from './column-keys';
 import { ColumnLifecycle } from './column-lifecycle';
 import { Composer, ComposerEditor, FileDropZone } from './composer';
-import { ChatThreadState, ColumnActions, ColumnOutputs, type ThreadShell } from './core';
+import { ChatThreadState, ColumnActions, ColumnOutputs, type ThreadShell, UnreadDivider } from './core';
 import { ColumnPreferences, OpeningScroll, ThreadView } from './navigation';
 import { LatestButton, MessageList } from './render';
 
@@ -49,6 +49,7 @@ import { LatestButton, MessageList } from './render';
 export class ChatThreadComponent implements OnChanges {
   protected readonly state = inject(ChatThreadState);
   protected readonly outputs = inject(ColumnOutputs);
+  protected readonly unread = inject(UnreadDivider);
   protected readonly headerItems = inject(HeaderItems);
   protected readonly preferences = inject(ColumnPreferences);
   protected readonly opening = inject(OpeningScroll);

@@ -1,4 +1,4 @@
-import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
+import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
 import { Icon } from '@ui/icon';
 import { chatbubblesOutline, closeOutline } from 'ionicons/icons';
 import { ChatThreadState, ColumnOutputs, UnreadDivider } from '../core';
@@ -8,27 +8,21 @@ import { ChatThreadState, ColumnOutputs, UnreadDivider } from '../core';
   selector: 'app-unread-threads-chip',
   changeDetection: ChangeDetectionStrategy.OnPush,
   imports: [Icon],
+  host: { class: 'unread-thread-count-div' },
   template: `
-    @if (isShown()) {
-      <div class="unread-thread-count-div">
-        <button type="button" class="count" (click)="outputs.updateUiInfoOnMessageThreadsClickEmit()">
-          <app-icon class="vm-icon--sm" [icon]="icons.threads" />{{ state.unreadCountInThreads() }} unread in threads
-        </button>
-        <button
-          type="button"
-          class="unread-thread-count-div-close-button"
-          aria-label="Hide"
-          (click)="unread.hideThreadsUnreadCount()"
-        >
-          <app-icon class="vm-icon--xs" [icon]="icons.close" />
-        </button>
-      </div>
-    }
+    <button type="button" class="count" (click)="outputs.updateUiInfoOnMessageThreadsClickEmit()">
+      <app-icon class="vm-icon--sm" [icon]="icons.threads" />{{ state.unreadCountInThreads() }} unread in threads
+    </button>
+    <button
+      type="button"
+      class="unread-thread-count-div-close-button"
+      aria-label="Hide"
+      (click)="unread.hideThreadsUnreadCount()"
+    >
+      <app-icon class="vm-icon--xs" [icon]="icons.close" />
+    </button>
   `,
   styles: `
-    :host {
-      display: contents;
-    }
     .count {
       display: flex;
       align-items: center;
@@ -43,11 +37,4 @@ export class UnreadThreadsChip {
   protected readonly unread = inject(UnreadDivider);
 
   protected readonly icons = { threads: chatbubblesOutline, close: closeOutline };
-  protected readonly isShown = computed(
-    () =>
-      this.state.unreadCountInThreads() > 0 &&
-      !this.state.hideThreadsUnreadCountFromUI() &&
-      !this.state.threadColumnIsInVisible() &&
-      !this.state.hasLeftGroup(),
-  );
 }

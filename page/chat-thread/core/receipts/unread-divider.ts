@@ -1,4 +1,4 @@
-import { inject, Injectable, signal } from '@angular/core';
+import { computed, inject, Injectable, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { MessageInfoService } from '@relay/receipts/message-info.service';
 import { catchError, filter, firstValueFrom, from, of, timeout } from 'rxjs';
@@ -17,6 +17,15 @@ export class UnreadDivider {
   private readonly messageInfoService = inject(MessageInfoService);
 
   private readonly revision = signal(0);
+
+  /** The chip, which goes while the threads themselves are in view. */
+  readonly isCountInThreadsShown = computed(
+    () =>
+      this.state.unreadCountInThreads() > 0 &&
+      !this.state.hideThreadsUnreadCountFromUI() &&
+      !this.state.threadColumnIsInVisible() &&
+      !this.state.hasLeftGroup(),
+  );
 
   constructor() {
     this.messageInfoService.unreadCountChanges$

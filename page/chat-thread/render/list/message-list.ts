@@ -40,17 +40,17 @@ import { PagingSentinel } from './paging-sentinel';
     .intersection-spinner {
       display: grid;
       place-items: end center;
-      min-height: calc(var(--room-for-announcement, 0px) + 38px);
+      min-height: calc(var(--room-at-top, 0px) + 38px);
       padding-bottom: var(--vm-4);
     }
     p.load-message {
       margin: 0;
     }
-    /* Else its lower edge may rest as a line under the announcement. Without the timeline it would be gone from the start. */
+    /* Else its lower edge may rest as a line under what floats there. Without the timeline it would be gone from the start. */
     @supports (animation-timeline: view()) {
       app-paging-sentinel {
         animation: leave linear both;
-        animation-timeline: view(block var(--room-for-announcement, 0px) 0px);
+        animation-timeline: view(block var(--room-at-top, 0px) 0px);
         animation-range: exit;
       }
     }
