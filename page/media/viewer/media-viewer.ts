@@ -1,12 +1,15 @@
 import { inject, Injectable } from '@angular/core';
 import { showable } from '@core/files/pictures';
 import { LoggerService } from '@core/logging/logger.service';
+import { ScreenPreferences } from '@core/preferences';
 import { MessageContentType, type RelayJson } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
+import { isYoutubeVideoUrl } from '@core/utils/youtube';
 import { Overlays } from '@ui/overlays';
 import { kindOfFile, previewOf } from '../upload/preparation/chosen-files';
 import { type ImagePreviewInput, previewInputOf } from './image-preview-input';
 import type { ThreadPanel } from './thread-panel';
+import { alwaysOpensInBrowser } from './youtube/youtube-settings';
 
 const MODAL_ID = 'image-preview-modal';
 
@@ -14,6 +17,7 @@ const MODAL_ID = 'image-preview-modal';
 @Injectable({ providedIn: 'root' })
 export class MediaViewer {
   private readonly overlays = inject(Overlays);
+  private readonly preferences = inject(ScreenPreferences);
   private readonly shellBridge = inject(ShellBridge);
   private readonly loggerService = inject(LoggerService);
 
@@ -45,8 +49,10 @@ export class MediaViewer {
     URL.revokeObjectURL(previewSrc);
   }
 
-  openYoutube(youtubeUrl: string, msg?: RelayJson): void {
-    void this.show({ youtubeUrl, msg, fileName: (msg && previewInputOf(msg)?.fileName) || 'YouTube' });
+  /** For a link's card: a YouTube video plays in the viewer, unless the person prefers the browser, where all else opens. */
+  openLink(address: string, title?: string, msg?: RelayJson): void {
+    if (!isYoutubeVideoUrl(address) || alwaysOpensInBrowser(this.preferences)) return this.shellBridge.openInBrowser(address);
+    void this.show({ youtubeUrl: address, msg, fileName: title || 'YouTube' });
   }
 
   /** Resolves when the viewer that it has opened is closed. */

@@ -2,8 +2,6 @@ import { AsyncPipe } from '@angular/common';
 import { ChangeDetectionStrategy, Component, computed, inject, input, linkedSignal } from '@angular/core';
 import { firstText } from '@core/messages/content-json';
 import { contentOf, isUploadUnfinished, type RelayJson } from '@core/records';
-import { ShellBridge } from '@core/shell/shell-bridge';
-import { ScreenPreferences } from '@core/preferences';
 import { isValidUrl } from '@core/utils/text-patterns';
 import { isYoutubeVideoUrl } from '@core/utils/youtube';
 import { Icon } from '@ui/icon';
@@ -15,7 +13,7 @@ import { hasThumbnail } from '../loading/media-loader';
 import { AttachmentThumbPipe, sameFiles } from '../loading/media-pipes';
 import { UploadProgressStatusUiComponent } from '../upload/views/upload-progress-status-ui.component';
 import { MediaViewer } from '../viewer/media-viewer';
-import { alwaysOpensInBrowser, openYoutubeSettings } from '../viewer/youtube/youtube-settings';
+import { openYoutubeSettings } from '../viewer/youtube/youtube-settings';
 
 /** The card of a link in a message: picture, title, description and site. It opens the browser, or for YouTube the viewer. */
 @Component({
@@ -61,6 +59,13 @@ import { alwaysOpensInBrowser, openYoutubeSettings } from '../viewer/youtube/you
     }
     :host .link_preview__yt_settings:is(:hover, :focus-visible) {
       opacity: 1;
+    }
+    /* Without a picture to lie on, it gets room beside the words. */
+    .link_preview__yt_settings:has(+ .link_preview__details) {
+      inset-inline: auto var(--vm-3);
+    }
+    .link_preview__yt_settings + .link_preview__details {
+      padding-inline-end: 40px;
     }
     .has-failed {
       position: relative;
@@ -128,8 +133,6 @@ import { alwaysOpensInBrowser, openYoutubeSettings } from '../viewer/youtube/you
 export class WebLinkPreviewComponent {
   readonly message = input.required<RelayJson>();
 
-  private readonly shellBridge = inject(ShellBridge);
-  private readonly preferences = inject(ScreenPreferences);
   private readonly viewer = inject(MediaViewer);
   private readonly overlays = inject(Overlays);
 
@@ -154,9 +157,7 @@ export class WebLinkPreviewComponent {
 
   protected onUrlPreviewClick(): void {
     const address = this.address();
-    if (!address) return;
-    if (this.isYoutubeLink() && !alwaysOpensInBrowser(this.preferences)) this.viewer.openYoutube(address, this.message());
-    else this.shellBridge.openInBrowser(address);
+    if (address) this.viewer.openLink(address, this.details().title, this.message());
   }
 
   protected openSettings(event: Event): void {

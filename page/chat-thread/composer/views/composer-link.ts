@@ -1,10 +1,10 @@
 import { AsyncPipe } from '@angular/common';
 import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
-import { ShellBridge } from '@core/shell/shell-bridge';
-import { hasThumbnail, MediaLoader, ObjectUrlPipe } from '@media';
+import { isYoutubeVideoUrl } from '@core/utils/youtube';
+import { hasThumbnail, MediaLoader, MediaViewer, ObjectUrlPipe } from '@media';
 import { Icon } from '@ui/icon';
 import { Tooltip } from '@ui/tooltip';
-import { closeOutline, linkOutline } from 'ionicons/icons';
+import { closeOutline, linkOutline, play } from 'ionicons/icons';
 import { LinkPreview } from '../link-preview';
 
 /** The card that the link in the text will get, or its outline while the page is asked. */
@@ -36,16 +36,25 @@ import { LinkPreview } from '../link-preview';
       text-align: start;
     }
     .picture {
+      position: relative;
       display: grid;
       place-items: center;
       width: 100%;
       height: 72px;
       border-radius: 0;
-      object-fit: cover;
       color: var(--soft);
     }
-    span.picture:not(.vm-bone) {
+    .picture:not(.vm-bone) {
       background: var(--vm-hover);
+    }
+    img {
+      width: 100%;
+      height: 72px;
+      object-fit: cover;
+    }
+    .vm-play {
+      width: 32px;
+      height: 32px;
     }
     .lines > * {
       display: block;
@@ -65,12 +74,18 @@ import { LinkPreview } from '../link-preview';
   `,
   template: `
     @if (preview.card()?.content; as link) {
-      <button type="button" class="card" [attr.data-url]="link.url" (click)="shellBridge.openInBrowser(link.url ?? '')">
-        @if (picture() | objectUrl | async; as url) {
-          <img class="picture" alt="" draggable="false" [src]="url" />
-        } @else {
-          <span class="picture"><app-icon [icon]="icons.link" /></span>
-        }
+      <button type="button" class="card" [attr.data-url]="link.url" (click)="viewer.openLink(link.url ?? '', link.name)">
+        @let url = picture() | objectUrl | async;
+        <span class="picture">
+          @if (url) {
+            <img alt="" draggable="false" [src]="url" />
+          }
+          @if (isFilm()) {
+            <span class="vm-play"><app-icon class="vm-icon--sm" [icon]="icons.play" /></span>
+          } @else if (!url) {
+            <app-icon [icon]="icons.link" />
+          }
+        </span>
         <span class="lines">
           <span class="link_preview__details_title vm-cut" dir="auto" [appTooltip]="link.name ?? ''">{{ link.name }}</span>
           <span class="link_preview__details_description vm-cut" dir="auto">{{ link.description }}</span>
@@ -97,10 +112,11 @@ import { LinkPreview } from '../link-preview';
 })
 export class ComposerLink {
   protected readonly preview = inject(LinkPreview);
-  protected readonly shellBridge = inject(ShellBridge);
+  protected readonly viewer = inject(MediaViewer);
   private readonly loader = inject(MediaLoader);
 
-  protected readonly icons = { link: linkOutline, remove: closeOutline };
+  protected readonly icons = { link: linkOutline, play, remove: closeOutline };
+  protected readonly isFilm = computed(() => isYoutubeVideoUrl(this.preview.card()?.content.url));
   protected readonly picture = computed(() => {
     const { picture = null, keptOf } = this.preview.card() ?? {};
     return keptOf && hasThumbnail(keptOf) ? this.loader.thumbnail(keptOf) : picture;
