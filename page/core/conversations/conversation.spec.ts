@@ -89,6 +89,14 @@ it.each<[ConversationLastMessage, string]>([
   expect(lastMessage.replace(/<span class="vm-icon" data-icon="([^"]+)"><\/span>&nbsp;/, '[$1]')).toBe(expected);
 });
 
+it('previews a reaction with the words that its message has by now', () => {
+  const quoteJson = { sourceMessageId: 'm', sourceContentType: Kind.text, sourceMessageText: 'At nine' };
+  const reaction = message('r', 2, { contentType: Kind.reaction, from: 'ana', msg: '👍', quoteJson });
+  const conversation = list.addOrUpdate({ id: 'c', lastMessageObj: reaction });
+  conversation.updateLastMessageObj(message('m', 1, { msg: 'At ten', modifyAt: 3 }));
+  expect(conversation.lastMessage).toBe('You  reacted 👍 to:  At ten');
+});
+
 it.each<[string, ConversationLastMessage]>([
   ['a long name, mentioned often', { msg: '@[a]'.repeat(500), mentionUsers: { a: { name: 'x'.repeat(100_000) } } }],
   ['a long file name', { contentType: Kind.file, msg: '', contentJson: { name: '<'.repeat(900_000) } }],

@@ -120,6 +120,8 @@ export class Conversation extends ConversationBase {
   /** Offers a message as the last one; tells whether it was taken. A reply in a thread only moves the conversation up. */
   updateLastMessageObj(message: ConversationLastMessage | undefined, force = false): boolean {
     if (!message) return false;
+    this.lastMessageObj = quotingAnew(message, this.lastMessageObj);
+    this.threadLastMessageObj = quotingAnew(message, this.threadLastMessageObj);
     if (!force && isThreadReply(message)) {
       this.offerThreadReply(message);
       return false;
@@ -301,6 +303,16 @@ function snapshotOf(message: ConversationLastMessage, previous: ConversationLast
   };
   if (isTombstone(snapshot)) snapshot.msg = snapshot.headerText;
   return snapshot;
+}
+
+/** The preview of a reaction repeats what it is about, and that may have been edited since. */
+function quotingAnew(message: ConversationLastMessage, preview: ConversationLastMessage | undefined) {
+  const quote = quoteOf(preview ?? {});
+  if (preview?.contentType !== MessageContentType.reaction || quote.sourceMessageId !== message.messageId) return preview;
+  const { contentType: sourceContentType, msg, mentionUsers } = message;
+  const { title, name: sourceContentName } = contentOf(message);
+  const sourceMessageText = sourceContentType === MessageContentType.note ? title : msg;
+  return { ...preview, quoteJson: { ...quote, sourceContentType, sourceContentName, sourceMessageText, mentionUsers } };
 }
 
 function without(ids: string[] | undefined, id: string): string[] | undefined {
