@@ -1,3 +1,4 @@
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { MessageContentType, QueryType, QuoteType, RelayMessageType as Type } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { getConversationStoreCompleted } from '@core/device/stored-keys';
@@ -86,6 +87,18 @@ describe('what the phone sends unasked', () => {
     expect(await desk.texts('ben')).toHaveLength(1);
     await desk.fromPhone({ messageType: Type.conversation, deletedConversations: ['ben'] });
     expect([await desk.texts('ben'), desk.conversation('ben')]).toEqual([[], undefined]);
+  });
+
+  it('keeps a deleted group out of the list, which the back end goes on naming, until somebody writes there', async () => {
+    const listed = () => desk.get(ConversationListModel).uiList.map(({ id }) => id);
+    await desk.receive(desk.message({ groupId: 'design' }));
+    expect(listed()).toEqual(['design']);
+    await desk.fromPhone({ messageType: Type.conversation, deletedConversations: ['design'] });
+    await desk.restart();
+    desk.get(ConversationListModel).addOrUpdate({ id: 'design', name: 'Design' });
+    expect([listed(), await desk.texts('design')]).toEqual([[], []]);
+    await desk.receive(desk.message({ groupId: 'design' }));
+    expect(listed()).toEqual(['design']);
   });
 
   it('renames a contact on all devices, and gives the own name back when it leaves the address book', async () => {

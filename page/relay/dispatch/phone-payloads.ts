@@ -139,7 +139,7 @@ export class PhonePayloads {
   private async processConversationPayloadOnConvoChange({ senderId, deletedConversations }: RelayPayload): Promise<void> {
     if (!senderId || !Array.isArray(deletedConversations)) return;
     if ((await this.directory.getLinkIdFromUserId(senderId)) !== this.userState.getCurrentUserLinkId()) return;
-    for (const id of deletedConversations.filter(isId)) await this.deletion.deleteConversation(id);
+    for (const id of deletedConversations.filter(isId)) await this.deletion.deleteFromList(id);
   }
 
   private async linkIdOf({ from, fromLinkId }: RelayJson): Promise<string> {

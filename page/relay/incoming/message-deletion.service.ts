@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import { ChatThreadInfoList } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { appendThumbPrefix } from '@core/files/media-rules';
@@ -19,6 +20,7 @@ export class MessageDeletionService {
   private readonly db = inject(DbOperationService);
   private readonly dataShareService = inject(DataShareService);
   private readonly conversations = inject(ConversationListModel);
+  private readonly columns = inject(ChatThreadInfoList);
   private readonly conversationRows = inject(ConversationRows);
   private readonly messageInfoService = inject(MessageInfoService);
   private readonly reactions = inject(MessageReactionService);
@@ -53,6 +55,15 @@ export class MessageDeletionService {
   /** The conversation itself goes too, from the list and from its store. */
   async deleteConversation(conversationId: string): Promise<void> {
     this.conversations.deleteConversationFromStateAndDB(conversationId);
+    await this.deleteChatHistory(conversationId);
+  }
+
+  /** The back end goes on listing a group that the person has deleted but not left, so it is kept, unseen until its next message. */
+  async deleteFromList(conversationId: string): Promise<void> {
+    const conversation = this.conversations.getConversationById(conversationId);
+    if (conversation?.type !== 'group' || conversation.hasLeftGroup) return this.deleteConversation(conversationId);
+    conversation.isOnlyVisibleInContact = true;
+    this.columns.remove(conversationId);
     await this.deleteChatHistory(conversationId);
   }
 
