@@ -25,6 +25,23 @@ async function paste(column: Column, contents: Record<string, string>): Promise<
   await shared.page.keyboard.press('Control+v');
 }
 
+const PATHS_AND_CODE = String.raw`C:\Projekte\_alt\x.txt
+\\server\share\_Projekte\2026
+..\..\src\main.ts
+^\d+\.\d+\s*\[x\]$
+SELECT *, count(*) FROM orders
+const _a = 1, b_ = 2`;
+
+/** The same ones at each call, each line a paragraph. */
+function wordsAmongSigns(lineCount: number, wordCount: number): string {
+  let seed = 20_261;
+  const oneOf = (choices: string[]) => choices[(seed = (seed * 48_271) % 2_147_483_647) % choices.length];
+  const sign = () => oneOf(['', '', ...String.raw`* ** _ __ ~~ \ \\ [ ]( ) ! | < > # - + = $ . " /`.split(' '), '`']);
+  const word = () => sign() + oneOf(['a', 'Ort', '42', '🎉']) + sign();
+  const line = () => `so ${Array.from({ length: wordCount }, word).join(' ')}`;
+  return Array.from({ length: lineCount }, line).join('\n\n');
+}
+
 async function lastReceivedBy(person: string) {
   return (await shared.backend.control.received({ person })).at(-1);
 }
@@ -199,12 +216,34 @@ test('formatted and hostile text looks the same on both sides', async () => {
     () => paste(ours, { 'text/html': cells, 'text/plain': 'Rent\t120\nPower\t45' }),
     () => paste(ours, { 'text/plain': 'def f(*a):\n    return 2**a_b_c' }),
     () => paste(ours, { 'text/html': '<p class=MsoNormal>a</p>\n<p class=MsoNormal>b</p>' }),
+    () => paste(ours, { 'text/plain': PATHS_AND_CODE }),
+    () => paste(ours, { 'text/plain': 'Name | Price\n---|---\nBread | 3 Euro | today only!' }),
+    () => paste(ours, { 'text/plain': wordsAmongSigns(40, 6) }),
+    () => paste(ours, { 'text/plain': wordsAmongSigns(1, 1500) }),
   ]) {
     await begin();
-    const written = await ours.root.locator('.vm-composer').evaluate(linesIn);
+    const composed = () => ours.root.locator('.vm-composer').evaluate(linesIn);
+    const written = await composed();
     expect(written.join('')).not.toBe('');
     await shared.page.keyboard.press('Enter');
     for (const column of [ours, theirs]) await expect.poll(() => lastLines(column)).toEqual(written);
+
+    const choose = async (entry: string) => {
+      await ours.rows
+        .last()
+        .locator('.vm-text__line')
+        .first()
+        .click({ button: 'right', position: { x: 3, y: 3 } });
+      await shared.page.getByRole('menuitem', { name: entry, exact: true }).click();
+    };
+    await choose('Copy');
+    await expect.poll(() => shared.page.evaluate(() => navigator.clipboard.readText())).toBe(written.join('\n'));
+    await press('{Control+v}');
+    await expect.poll(composed, { message: 'copied and pasted' }).toEqual(written);
+    await press('{Control+a}{Backspace}');
+    await choose('Edit');
+    await expect.poll(composed, { message: 'under edit' }).toEqual(written);
+    await press('{Escape}');
   }
 
   const text = theirs.root.locator('.vm-text', { hasText: 'Bold' });
@@ -214,7 +253,7 @@ test('formatted and hostile text looks the same on both sides', async () => {
   await theirs.root.getByRole('link', { name: 'https://a.test/b' }).click();
   await bens.desktop.opened(/^https:\/\/a\.test\/b$/);
   expect([await shared.desktop.pageErrors(), await bens.desktop.pageErrors()]).toEqual([[], []]);
-});
+}, 180_000);
 
 test('what was begun is hidden while one may not write, and comes back', async () => {
   const column = await openToWrite(cleo);

@@ -15,8 +15,9 @@ import {
   quoteOf,
   type RelayJson,
 } from '@core/records';
-import type { MentionNames } from '@core/messages/mention-names';
 import { isMacPlatform, isWindowsPlatform } from '@core/device/platform';
+import type { UserState } from '@core/state/user-state';
+import { copyMessage } from '@ui/markdown/message-clipboard';
 import type { MessageDeletion } from './message-deletion';
 import type { MessageOpeners } from './message-openers';
 
@@ -28,7 +29,7 @@ export interface MenuServices {
   openers: MessageOpeners;
   receipts: ReadReceipts;
   session: ComposerSession;
-  mentionNames: MentionNames;
+  users: UserState;
 }
 
 export interface MenuEntry {
@@ -84,7 +85,7 @@ export function buildContextMenuForMessage(message: RelayJson, facts: MenuFacts,
     {
       label: 'Copy',
       isOffered: !!message.msg && !isCall,
-      run: (latest) => copy(on.mentionNames.removeMentionIdFromMessage(latest.msg, latest)),
+      run: (latest) => copyMessage(latest.msg, (id) => on.users.getMentionName(id, latest.mentionUsers)),
       keepsSelection: true,
     },
     { label: 'Copy selection', isOffered: !!selectedText, run: () => copy(selectedText) },

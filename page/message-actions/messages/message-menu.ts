@@ -5,7 +5,6 @@ import { ThreadNavigation } from '@chat-thread/navigation';
 import { MediaHydration } from '@chat-thread/render';
 import { LoggerService } from '@core/logging/logger.service';
 import { canPostInGroup, isGroupOwnerOrAdmin, isThreadAttachmentMessage, isThreadReply, type RelayJson } from '@core/records';
-import { MentionNames } from '@core/messages/mention-names';
 import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
 import { type Anchor, Menus } from '@ui/overlays';
@@ -36,7 +35,7 @@ export class MessageMenu {
     openers: inject(MessageOpeners),
     receipts: inject(ReadReceipts),
     session: inject(ComposerSession),
-    mentionNames: inject(MentionNames),
+    users: this.users,
   };
 
   /** While messages are ticked there is none: it would be about one of them alone. */

@@ -42,6 +42,10 @@ export function adaptPastedHtml(html: string): string {
   const spaced = HAS_OWN_EMPTY_LINES.test(html) ? html : html.replace(/<\/p>\s*<p(?=[\s>])/g, '</p><p></p><p');
   const { body } = new DOMParser().parseFromString(spaced, 'text/html');
   for (const picture of body.querySelectorAll('img')) if (EMOJI.test(picture.alt)) picture.replaceWith(picture.alt);
+  // The editor has no form for a link, and a message's own would lose its address.
+  for (const link of body.querySelectorAll('.web-link[title]')) {
+    link.replaceWith(`[${link.textContent}](${link.getAttribute('href')})`);
+  }
   for (const lineBreak of body.querySelectorAll('br')) {
     if (isLineOfItsOwn(lineBreak)) lineBreak.replaceWith(body.ownerDocument.createElement('p'));
   }

@@ -2,6 +2,7 @@ import { toEditorHtml } from './editor-html';
 import { typesetFormulas } from './formulas';
 import { escapeHtml } from './html-writer';
 import { getFirstLinkFromMsg, isEmail } from './links';
+import { toPlainText } from './message-clipboard';
 import { toMessageHtml } from './message-html';
 import { cleanMessageHtml } from './safe-html.pipe';
 import { toMarkdown } from './to-markdown';
@@ -256,6 +257,12 @@ describe('whatever stands in the editor', () => {
       }
     }
   });
+});
+
+it('is copied as it reads, without the signs of its Markdown', () => {
+  const markdown =
+    'C:\\\\Projekte\\\\\\_alt **a**\n\n>@[ben]\n*   b\n    *   c\n\n3.  [d](https://a.test)\n4.  `e`\n\na|b\n-|-\n1|2';
+  expect(toPlainText(shown(markdown).innerHTML)).toBe('C:\\Projekte\\_alt a\n\n@Ben Ode\n- b\n  - c\n3. d\n4. e\na\tb\n1\t2');
 });
 
 it('shows whatever is pasted in the same way in the editor, in the bubble and in an edit', () => {
