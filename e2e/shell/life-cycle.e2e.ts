@@ -88,6 +88,13 @@ describe('the life of the program', () => {
     await program.ended();
   });
 
+  it('asks before it starts again when its page has crashed soon after such a start', async () => {
+    const program = await startBareShell({ link: '--relaunch' });
+    program.endPage('SIGSEGV');
+    await program.ended();
+    expect(program.output).toContain("Velmora's window keeps closing");
+  });
+
   it('empties the databases and loads the page again for a logout', async () => {
     const program = await startBareShell();
     const { page } = program;

@@ -132,14 +132,18 @@ export class Program {
   /** Ends the page's process alone, as the system does or by a crash, and attaches to the page that comes back by itself. */
   async killPage(signal: 'SIGKILL' | 'SIGSEGV' = 'SIGKILL'): Promise<Page> {
     const before = await this.state();
-    for (const pid of processesMentioning(this.dataFolder))
-      if (commandLineOf(pid).includes('--type=renderer')) killIfThere(pid, signal);
+    this.endPage(signal);
     await vi.waitUntil(async () => {
       const state = await this.state().catch(() => undefined);
       return state && (state.pid !== before.pid || state.window?.loads !== before.window?.loads);
     }, PATIENCE);
     this.pid = undefined;
     return this.attach();
+  }
+
+  endPage(signal: 'SIGKILL' | 'SIGSEGV'): void {
+    for (const pid of processesMentioning(this.dataFolder))
+      if (commandLineOf(pid).includes('--type=renderer')) killIfThere(pid, signal);
   }
 
   async restart(): Promise<Page> {

@@ -1,4 +1,4 @@
-import { app } from 'electron';
+import { app, dialog } from 'electron';
 import { appInfo } from './app-info';
 import { callsProgram } from './handlers/services';
 import { page } from './page-link';
@@ -6,6 +6,9 @@ import { noteRunState } from './run-note';
 
 /** How long a page that is busy or gone may hold up a quit. */
 const ANSWER_TIME_MS = 500;
+/** A page that has crashed and lives no longer than this will go on so. */
+const SHORT_LIFE_S = 60;
+const QUIT = 0;
 
 /** The page's answer to the notice ends the program; without one, the timer does. */
 export function quitApp(): void {
@@ -18,8 +21,21 @@ export function restartApp(): void {
   restart(process.argv.slice(1));
 }
 
-export function restartAfterCrash(): void {
-  restart([...process.argv.slice(1).filter((argument) => argument !== '--relaunch'), '--relaunch']);
+/** A crash soon after such a restart is the person's to decide on: else the program would come back for ever. */
+export async function restartAfterCrash(): Promise<void> {
+  const args = process.argv.slice(1).filter((argument) => argument !== '--relaunch');
+  const isRepeated = process.argv.includes('--relaunch') && process.uptime() < SHORT_LIFE_S;
+  if (isRepeated && !(await wantsAnotherTry())) return app.exit();
+  restart([...args, '--relaunch']);
+}
+
+async function wantsAnotherTry(): Promise<boolean> {
+  const { response } = await dialog.showMessageBox({
+    ...{ type: 'warning', title: appInfo.appTitle, message: `${appInfo.appTitle}'s window keeps closing` },
+    ...{ detail: 'Nothing is lost. You can start the program again at any time.', buttons: ['Quit', 'Try Again'] },
+    ...{ defaultId: QUIT, cancelId: QUIT },
+  });
+  return response !== QUIT;
 }
 
 function restart(args: string[]): void {

@@ -22,10 +22,10 @@ export function handleWindow(shellApp: ShellApp): void {
     const { webContents } = window;
     webContents.on(ChannelNames.renderProcessGone, (_, details) => {
       eLogger.error('Render-process-gone', details);
-      if (['crashed', 'oom'].includes(details.reason)) restartAfterCrash();
+      if (['crashed', 'oom'].includes(details.reason)) void restartAfterCrash();
       // The system wants memory back, or it is ending the whole program, which must not start again then.
       // Electron itself crashes when the page is loaded within this event.
-      if (details.reason === 'killed') setImmediate(() => window.isDestroyed() || window.reload());
+      if (['killed', 'memory-eviction'].includes(details.reason)) setImmediate(() => window.isDestroyed() || window.reload());
     });
     webContents.on('before-input-event', (event, { type, key }) => {
       if (type === 'keyDown' && key === 'Alt') event.preventDefault(); // it would reveal the menu bar
