@@ -29,4 +29,6 @@ export function findBrowser() {
 
 export const rootFlags = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : [];
 
+export const virtualScreen = { x: 0, y: 0, width: 1920, height: 1200 };
+
 export const hasScreen = process.platform !== 'linux' || !!(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);

@@ -5,6 +5,8 @@ import { writePrivateFile } from '../../services/storage/private-file';
 
 /** Dragging a window reports every step. */
 const SAVE_DELAY_MS = 300;
+/** Some systems count a window's invisible edge. */
+const EDGE = 10;
 
 interface Remembered {
   bounds: Rectangle;
@@ -20,11 +22,13 @@ export class WindowState {
 
   constructor(private readonly defaultSize: Size) {}
 
-  /** Without a place when the screen that it lay on has gone. */
+  /** Without a place, and no larger than the screen, when the one that it lay on has gone or has shrunk. */
   get bounds(): Size | Rectangle {
     const bounds = this.remembered?.bounds;
     if (!bounds) return this.defaultSize;
-    return overlap(bounds, screen.getDisplayMatching(bounds).workArea) ? bounds : { width: bounds.width, height: bounds.height };
+    const { workArea } = screen.getDisplayMatching(bounds);
+    if (liesWithin(bounds, workArea)) return bounds;
+    return { width: Math.min(bounds.width, workArea.width), height: Math.min(bounds.height, workArea.height) };
   }
 
   follow(window: BrowserWindow): void {
@@ -68,6 +72,7 @@ export class WindowState {
   }
 }
 
-function overlap(a: Rectangle, b: Rectangle): boolean {
-  return a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height;
+function liesWithin({ x, y, width, height }: Rectangle, area: Rectangle): boolean {
+  const [right, bottom] = [x + width - area.x - area.width, y + height - area.y - area.height];
+  return Math.max(area.x - x, area.y - y, right, bottom) <= EDGE;
 }
