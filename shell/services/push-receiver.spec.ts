@@ -32,4 +32,18 @@ describe('PushReceiver', () => {
     ]);
     expect(kept.write).toHaveBeenLastCalledWith({ 77: 't2' });
   }, 20_000);
+
+  it('opens a new line when the old one answers no more', async () => {
+    const server = new WebSocketServer({ host: '127.0.0.1', port: 0, autoPong: false });
+    onTestFinished(() => server.close());
+    await once(server, 'listening');
+    const kept = { read: () => ({}), write: vi.fn() };
+    const address = `ws://127.0.0.1:${(server.address() as AddressInfo).port}/push`;
+    new PushReceiver(address, kept, vi.fn(), 50).start('77');
+    const [line] = (await once(server, 'connection')) as [WebSocket];
+    line.once('ping', () => line.pong());
+    await once(line, 'ping');
+    await once(line, 'ping');
+    await once(server, 'connection');
+  }, 20_000);
 });

@@ -14,7 +14,7 @@ import type { SecretFile } from './storage/secret-file';
 const FIRST_RETRY_MS = 1000;
 const LONGEST_RETRY_MS = 30_000;
 const HANDSHAKE_TIME_MS = 15_000;
-/** A line that died while the machine slept is noticed only by writing to it. */
+/** A line that died with its network, or while the machine slept, is noticed only by asking for an answer. */
 const PING_INTERVAL_MS = 60_000;
 
 /** Keeps a line to the push service open, and passes its token and its messages to the page unread. */
@@ -28,6 +28,7 @@ export class PushReceiver {
     private readonly pushUrl: string,
     private readonly kept: Pick<SecretFile, 'read' | 'write'>,
     private readonly send: SendToPage,
+    private readonly pingInterval = PING_INTERVAL_MS,
   ) {}
 
   /** The page starts it after every load; the line is opened once. */
@@ -48,8 +49,15 @@ export class PushReceiver {
     // A new attempt takes the next way.
     const socket = new WebSocket(url, { handshakeTimeout: HANDSHAKE_TIME_MS, ...ways[this.attempts++ % ways.length] });
     let pings: NodeJS.Timeout | undefined;
+    let isAnswered = true;
+    const ping = () => {
+      if (!isAnswered) return socket.terminate();
+      isAnswered = false;
+      socket.ping();
+    };
 
-    socket.on('open', () => (pings = setInterval(() => socket.ping(), PING_INTERVAL_MS)));
+    socket.on('open', () => (pings = setInterval(ping, this.pingInterval)));
+    socket.on('pong', () => (isAnswered = true));
     socket.on('message', (frame: Buffer) => this.take(senderId, tryParse(frame.toString()).value));
     socket.on('error', (error) => this.send(NOTIFICATION_SERVICE_ERROR, error.message));
     socket.on('close', () => {
