@@ -132,7 +132,9 @@ describe('the life of the program', () => {
     const dataFolder = temporaryFolder();
     const bounds = { x: 0, y: 0, width: 900, height: 600 };
     writeFileSync(join(dataFolder, 'window-state.json'), JSON.stringify({ bounds, isFullScreen: true }));
-    const program = await startBareShell({ dataFolder, env: believing('macos') });
+    writeFileSync(join(dataFolder, 'open'), `#!/bin/sh\necho "$@" > '${dataFolder}/opened'\n`, { mode: 0o755 });
+    const env = { ...believing('macos'), PATH: `${dataFolder}:${process.env['PATH']}` };
+    const program = await startBareShell({ dataFolder, env });
     await expect.poll(() => windowOf(program)).toMatchObject({ isFullScreen: true });
     expect((await program.closeWindow()).tray).toBeUndefined();
     await expect.poll(() => windowOf(program)).toMatchObject({ isVisible: false, isFullScreen: false });
@@ -140,6 +142,10 @@ describe('the life of the program', () => {
     await program.act({ kind: 'app-event', name: 'open-url', values: ['qvr-chat://open?share_url_id=7'] });
     expect(await nextOn(program, 'share-url')).toEqual({ data: 'qvr-chat://open?share_url_id=7' });
     expect(await program.secondStart()).toBe(0);
+
+    await program.page.evaluate(() => bridge.send('open-quovan', ['--name', 'Ana']));
+    await expect.poll(() => existsSync(join(dataFolder, 'opened'))).toBe(true);
+    expect(readFileSync(join(dataFolder, 'opened'), 'utf8')).toContain('.app --args --name Ana');
 
     await program.act({ kind: 'app-event', name: 'before-quit', values: [] });
     await program.ended();

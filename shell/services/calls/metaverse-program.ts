@@ -14,7 +14,7 @@ export function openQuovan(extraResources: string, options: string[]): void {
   const path = join(extraResources, PROGRAMS[process.platform] ?? '');
   eLogger.info('executable-path', path);
   const isBundle = process.platform === 'darwin';
-  const [program, ...list] = isBundle ? ['open', path, ...options] : [path, ...options];
+  const [program, ...list] = isBundle ? ['open', path, '--args', ...options] : [path, ...options];
   execFile(program, list, { maxBuffer: MOST_OUTPUT_BYTES }, (error, output) => {
     // Only the code: the error's text repeats the arguments, among them the user's name.
     if (error) eLogger.error(isBundle ? 'error during opening quovan' : 'error in quovan', error.code ?? error.signal);
