@@ -107,7 +107,7 @@ test('files of every kind arrive in their order and whole, though their column h
   await expectContent(large, archive);
   expect(new Set(messages.map(({ attachmentKey }) => attachmentKey)).size).toBe(14);
   expect(JSON.stringify(messages)).not.toContain(tempFolder);
-  expect(readdirSync(tempFolder).filter((name) => name.startsWith('velmora-media-'))).toEqual([]);
+  expect(readdirSync(join(shared.desktop.dataFolder, 'conversions'))).toEqual([]);
 
   await expect.poll(() => widthShown(rowOf(picture, there))).toBe(350);
   await button(rowOf(large, there), 'Download').click();

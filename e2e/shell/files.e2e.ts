@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
-import { copyFileSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { copyFileSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import type { MediaCompressionRequest } from '@core/records';
@@ -77,8 +77,9 @@ describe('files', () => {
   });
 
   it('converts videos and pictures, and leaves nothing of them behind', async () => {
-    const folder = temporaryFolder();
-    const program = await startBareShell();
+    const [folder, dataFolder] = [temporaryFolder(), temporaryFolder()];
+    mkdirSync(join(dataFolder, 'conversions/of a killed run'), { recursive: true });
+    const program = await startBareShell({ dataFolder });
     const answerTo = async (kind: 'video' | 'image', file: Partial<MediaCompressionRequest>) => {
       await compress(program, kind, file);
       return nextOn(program, 'compression:complete');
@@ -139,7 +140,8 @@ describe('files', () => {
         readFileSync(filePath),
       ]);
     }
-    await expect.poll(() => readdirSync(program.tempFolder).filter((name) => name.startsWith('velmora'))).toEqual([]);
+    await expect.poll(() => readdirSync(join(dataFolder, 'conversions'))).toEqual([]);
+    expect(readdirSync(program.tempFolder).filter((name) => name.startsWith('velmora'))).toEqual([]);
   });
 
   it('sends a video as it is where the tools are missing, and says why', async () => {

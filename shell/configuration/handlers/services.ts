@@ -17,7 +17,7 @@ import { page } from '../page-link';
 import { endpointsOf } from '../window/content-policy';
 
 export const callsProgram = new CallsProgram(extraResources, () => join(app.getPath('userData'), 'calls'));
-export const media = new MediaService(readClipboardImage, page.send);
+export const media = new MediaService(readClipboardImage, page.send, () => join(app.getPath('userData'), 'conversions'));
 
 /** Joins the services, which know nothing of windows, to their channels. */
 export function handleServices(): void {

@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { createReadStream, mkdtempSync, rmSync } from 'node:fs';
+import { createReadStream, mkdirSync, rmSync } from 'node:fs';
 import { copyFile, stat, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { dirname, extname, join, parse } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { FILE_PIECE_BYTES, type FileReadRequest, type MediaCompressionRequest } from '@core/records';
@@ -25,13 +24,14 @@ interface MediaFile {
 
 /** Prepares attachments for sending. Whatever cannot be converted goes to the page as it is. */
 export class MediaService {
-  private readonly workFolders = new Set<string>();
   /** By message id. */
   private readonly conversions = new Map<string, AbortController>();
 
   constructor(
     private readonly readClipboardImage: () => Promise<Buffer | undefined>,
     private readonly send: SendToPage,
+    /** Nobody else writes there. */
+    private readonly workplace: () => string,
   ) {}
 
   compressVideo(request: MediaCompressionRequest): Promise<void> {
@@ -62,7 +62,8 @@ export class MediaService {
     try {
       const bytes = await read(filePath, offset);
       this.send('file-read-complete', { ...request, data: dataUrlOf(bytes, contentType) });
-      if (bytes.length < FILE_PIECE_BYTES && this.workFolders.has(dirname(filePath))) this.removeWorkFolder(dirname(filePath));
+      const folder = dirname(filePath);
+      if (bytes.length < FILE_PIECE_BYTES && dirname(folder) === this.workplace()) remove(folder);
     } catch (error) {
       eLogger.error('Error on reading file data :', request.messageId, error);
       this.send('file-read-error', { data: (error as Error).message, messageId: request.messageId });
@@ -73,9 +74,10 @@ export class MediaService {
     this.conversions.get(messageId)?.abort();
   }
 
+  /** Also clears away what a run that was killed has left. */
   cancelAll(): void {
     for (const conversion of this.conversions.values()) conversion.abort();
-    for (const folder of this.workFolders) this.removeWorkFolder(folder);
+    remove(this.workplace());
   }
 
   /** The work is done in a folder that only the user can enter, and that goes once the page has the result. */
@@ -91,8 +93,8 @@ export class MediaService {
     const stop = new AbortController();
     this.conversions.set(request.messageId, stop);
     try {
-      folder = mkdtempSync(join(tmpdir(), 'velmora-media-'));
-      this.workFolders.add(folder);
+      folder = join(this.workplace(), randomUUID());
+      mkdirSync(folder, { recursive: true, mode: 0o700 });
       if (kind === 'image' && !filePath) source = await this.saveClipboardImage(folder, request.fileName);
       converted = await conversion(source, folder, stop.signal);
     } catch (error) {
@@ -101,7 +103,7 @@ export class MediaService {
     }
     this.conversions.delete(request.messageId);
     const toBeRead = !stop.signal.aborted && (await this.sendCompressedVideoDataToApp(echoed, converted ?? source, source.path));
-    if (folder && !(toBeRead && toBeRead.startsWith(folder))) this.removeWorkFolder(folder);
+    if (folder && !(toBeRead && toBeRead.startsWith(folder))) remove(folder);
   }
 
   private async saveClipboardImage(folder: string, wantedName: string): Promise<MediaFile> {
@@ -131,12 +133,11 @@ export class MediaService {
       return undefined;
     }
   }
+}
 
-  private removeWorkFolder(folder: string): void {
-    this.workFolders.delete(folder);
-    // On Windows, ffmpeg holds its file for a moment after it was killed.
-    rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
-  }
+function remove(folder: string): void {
+  // On Windows, ffmpeg holds its file for a moment after it was killed.
+  rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
 }
 
 function soon(signal: AbortSignal): AbortSignal {
