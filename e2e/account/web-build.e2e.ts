@@ -90,3 +90,18 @@ test('in a plain browser the user signs in by phone number, in one tab only', as
     expect(await page.context().cookies()).toEqual([]);
   });
 });
+
+test.each(['X25519', 'Ed25519'])('a browser without %s is called too old before anybody signs in', async (curve) => {
+  const { webUrl } = await startTestBackend();
+  await inWebBrowser('about:blank', async (page) => {
+    await page.addInitScript((missing) => {
+      const generateKey = crypto.subtle.generateKey.bind(crypto.subtle) as (...options: unknown[]) => Promise<CryptoKeyPair>;
+      const refuse = () => Promise.reject(new DOMException('', 'NotSupportedError'));
+      const generate = (name: unknown, ...others: unknown[]) => (name === missing ? refuse() : generateKey(name, ...others));
+      Object.assign(crypto.subtle, { generateKey: generate });
+    }, curve);
+    await page.goto(webUrl);
+    await page.getByText('This browser is too old for Velmora').waitFor();
+    expect(await button(page, 'Agree and Continue').count()).toBe(0);
+  });
+});
