@@ -63,6 +63,14 @@ it('gives a conversation to the first open section, and counts it as a repeat in
   expect(shown()).toBe('hidden');
 });
 
+it('keeps the sections by name in order as conversations are renamed', () => {
+  for (const id of 'abc') add(id);
+  sections.toggleState('RECENTS');
+  expect(shown()).toBe('RECENTS: DIRECT MESSAGES3: a b c');
+  add('a', { name: 'Zoe' });
+  expect(shown()).toBe('RECENTS: DIRECT MESSAGES3: b c a');
+});
+
 it('shows recent conversations five at a time, and leaves the rest to the sections by name', () => {
   for (const id of 'abcdefghijkl') add(id);
   const press = () =>
