@@ -260,6 +260,23 @@ test('an edit whose file is stopped or fails leaves the message as it was, and t
   expect(await arrived(1)).toMatchObject([{ msg: 'The lake plan plan!', contentUrls: sent.contentUrls }]);
 });
 
+test('the bubble of a photo has its final shape from the start', async () => {
+  const tall = sharp({ create: { width: 300, height: 900, channels: 3, background: 'grey' } });
+  await attach(column.root, onDisk('tall.jpg', await tall.jpeg().toBuffer()));
+  await column.root.locator('app-file-tile img').waitFor();
+  const shapes = await column.list.evaluateHandle((list) => {
+    const boxes = list.getElementsByTagName('app-media-box') as HTMLCollectionOf<HTMLElement>;
+    const [shapes, count] = [new Set<string>(), boxes.length];
+    const note = () => boxes.length > count && shapes.add(boxes[count].style.aspectRatio);
+    new MutationObserver(note).observe(list, { subtree: true, childList: true, attributes: true });
+    return shapes;
+  });
+  await send(column.root, '');
+  const [{ messageId }] = await arrived(1);
+  await expect.poll(column.messageIds).toContain(messageId);
+  expect(await shapes.evaluate((shapes) => shapes.size)).toBe(1);
+});
+
 test('a film keeps its place between the lines, and goes by itself when there is a connection again', async () => {
   const { control } = shared.backend;
   await control.switch('offline', 'all');

@@ -34,14 +34,15 @@ export class FileUploadService {
   /** Resolves once the bubble is stored, and rejects when it can't be. */
   async send(record: RelayJson, file: File, isActualSize: boolean): Promise<void> {
     const absoluteFilePath = await this.shell.pathOf(file);
+    // With its size, a picture's bubble has its final shape from the start.
+    const { picture = null, width, height } = (await previewAtHand(file)) ?? {};
     const waiting: RelayJson = {
       ...record,
       contentType: kindOfFile(file),
-      contentJson: { name: file.name, type: file.type, size: file.size },
+      contentJson: { name: file.name, type: file.type, size: file.size, width, height },
       ...{ uploadStatus: 'pending', preparation: isActualSize ? 'actual size' : 'smaller', absoluteFilePath },
     };
-    const begin = async () =>
-      this.rows.begin(waiting, { thumbnail: await previewAtHand(file), content: absoluteFilePath ? null : file });
+    const begin = () => this.rows.begin(waiting, { thumbnail: picture, content: absoluteFilePath ? null : file });
     await this.queue.start(this.jobFor(waiting, begin, file));
   }
 

@@ -2,7 +2,7 @@
 import { getFileContentType } from '@core/files/file-kinds';
 import { generatePdfImage, generateTxtFilePreviewImage } from '@core/files/file-previews';
 import { dataURLtoBlob } from '@core/files/data-url';
-import { getCompressedImage } from '@core/files/pictures';
+import { getCompressedImage, type ScaledPicture } from '@core/files/pictures';
 import { extensionOf } from '@core/messages/file-icons';
 import { MessageContentType as Type } from '@core/records';
 import { isMacPlatform } from '@core/device/platform';
@@ -19,7 +19,12 @@ const MAX_PDF_BYTES = 64 * 1024 * 1024;
 /** A format made for photographs. As PNG they would be several times as large. */
 const PHOTO = /^image\/(jpe?g|hei[cf]|avif)/;
 
-const previews = new WeakMap<File, Promise<Blob | null>>();
+/** With the size of the picture or film that it shows. */
+interface Preview extends Partial<ScaledPicture> {
+  picture: Blob;
+}
+
+const previews = new WeakMap<File, Promise<Preview | null>>();
 const smallerCopies = new WeakMap<File, ReturnType<typeof getCompressedImage>>();
 let lastPreview: Promise<unknown> = Promise.resolve();
 
@@ -51,18 +56,22 @@ export async function isMoving(file: File): Promise<boolean> {
 }
 
 /** A small picture of the file, or null. Each is made once, and one after another, so that thirty photos don't fill the memory. */
-export function previewOf(file: File): Promise<Blob | null> {
+export async function previewOf(file: File): Promise<Blob | null> {
+  return (await sizedPreviewOf(file))?.picture ?? null;
+}
+
+/** The same, unless it has yet to be made. */
+export function previewAtHand(file: File): Promise<Preview | null> {
+  return Promise.race([sizedPreviewOf(file), Promise.resolve(null)]);
+}
+
+function sizedPreviewOf(file: File): Promise<Preview | null> {
   const known = previews.get(file);
   if (known) return known;
   const preview = lastPreview.then(() => makePreview(file)).catch(() => null);
   previews.set(file, preview);
   lastPreview = preview;
   return preview;
-}
-
-/** The same, unless it has yet to be made. */
-export function previewAtHand(file: File): Promise<Blob | null> {
-  return Promise.race([previewOf(file), Promise.resolve(null)]);
 }
 
 /** What a picture is sent as, unless its actual size is wanted. It is made once, for the preview or for sending. */
@@ -72,12 +81,19 @@ export function smallerCopyOf(picture: File, originalType = picture.type): Retur
   return copy;
 }
 
-async function makePreview(file: File): Promise<Blob | null> {
+async function makePreview(file: File): Promise<Preview | null> {
   const kind = kindOfFile(file);
-  if (kind === Type.image) return (await smallerCopyOf(file)).thumbnail;
-  if (kind === Type.video) return (await generateVideoThumb(file)).picture;
-  if (file.type === 'application/pdf' && file.size <= MAX_PDF_BYTES) return dataURLtoBlob(await generatePdfImage(file));
-  if (file.size === 0) return null;
-  if (file.type === 'text/plain' || file.type === 'text/x-log') return dataURLtoBlob(await generateTxtFilePreviewImage(file));
-  return null;
+  if (kind === Type.image) {
+    const { thumbnail, width, height } = await smallerCopyOf(file);
+    return { picture: thumbnail, width, height };
+  }
+  if (kind === Type.video) return generateVideoThumb(file);
+  const page = await firstPageOf(file);
+  return page ? { picture: dataURLtoBlob(page) } : null;
+}
+
+async function firstPageOf(file: File): Promise<string | null> {
+  if (file.type === 'application/pdf' && file.size <= MAX_PDF_BYTES) return generatePdfImage(file);
+  const isText = file.type === 'text/plain' || file.type === 'text/x-log';
+  return isText && file.size > 0 ? generateTxtFilePreviewImage(file) : null;
 }
