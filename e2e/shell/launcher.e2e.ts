@@ -143,7 +143,7 @@ describe('the local back end', () => {
 
     utimesSync(lock, 0, 0);
     const opening = launch(desktop, env);
-    await vi.waitFor(() => readJson(desktop.dataFolder, 'running.json'), 45_000);
+    await vi.waitUntil(() => existsSync(join(desktop.dataFolder, 'browser')), 45_000);
     expect(await opening.interrupt()).toBe(0);
     expect(desktop.output).not.toContain('Error');
   });
