@@ -46,7 +46,7 @@ describe('the choice between Electron and the stand-in', () => {
   const electronStart = ({ dataFolder }: Program) =>
     readJson<{ pid: number; options: string[] }>(dataFolder, 'electron-start.json');
 
-  it('falls on Electron when that shows its window, and then never leaves the data that it keeps', async () => {
+  it('falls on Electron when that shows its window, and then leaves the data that it keeps only when told to', async () => {
     const desktop = newDesktop();
     const launcher = launch(desktop, withElectronThat('shows'), 'qvr-chat://open');
     expect(await hostOf(desktop)).toBe('electron');
@@ -56,6 +56,9 @@ describe('the choice between Electron and the stand-in', () => {
 
     expect(await launch(desktop, { ...withElectronThat('shows'), VELMORA_ELECTRON: '/gone' }).exitCode).toBe(1);
     await expect.poll(() => desktop.output).toContain('VELMORA_HOST=stand-in npm start');
+
+    launch(desktop, { ...withElectronThat('shows'), VELMORA_HOST: 'stand-in' });
+    await expect.poll(() => hostOf(desktop)).toBe('stand-in');
   });
 
   it('falls on the stand-in when Electron fails, and stays there', async () => {

@@ -24,9 +24,9 @@ export async function runProgram(dataFolder, options, env, ending) {
   const hostFile = join(dataFolder, 'host');
   // Of two first starts side by side, the second must follow the choice of the first.
   const startOnHost = async () => {
-    const wanted = process.env.VELMORA_HOST ?? (existsSync(hostFile) ? readFileSync(hostFile, 'utf8').trim() : undefined);
-    const run = await start(wanted, dataFolder, options, env, ending);
-    if (run.host !== wanted) writeFileSync(hostFile, run.host);
+    const remembered = existsSync(hostFile) ? readFileSync(hostFile, 'utf8').trim() : undefined;
+    const run = await start(process.env.VELMORA_HOST ?? remembered, dataFolder, options, env, ending);
+    if (run.host !== remembered) writeFileSync(hostFile, run.host);
     return run;
   };
   const run = await withLock(`${hostFile}.lock`, startOnHost, ending);
