@@ -20,7 +20,7 @@ interface Publication {
   readonly topic: string;
   readonly text: string;
   readonly settle: (isConfirmed: boolean) => void;
-  /** How many connections ended while this was the oldest one unconfirmed. */
+  /** How many connections were closed while this was the oldest one unconfirmed. */
   losses: number;
 }
 
@@ -37,6 +37,8 @@ const NOT_CONFIRMED_YET = new Error('Not confirmed yet');
 /** Publications that may be read ahead of their write. More would make the write a long task. */
 const LONGEST_BACKLOG = 100;
 const LONGEST_ANSWER_MS = 5000;
+/** In characters. A slow line needs longer than that for more. */
+const SENT_IN_TIME = 10_000;
 const FIRST_PAUSE_MS = 500;
 const LONGEST_PAUSE_MS = 5000;
 /** A broker may answer a forbidden publication by closing the connection. Repeated for ever, it would block all others. */
@@ -150,6 +152,7 @@ export class BrokerConnection {
     client.on('connect', () => client === this.client && this.onConnected());
     client.on('close', () => {
       this.noteRefusal(isRefused);
+      if (client === this.client) this.noteLoss();
       this.onLost(client);
     });
     client.on('error', (error) => {
@@ -163,6 +166,11 @@ export class BrokerConnection {
     const isLasting = isRefused && performance.now() - since >= LONGEST_REFUSAL_MS;
     this.refusedSince = isRefused && !isLasting ? since : undefined;
     if (isLasting && !this.isClosed) this.settings.onRefused();
+  }
+
+  private noteLoss(): void {
+    const [oldest] = this.unconfirmed;
+    if (this.isConnected && oldest && ++oldest.losses >= MOST_LOSSES) this.settle(oldest, false);
   }
 
   /**
@@ -200,8 +208,6 @@ export class BrokerConnection {
     if (client !== this.client) return;
     this.client = undefined;
     client.end(true);
-    const [oldest] = this.unconfirmed;
-    if (this.isConnected && oldest && ++oldest.losses >= MOST_LOSSES) this.settle(oldest, false);
     if (this.settings.qos === 0) for (const publication of this.unconfirmed) this.settle(publication, false);
     this.isConnected = false;
     this.retry();
@@ -216,7 +222,12 @@ export class BrokerConnection {
 
   private send(publication: Publication): void {
     const { client } = this;
+    const timer = setTimeout(() => {
+      const [oldest] = this.unconfirmed;
+      if (client === this.client && publication === oldest && oldest.text.length <= SENT_IN_TIME) void this.check();
+    }, LONGEST_ANSWER_MS);
     client?.publish(publication.topic, publication.text, { qos: this.settings.qos }, (error) => {
+      clearTimeout(timer);
       if (!error && client === this.client) this.settle(publication, true);
     });
   }

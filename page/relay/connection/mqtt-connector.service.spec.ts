@@ -90,6 +90,22 @@ describe('MqttConnectorService', () => {
   });
 
   it.each([
+    ['checks the line when a message gets no confirmation', 'Hello', false],
+    ['leaves a line alone that may still be sending a long message', 'x'.repeat(20_000), true],
+  ])('%s', async (_, msg, isKept) => {
+    const client = await broker.accept();
+    const publish = () => connector.publishToPersistentClient('a', { msg });
+    void publish();
+    client.published[0].confirm();
+    client.isDead = true;
+    vi.advanceTimersByTime(60_000);
+    expect(client.connected).toBe(true);
+    void publish();
+    vi.advanceTimersByTime(10_000);
+    expect(client.connected).toBe(isKept);
+  });
+
+  it.each([
     ['keeps refusing the password', [4, 4, 4], 1],
     ['is started anew, and refuses everybody at first', [4, undefined, 4], 0],
     ['has no room', [3, 3, 3], 0],
