@@ -1,7 +1,7 @@
 /** Runs the jobs of one key one after another, and those of different keys side by side. */
 export class KeyedQueue {
   private readonly tails = new Map<string, Promise<void>>();
-  private readonly waiting = new Map<string, Promise<void>>();
+  private readonly waiting = new Map<string, Promise<unknown>>();
 
   /** Settles as the job does; a job that fails does not hold up the next. */
   run<Result>(key: string, job: () => Promise<Result>): Promise<Result> {
@@ -15,14 +15,22 @@ export class KeyedQueue {
   }
 
   /** For a job that always takes the latest state: however often it is asked for while it runs, it runs once more. */
-  refresh(key: string, job: () => Promise<void>): Promise<void> {
+  refresh<Result>(key: string, job: () => Promise<Result>): Promise<Result> {
     const begin = () => {
       this.waiting.delete(key);
       return job();
     };
-    const refreshing = this.waiting.get(key) ?? this.run(key, begin);
+    const refreshing = (this.waiting.get(key) as Promise<Result> | undefined) ?? this.run(key, begin);
     this.waiting.set(key, refreshing);
     return refreshing;
+  }
+
+  get isIdle(): boolean {
+    return this.tails.size === 0;
+  }
+
+  isBusy(key: string): boolean {
+    return this.tails.has(key);
   }
 
   /** Resolves once the jobs queued so far under the key have settled. */

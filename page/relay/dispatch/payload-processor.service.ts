@@ -10,6 +10,7 @@ import {
   type PresencePayload,
   quoteOf,
   QuoteType,
+  type RelayJson,
   type RelayPayload,
   splitMqttTopic,
   type TypingPayload,
@@ -18,7 +19,7 @@ import { UserState } from '@core/state/user-state';
 import { Subject, type Subscription } from 'rxjs';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { type IncomingPayload, InboxQueue } from '../encryption/inbox-queue';
-import { EventProcessor } from '../events/event-processor';
+import { EventProcessor, subjectOf } from '../events/event-processor';
 import { MissedMessages } from './missed-messages';
 import { PhonePayloads } from './phone-payloads';
 import { MessageInfoService } from '../receipts/message-info.service';
@@ -60,7 +61,8 @@ export class PayloadProcessorService {
   init(): void {
     this.destroy();
     this.inboxQueue.start({
-      handle: (incoming) => this.dispatch(incoming),
+      handle: (incoming) => this.dispatchInTurn(incoming),
+      isHeldUp: (incoming) => this.isHeldUp(incoming),
       independentIdOf: (incoming) => this.independentIdOf(incoming),
       missed: (payload) => this.missedMessages.fetch(payload),
     });
@@ -83,9 +85,32 @@ export class PayloadProcessorService {
     const { quoteType, deleteChat } = quoteOf(record);
     if (deleteChat || quoteType === QuoteType.edited || quoteType === QuoteType.deleted) return undefined;
 
-    const linkId = this.users.getUserFromState(record.from)?.linkId;
-    const peerId = linkId === this.users.getCurrentUserLinkId() ? record.receivers?.[0] : linkId;
-    return linkId && this.conversations.getConversationById(record.groupId || peerId) ? record.messageId : undefined;
+    const conversationId = this.conversationIdOf(record);
+    const isKnown = this.users.hasInUserState(record.from) && this.conversations.isExistById(conversationId);
+    return isKnown && !this.events.turns.isBusy(conversationId) ? record.messageId : undefined;
+  }
+
+  private isHeldUp(incoming: IncomingPayload): boolean {
+    const { topic, payload } = incoming;
+    return topic.endsWith('/events') ? isEvent(payload) && !!subjectOf(payload) : !!this.busyConversationOf(incoming);
+  }
+
+  private dispatchInTurn(incoming: IncomingPayload): Promise<void> {
+    const busyId = this.busyConversationOf(incoming);
+    return busyId ? this.events.turns.run(busyId, () => this.dispatch(incoming)) : this.dispatch(incoming);
+  }
+
+  /** The message's conversation, while an event about it is under way. */
+  private busyConversationOf({ topic, payload, plaintext }: IncomingPayload): string | undefined {
+    const record = !this.events.turns.isIdle && topic.endsWith('inbox') ? readRecord(plaintext ?? payload) : undefined;
+    const id = record && this.conversationIdOf(record);
+    return id && this.events.turns.isBusy(id) ? id : undefined;
+  }
+
+  private conversationIdOf({ from, groupId, receivers }: RelayJson): string {
+    const linkId = this.users.getUserFromState(from)?.linkId;
+    const peerId = linkId === this.users.getCurrentUserLinkId() ? receivers?.[0] : linkId;
+    return groupId || peerId || '';
   }
 
   private async dispatch({ topic, payload, plaintext }: IncomingPayload): Promise<void> {
@@ -104,7 +129,7 @@ export class PayloadProcessorService {
         if (!isAckPayload(payload) || payload.from === ownUserId) return;
         return this.messageInfoService.storeMessageInfoFromReadDeliveredPayload(payload);
       case 'events':
-        return isJson(payload['data']) ? this.takeEvent(payload as unknown as EventPayload, id === ownUserId) : undefined;
+        return isEvent(payload) ? this.takeEvent(payload, id === ownUserId) : undefined;
       case 'relay/downstream':
       case 'relay/live_downstream':
         return id === this.users.getCurrentUserLinkId() ? this.phone.handle(payload as unknown as RelayPayload) : undefined;
@@ -137,4 +162,8 @@ export class PayloadProcessorService {
     if (isForThisDevice) this.userEvents$.next(event);
     return this.events.processEventPayload(event);
   }
+}
+
+function isEvent(payload: unknown): payload is EventPayload {
+  return isJson(payload) && isJson(payload['data']);
 }

@@ -41,6 +41,7 @@ describe('InboxQueue', () => {
         if (plaintext === 'nested too deeply') throw new RangeError('Maximum call stack size exceeded');
         return plaintext?.startsWith('plain') ? plaintext : undefined;
       },
+      isHeldUp: ({ plaintext }) => plaintext === 'held up',
       missed: (payload) => missed.push(payload),
     });
   }
@@ -107,6 +108,24 @@ describe('InboxQueue', () => {
     await arrive(second);
     await waitUntilWorkedOff();
     expect(handled).toHaveLength(4);
+  });
+
+  it('goes on past what waits for an answer, which is lost neither by that nor by the end of the program', async () => {
+    const [held, next] = await envelopes(ben, 'held up', 'next');
+    for (const payload of [held, next]) await arrive(payload);
+    start((text) => text === 'held up' && new Promise(() => undefined));
+    await waitUntilHandled('next');
+    await device.get(SealedRows).flush();
+
+    device.restart();
+    let answer!: () => void;
+    start((text) => text === 'held up' && new Promise<void>((resolve) => (answer = resolve)));
+    await arrive(envelope(ben, 'last'));
+    await waitUntilHandled('next', 'last');
+    answer();
+    await device.get(InboxQueue).idle();
+    expect(handled).toEqual(['next', 'last', 'held up']);
+    await waitUntilWorkedOff();
   });
 
   it('is idle only when it has taken in what had arrived, also what was still being written down', async () => {

@@ -27,6 +27,11 @@ export interface PayloadHandler {
    * side, so that their reads and writes can share transactions.
    */
   independentIdOf?(incoming: IncomingPayload): string | undefined;
+  /**
+   * Asked just before `handle`: whether that will wait for an answer of the back end, or for a payload that does. What comes
+   * after it is handled meanwhile.
+   */
+  isHeldUp?(incoming: IncomingPayload): boolean;
   /** Told of each message that is lost for good, as it came. */
   missed(payload: object): void;
 }
@@ -66,6 +71,8 @@ export class InboxQueue {
   private waiting: JournalEntry[] = [];
   /** The journal holds entries that are not in `waiting`: left from an earlier run, or passed over. */
   private mustRereadJournal = false;
+  /** The work on entries that are held up, by their ids. */
+  private readonly heldUp = new Map<string, Promise<void>>();
   /** Senders with an entry to be tried again; what they sent after it waits too. */
   private readonly pausedSenders = new Set<string>();
   /** By sender, since the last time that nothing had to wait. */
@@ -103,7 +110,7 @@ export class InboxQueue {
   async idle(): Promise<void> {
     // What arrives while the journal is being opened is not in the queue yet.
     await this.journal.open().catch(() => undefined);
-    while (this.isWorking) await this.lastWork;
+    while (this.isWorking || this.heldUp.size > 0) await Promise.all([this.lastWork, ...this.heldUp.values()]);
   }
 
   private resume(): void {
@@ -131,8 +138,7 @@ export class InboxQueue {
       this.pauseMs = FIRST_PAUSE_MS;
       this.failedTries.clear();
     } catch (error) {
-      this.logger.error('InboxQueue: the journal cannot be read', error);
-      this.pause();
+      this.stumble(error);
     } finally {
       this.isWorking = false;
     }
@@ -140,7 +146,7 @@ export class InboxQueue {
 
   private async rereadJournal(): Promise<void> {
     await this.journal.open();
-    this.waiting = this.journal.entries();
+    this.waiting = this.journal.entries().filter(({ id }) => !this.heldUp.has(id));
     this.mustRereadJournal = false;
     this.pausedSenders.clear();
     this.unreadableCount += this.journal.removeUnreadable();
@@ -149,6 +155,19 @@ export class InboxQueue {
 
   private async takeInNext(handler: PayloadHandler): Promise<void> {
     const run = await this.openNextRun(handler);
+    const isHeldUp = run.length === 1 && !run[0].failure && handler.isHeldUp?.(run[0].incoming);
+    const work = this.takeIn(run, handler);
+    if (!isHeldUp) return work;
+
+    const { id } = run[0].entry;
+    const release = () => {
+      this.heldUp.delete(id);
+      this.work();
+    };
+    this.heldUp.set(id, work.catch((error: unknown) => this.stumble(error)).then(release));
+  }
+
+  private async takeIn(run: Opened[], handler: PayloadHandler): Promise<void> {
     const failures = await Promise.all(
       run.map(async ({ incoming, failure }) => failure ?? handler.handle(incoming).catch((error: unknown) => ({ error }))),
     );
@@ -240,6 +259,11 @@ export class InboxQueue {
   private reportFailure(topic: string, payload: Payload, error: unknown): void {
     this.logger.error(`InboxQueue: ${idOf(payload['messageId'] ?? payload['id'])} on ${topic} could not be taken in`, error);
     if (topic.endsWith('inbox')) this.handler?.missed(payload);
+  }
+
+  private stumble(error: unknown): void {
+    this.logger.error('InboxQueue: the journal cannot be read', error);
+    this.pause();
   }
 
   private pause(): void {

@@ -1,7 +1,14 @@
-import { EventActionType as Action, type ConversationRecord, EventType, MessagePayloadType, type User } from '@core/records';
+import {
+  EventActionType as Action,
+  type ConversationRecord,
+  type EventData,
+  EventType,
+  MessagePayloadType,
+  type User,
+} from '@core/records';
 import { TeamState } from '@core/state/team-state';
 import { UserState } from '@core/state/user-state';
-import { Directory } from '../directory';
+import { Directory, GroupDirectory, PreferenceDirectory } from '../directory';
 import { eventually, TestDesktop } from '../incoming/testing/test-desktop';
 import { type EventNotice, NotificationSources } from '../notifications/notification-sources';
 
@@ -89,6 +96,27 @@ describe('an event of a group', () => {
     await desk.event(EventType.groupUpdated, data, 'e1');
     expect(desk.conversation('design')!.unreadCount, 'after the same event once more').toBe(1);
   });
+});
+
+it.each<[string, EventType, EventData]>([
+  ['a group', EventType.groupUpdated, { group_id: 'design', action_type: Action.memberAdded, target_user_id_list: ['dov'] }],
+  ['preferences', EventType.userPreferenceUpdate, { target_type: 'group', target_id: 'design' }],
+])('forty events of %s hold up its messages until the back end has answered, and no others', async (_, type, data) => {
+  let answer!: () => void;
+  const answered = new Promise<void>((resolve) => (answer = resolve));
+  const changed = { ...desk.groups.get('design')!, members: [...desk.groups.get('design')!.members!, 'dov'] };
+  const lookUp = vi.spyOn(desk.get(GroupDirectory), 'getConversationById').mockReturnValue(answered.then(() => changed));
+  vi.spyOn(desk.get(PreferenceDirectory), 'getUserPreferencesV2').mockReturnValue(answered.then(() => ({ success: {} })));
+
+  const events = Array.from({ length: 40 }, () => desk.event(type, data, 'e1'));
+  const inGroup = desk.receive(desk.message({ from: 'ben-desk', groupId: 'design', msg: 'Welcome' }));
+  await desk.receive(desk.message({ msg: 'Hello Ana' }));
+  expect([await desk.texts('ben'), await desk.texts('design')]).toEqual([['Hello Ana'], []]);
+
+  answer();
+  await Promise.all([...events, inGroup]);
+  expect((await desk.texts('design')).at(-1)).toBe('Welcome');
+  expect(lookUp.mock.calls.length).toBeLessThanOrEqual(2);
 });
 
 describe('other events', () => {

@@ -1,11 +1,24 @@
 import { inject, Injectable } from '@angular/core';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { LoggerService } from '@core/logging/logger.service';
-import { type EventPayload, EventType } from '@core/records';
+import { type ConversationRecord, type EventPayload, EventType } from '@core/records';
+import { KeyedQueue } from '../keyed-queue';
 import { MessageThreadService } from '../threads/message-thread.service';
 import { GroupEventHandler } from './group-event-handler';
 import { TeamEventHandler } from './team-event-handler';
 import { UserEventHandler } from './user-event-handler';
+
+const GROUP_CHANGES = [
+  EventType.groupUpdated,
+  EventType.groupMemberRemoved,
+  EventType.groupMemberLeft,
+  EventType.groupMemberRoleUpdated,
+];
+
+/** The group, team or conversation that the event is about; nothing for one about a person. */
+export function subjectOf({ data }: EventPayload): string | undefined {
+  return data.group_id ?? data.team_id ?? data.target_id;
+}
 
 /** Hands each of the back end's events to whoever follows its kind. */
 @Injectable({ providedIn: 'root' })
@@ -17,11 +30,25 @@ export class EventProcessor {
   private readonly threads = inject(MessageThreadService);
   private readonly loggerService = inject(LoggerService);
 
+  /**
+   * By group, team or conversation. An event may wait for the back end: what is about the same waits with it, to come after its
+   * line and under its rights, and all else is taken in meanwhile.
+   */
+  readonly turns = new KeyedQueue();
+
   /** A failure is logged and not repeated: a later event or the next start brings the state back in line. */
-  async processEventPayload(event: EventPayload): Promise<void> {
+  processEventPayload(event: EventPayload): Promise<void> {
+    const { group_id: groupId } = event.data;
+    // Asked for now and not at the event's turn, so that one answer serves all that wait.
+    const group = groupId && GROUP_CHANGES.includes(event.type) ? this.groups.fetch(groupId) : undefined;
+    const subject = subjectOf(event);
+    return subject ? this.turns.run(subject, () => this.follow(event, group)) : this.follow(event);
+  }
+
+  private async follow(event: EventPayload, group?: Promise<ConversationRecord>): Promise<void> {
     this.loggerService.info('PayloadProcessorService: process Event Payload', event.id, event.type, event.data.action_type);
     try {
-      await this.route(event);
+      await (group ? this.groups.handle(event, group) : this.route(event));
     } catch (error) {
       this.loggerService.error('PayloadProcessorService: could not process event', event.id, error);
     }
@@ -30,11 +57,6 @@ export class EventProcessor {
   private async route(event: EventPayload): Promise<unknown> {
     const { group_id: groupId, team_id: teamId, target_id: targetId, target_type: targetType } = event.data;
     switch (event.type) {
-      case EventType.groupUpdated:
-      case EventType.groupMemberRemoved:
-      case EventType.groupMemberLeft:
-      case EventType.groupMemberRoleUpdated:
-        return groupId && this.groups.handle(event, groupId);
       case EventType.groupDeleted:
         return groupId && this.conversations.deleteConversationFromStateAndDB(groupId);
       case EventType.teamUpdated:

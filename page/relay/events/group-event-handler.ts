@@ -4,6 +4,7 @@ import { ConversationListModel } from '@core/conversations/conversation-list.mod
 import { constructConversationPayload } from '@core/conversations/conversation-records';
 import { isAddedToANewGroupEvent, isGroupCreatedEvent, isGroupMemberRemovedEvent } from '@core/conversations/group-events';
 import {
+  type ConversationRecord,
   EventActionType,
   type EventData,
   type EventPayload,
@@ -17,6 +18,7 @@ import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { Directory, GroupMemberDirectory } from '../directory';
+import { KeyedQueue } from '../keyed-queue';
 import { NotificationSources } from '../notifications/notification-sources';
 import { ConversationRows } from '../conversation-rows';
 import { ConversationService } from '../conversations/conversation.service';
@@ -40,13 +42,24 @@ export class GroupEventHandler {
   private readonly systemMessages = inject(SystemMessages);
   private readonly notices$ = inject(NotificationSources).eventNotificationPayload$;
 
+  private readonly requests = new KeyedQueue();
+
   private get ownLinkId(): string {
     return this.users.getCurrentUserLinkId();
   }
 
-  /** Rejects when the group can't be fetched; what the event itself told stays applied. */
-  async handle(event: EventPayload, groupId: string): Promise<void> {
+  /** The group as it is now. However many ask while an answer is on its way, there is one more request. */
+  fetch(groupId: string): Promise<ConversationRecord> {
+    const group = this.requests.refresh(groupId, () => this.conversationService.fetchGroup(groupId));
+    // Whoever asked deals with it, but perhaps only later.
+    group.catch(() => undefined);
+    return group;
+  }
+
+  /** Rejects when the group couldn't be fetched; what the event itself told stays applied. */
+  async handle(event: EventPayload, fetched: Promise<ConversationRecord>): Promise<void> {
     const { data } = event;
+    const groupId = data.group_id!;
     const isCreated = isGroupCreatedEvent(event);
     const hasNewMembers = isCreated || isAddedToANewGroupEvent(event);
     const namesMe = !!data.target_user_id_list?.includes(this.ownLinkId);
@@ -61,7 +74,7 @@ export class GroupEventHandler {
 
     let group = listed;
     try {
-      group = this.conversationService.listGroup(await this.conversationService.fetchGroup(groupId));
+      group = this.conversationService.listGroup(await fetched);
     } finally {
       // Which topics a group has depends on its record; without one, its events must still arrive.
       if (isMyEntry) this.mqttConnectorService.subscribeGroupTopicsOnAddedToGroup(groupId);
