@@ -255,14 +255,14 @@ export class ScriptedDevice extends EventEmitter<DeviceEvents> {
 
   /** Whoever has keys must begin with them, and nobody can name another person. */
   private async isProven(payload: RelayJson | EncryptedInboxEnvelope): Promise<boolean> {
-    const { from, fromLinkId = '' } = payload;
+    const { from, fromLinkId } = payload;
     const opening = isEnvelope(payload) ? openingOf({ type: payload.cipherType, body: payload.msg }) : undefined;
     const fits = (sender?: RestUser) =>
-      sender?.link_id === fromLinkId &&
+      !!sender &&
+      sender.link_id === fromLinkId &&
       (isEnvelope(payload) ? !opening || opening.identityKey === sender.identity_public_key : !sender.identity_public_key);
     // What is remembered may be of an earlier registration.
-    if (fits(await this.addressBook.user(from)) || fits(await this.addressBook.fetchUser(from))) return true;
-    return !(await this.addressBook.user(fromLinkId));
+    return fits(await this.addressBook.user(from)) || fits(await this.addressBook.fetchUser(from));
   }
 
   private async takeMessage(payload: RelayJson | EncryptedInboxEnvelope, isForAll: boolean): Promise<void> {

@@ -187,16 +187,20 @@ export class TestDesktop {
       { userId: this.userId, linkId, fullName: 'Ana Ruiz' },
       { conversationId, isGroup: !!group, sequenceId: sequence_id + 1, time: Date.now() },
     );
-    for (const userId of devices.filter((id) => id !== this.userId)) {
-      const user = await this.get<RestUser>(`/v2/user/${userId}?share-prekey=true`);
-      const address = addressOf(userId, user.device_id!);
-      if (!this.signal.hasSession(address)) await this.signal.startSession(address, readBundle(user)!);
-      const { type, body } = this.signal.encrypt(address, JSON.stringify(message));
-      const { from, fromLinkId, messageId, sequenceId, receivers, groupId = '' } = message;
-      const envelope = { cipherType: type, msg: body, sessionId: this.deviceId };
-      await this.publish(`${userId}/inbox`, { ...envelope, from, fromLinkId, messageId, sequenceId, receivers, groupId });
-    }
+    for (const userId of devices.filter((id) => id !== this.userId))
+      await this.publish(`${userId}/inbox`, await this.seal(userId, message));
     return message;
+  }
+
+  /** The copy for one device. `reader` may look it up when this one has signed out. */
+  async seal(userId: string, message: RelayJson, reader: TestDesktop = this): Promise<object> {
+    const user = await reader.get<RestUser>(`/v2/user/${userId}?share-prekey=true`);
+    const address = addressOf(userId, user.device_id!);
+    if (!this.signal.hasSession(address)) await this.signal.startSession(address, readBundle(user)!);
+    const { type, body } = this.signal.encrypt(address, JSON.stringify(message));
+    const { from, fromLinkId, messageId, sequenceId, receivers, groupId = '' } = message;
+    const envelope = { cipherType: type, msg: body, sessionId: this.deviceId };
+    return { ...envelope, from, fromLinkId, messageId, sequenceId, receivers, groupId };
   }
 
   /** Writes, and waits for the next message that arrives. */

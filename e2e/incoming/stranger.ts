@@ -10,7 +10,7 @@ import { TestDesktop } from '../../backend/testing/test-desktop';
 export class Stranger {
   private constructor(
     private readonly backend: Backend,
-    private readonly device: TestDesktop,
+    readonly device: TestDesktop,
     private readonly victimId: string,
   ) {}
 

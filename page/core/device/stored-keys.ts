@@ -32,10 +32,9 @@ export const [getContactStoreCompleted, setContactStoreCompleted] = flag('Contac
 export const [getTeamStoreCompleted, setTeamStoreCompleted] = flag('teamStoreCompletedStatus');
 export const [getAlreadyActive, setAlreadyActive] = flag('AlreadyActive');
 
-/** Messages that this device has missed or could not handle; start-up then offers to fetch the history anew. */
+/** How often this device has missed messages that nobody can name; start-up then offers to fetch the history anew. */
 export const [getUnprocessedMessages, setUnprocessedMessages] = count('unprocessed_messages');
 export const noteMissedMessage = () => setUnprocessedMessages(getUnprocessedMessages() + 1);
-export const settleMissedMessages = (count: number) => setUnprocessedMessages(Math.max(0, getUnprocessedMessages() - count));
 /** The person wants the whole history anew; the next start drops what is stored. */
 export const [isHistoryUnwanted, setHistoryUnwanted] = flag('history_unwanted');
 /** Messages that could not be deciphered, with the same consequence. */

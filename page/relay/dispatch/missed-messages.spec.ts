@@ -1,15 +1,25 @@
 import { getUnprocessedMessages } from '@core/device/stored-keys';
 import { QueryType, type RelayJson, RelayMessageType } from '@core/records';
+import { PingPongService } from '../connection/ping-pong.service';
+import { SealedRows } from '../encryption/sealed-rows';
 import { eventually, TestDesktop } from '../incoming/testing/test-desktop';
 import { OutgoingMessages } from '../outgoing/outgoing-messages';
 import { MissedMessages } from './missed-messages';
 
-describe('a message whose sender has signed out before anybody here could ask who it was', () => {
+describe('a message that no key in use proves', () => {
   let desk: TestDesktop;
   beforeEach(async () => (desk = await TestDesktop.start()));
 
   const fromGoneDesktop = (fields: Partial<RelayJson> = {}) => desk.message({ from: 'gone-desk', fromLinkId: 'ben', ...fields });
-  const queries = () => desk.connector.publishToRelayUpstream.mock.calls.map(([query]) => query);
+  const queries = () =>
+    desk.connector.publishToRelayUpstream.mock.calls
+      .map(([query]) => query)
+      .filter(({ messageType }) => messageType === RelayMessageType.query);
+  const missed = () =>
+    desk
+      .get(SealedRows)
+      .ids()
+      .filter((id) => id.startsWith('missed_'));
 
   async function answer(count: number, ...payloads: RelayJson[]): Promise<void> {
     await eventually(() => expect(queries()).toHaveLength(count));
@@ -25,34 +35,65 @@ describe('a message whose sender has signed out before anybody here could ask wh
     await desk.receive(honest, forged);
     const since = Array.from({ length: 25 }, () => desk.message({ msg: 'Since' }));
     await desk.receive(...since);
-    expect(getUnprocessedMessages()).toBe(2);
+    expect(missed()).toHaveLength(2);
 
     await answer(1, ...since.toReversed());
     await answer(2, { ...honest, readUsers: '["ana"]' });
-    await answer(3);
-    await eventually(() => expect(getUnprocessedMessages()).toBe(0));
+    await eventually(() => expect(missed()).toEqual([]));
     expect(queries()[1].lastMessageId).toBe(since[0].messageId);
     expect((await desk.texts('ben')).slice(0, 2)).toEqual(['Before', 'Honest']);
     expect(desk.info.isReadByMe(honest.messageId)).toBe(true);
   });
 
+  it('brings its sender along when that account is gone', async () => {
+    const farewell = desk.message({ from: 'gone-desk', fromLinkId: 'gone', senderName: 'Fay', msg: 'Farewell' });
+    await desk.receive(farewell);
+    expect(desk.conversation('gone')).toBeUndefined();
+    await answer(1, farewell);
+    await eventually(() =>
+      expect(desk.conversation('gone')).toMatchObject({ name: 'Fay', lastMessage: 'Farewell', unreadCount: 1 }),
+    );
+    expect(await desk.texts('gone')).toEqual(['Farewell']);
+  });
+
+  it('is asked for until the phone answers, after each silence and at each start', async () => {
+    const honest = fromGoneDesktop({ msg: 'Honest' });
+    await desk.receive(honest);
+    await eventually(() => expect(queries()).toHaveLength(1));
+    for (const count of [2, 3]) {
+      desk.get(PingPongService).isPongActive.next(false);
+      for (let pong = 0; pong < 2; pong++) await desk.fromPhone({ messageType: RelayMessageType.pong });
+      expect(queries()).toHaveLength(count);
+    }
+    await desk.get(SealedRows).flush();
+    await desk.restart();
+    await answer(4, honest);
+    await eventually(() => expect(missed()).toEqual([]));
+    expect(await desk.texts('ben')).toEqual(['Honest']);
+
+    await desk.restart();
+    await desk.get(MissedMessages).resume();
+    expect(queries()).toHaveLength(4);
+  });
+
   it('leaves no question for the next start when it is garbage, or comes again and again', async () => {
     const forged = fromGoneDesktop();
     await desk.receive(forged, forged, forged, forged);
-    desk.get(MissedMessages).fetch({ msg: 'No record at all' });
+    await desk.get(MissedMessages).fetch({ msg: 'No record at all' });
     await answer(1);
-    await answer(2);
-    await eventually(() => expect(getUnprocessedMessages()).toBe(0));
+    await eventually(() => expect(missed()).toEqual([]));
+    expect([queries().length, getUnprocessedMessages()]).toEqual([1, 0]);
   });
 
   it('does not have the phone send its whole history for the garbage of somebody who writes "in 1970"', async () => {
     await desk.receive(desk.message({ createAt: 0 }));
-    desk.connector.publishToRelayUpstream.mockImplementation(() => {
-      if (queries().length > 100) return;
+    desk.connector.publishToRelayUpstream.mockImplementation(({ messageType }) => {
+      if (messageType !== RelayMessageType.query || queries().length > 100) return;
       void answer(queries().length, ...Array.from({ length: 25 }, () => desk.message()));
     });
     await desk.receive(fromGoneDesktop());
-    await eventually(() => expect(getUnprocessedMessages()).toBe(0));
+    await eventually(() => expect(queries()).toHaveLength(20));
+    await eventually(() => expect(missed()).toEqual([]));
     expect(queries()).toHaveLength(20);
   });
 
@@ -60,7 +101,7 @@ describe('a message whose sender has signed out before anybody here could ask wh
     const intruder = fromGoneDesktop({ fromLinkId: 'dov', groupId: 'design' });
     await desk.receive(intruder);
     await answer(1, intruder);
-    await eventually(() => expect(getUnprocessedMessages()).toBe(0));
+    await eventually(() => expect(missed()).toEqual([]));
     expect(await desk.texts('design')).toEqual([]);
   });
 });

@@ -1,11 +1,12 @@
 import { inject, Injectable } from '@angular/core';
-import { noteMissedMessage, settleMissedMessages } from '@core/device/stored-keys';
 import { LoggerService } from '@core/logging/logger.service';
 import type { RelayJson } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
-import { filter, firstValueFrom } from 'rxjs';
+import { distinctUntilChanged, filter, firstValueFrom, takeUntil } from 'rxjs';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
+import { PingPongService } from '../connection/ping-pong.service';
+import { SealedRows } from '../encryption/sealed-rows';
 import { Admission } from '../incoming/admission';
 import { InboxProcessor } from '../incoming/inbox-processor';
 import { isId } from '../record-shape';
@@ -14,55 +15,61 @@ import { MessageInfoService } from '../receipts/message-info.service';
 import { HISTORY_PAGE_SIZE, historyQuery, SEARCHED_MESSAGES } from '../phone/history-query';
 import { type HistoryAnswer, PhonePayloads } from './phone-payloads';
 
-interface Search {
+interface MissedMessage {
+  readonly messageId: string;
   readonly conversationId: string;
   readonly isGroup: boolean;
-  readonly messageIds: Set<string>;
-  /** When the newest message was written that had come before; 0 when none had. */
-  readonly lastArrival: Promise<number>;
+  /** When the newest message was written that had come before; 0 when none had, or nobody knows. */
+  readonly lastArrival: number;
 }
 
+const PREFIX = 'missed_';
+
 /**
- * Fetches the phone's copy of what could not be read here, or not be proven: the sender's device may have signed out before this
- * one could ask whose it was. The phone was there when it came. What is forged, it does not hold.
+ * What no key in use proves counts once the own phone has it: messages that could not be read here, or whose sender's device
+ * has signed out or was never known. The phone was there when they came. What is forged, it does not hold.
+ *
+ * They lie beside the inbox journal until the phone has answered, so that one is written as the other goes.
  */
 @Injectable({ providedIn: 'root' })
 export class MissedMessages {
+  private readonly rows = inject(SealedRows);
   private readonly users = inject(UserState);
   private readonly db = inject(DbOperationService);
   private readonly connector = inject(MqttConnectorService);
+  private readonly pingPong = inject(PingPongService);
   private readonly phone = inject(PhonePayloads);
   private readonly admission = inject(Admission);
   private readonly inbox = inject(InboxProcessor);
   private readonly messageInfoService = inject(MessageInfoService);
   private readonly logger = inject(LoggerService);
 
-  /** By conversation id; those that the phone has not been asked for yet. */
-  private readonly waiting = new Map<string, Search>();
-  private readonly queries = new KeyedQueue();
+  /** By conversation id. */
+  private readonly searches = new KeyedQueue();
 
   constructor() {
-    this.admission.unproven$.subscribe((record) => this.fetch(record));
+    this.admission.unproven$.subscribe((record) => void this.fetch(record));
   }
 
-  /**
-   * For a record, or the envelope of one, as it came. Until the phone has answered, the message counts as missed. What names
-   * neither itself nor its conversation is none.
-   */
-  fetch({ messageId, groupId, from, fromLinkId, receivers }: Partial<RelayJson>): void {
+  /** Asks for what an earlier run did not get. */
+  async resume(): Promise<void> {
+    await this.rows.open();
+    for (const conversationId of new Set(this.missed().map((message) => message.conversationId))) this.search(conversationId);
+  }
+
+  /** For a record, or the envelope of one, as it came. What names neither itself nor its conversation is none. */
+  async fetch({ messageId, groupId, from, fromLinkId, receivers }: Partial<RelayJson>): Promise<void> {
     const peerId = fromLinkId === this.users.getCurrentUserLinkId() ? receivers?.[0] : fromLinkId || from;
     const conversationId = groupId || peerId;
     if (!isId(messageId) || !isId(conversationId)) return;
 
-    const search = this.waiting.get(conversationId) ?? {
-      ...{ conversationId, isGroup: !!groupId, messageIds: new Set() },
-      lastArrival: this.lastArrivalIn(conversationId),
-    };
-    if (search.messageIds.has(messageId)) return;
-    noteMissedMessage();
-    search.messageIds.add(messageId);
-    this.waiting.set(conversationId, search);
-    void this.queries.refresh(conversationId, () => this.begin(conversationId));
+    await this.rows.open();
+    if (this.rows.get(PREFIX + messageId)) return;
+    const message: MissedMessage = { messageId, conversationId, isGroup: !!groupId, lastArrival: 0 };
+    this.rows.put(PREFIX + messageId, message);
+    const lastArrival = await this.lastArrivalIn(conversationId).catch(() => 0);
+    this.rows.put(PREFIX + messageId, { ...message, lastArrival });
+    this.search(conversationId);
   }
 
   /**
@@ -74,39 +81,50 @@ export class MissedMessages {
     return rows.findLast(({ from }) => from !== this.users.getCurrentUserId())?.createAt ?? 0;
   }
 
-  private async begin(conversationId: string): Promise<void> {
-    const search = this.waiting.get(conversationId)!;
-    this.waiting.delete(conversationId);
-    const { size } = search.messageIds;
-    try {
-      await this.search(search);
-      settleMissedMessages(size);
-    } catch (error) {
-      this.logger.error(`MissedMessages: the phone's copies for ${conversationId} could not be taken in`, error);
-    }
+  private missed(): MissedMessage[] {
+    return this.rows.ids().flatMap((id) => (id.startsWith(PREFIX) ? (this.rows.get<MissedMessage>(id) ?? []) : []));
+  }
+
+  private search(conversationId: string): void {
+    void this.searches.refresh(conversationId, async () => {
+      const messages = this.missed().filter((message) => message.conversationId === conversationId);
+      try {
+        if (messages.length > 0) await this.searchFor(messages);
+        for (const { messageId } of messages) this.rows.remove(PREFIX + messageId);
+        await this.rows.flush();
+      } catch (error) {
+        this.logger.error(`MissedMessages: the phone's copies for ${conversationId} could not be taken in`, error);
+      }
+    });
   }
 
   /**
    * Page by page, from the newest message back to those that came before. Their senders tell their time, so there is an end in
    * any case.
    */
-  private async search(search: Search): Promise<void> {
-    const { messageIds, lastArrival } = search;
+  private async searchFor(messages: MissedMessage[]): Promise<void> {
+    const missing = new Set(messages.map(({ messageId }) => messageId));
+    const lastArrival = Math.min(...messages.map((message) => message.lastArrival));
     let lastMessageId = '';
     for (let searched = 0; searched < SEARCHED_MESSAGES; searched += HISTORY_PAGE_SIZE) {
-      const { payloads, itemCount } = await this.ask(search, lastMessageId);
-      for (const copy of payloads.toReversed()) if (messageIds.delete(copy.messageId)) await this.take(copy);
-      const oldest = payloads.at(-1);
-      if (messageIds.size === 0 || itemCount < HISTORY_PAGE_SIZE || !oldest || oldest.createAt < (await lastArrival)) return;
-      lastMessageId = oldest.messageId;
+      const { payloads, itemCount, oldestId } = await this.ask(messages[0], lastMessageId);
+      for (const copy of payloads.toReversed()) if (missing.delete(copy.messageId)) await this.take(copy);
+      const oldestTime = payloads.at(-1)?.createAt ?? Infinity;
+      if (missing.size === 0 || itemCount < HISTORY_PAGE_SIZE || oldestTime < lastArrival) return;
+      lastMessageId = oldestId;
     }
   }
 
-  private ask({ conversationId, isGroup }: Search, lastMessageId: string): Promise<HistoryAnswer> {
+  /** A question to an absent phone may be lost, so it is put again whenever the phone is back, until there is an answer. */
+  private ask({ conversationId, isGroup }: MissedMessage, lastMessageId: string): Promise<HistoryAnswer> {
     const query = historyQuery(conversationId, isGroup, lastMessageId);
-    const answer = this.phone.messageResponsePayload$.pipe(filter(({ messageId }) => messageId === query.messageId));
-    this.connector.publishToRelayUpstream(query);
-    return firstValueFrom(answer);
+    const answer = firstValueFrom(
+      this.phone.messageResponsePayload$.pipe(filter(({ messageId }) => messageId === query.messageId)),
+    );
+    const returns$ = this.pingPong.isPongActive.pipe(distinctUntilChanged(), filter(Boolean), takeUntil(answer));
+    returns$.subscribe(() => this.connector.publishToRelayUpstream(query));
+    this.pingPong.sendPing('missed messages');
+    return answer;
   }
 
   /** Like any message that comes now, but for who has read it already. */

@@ -81,14 +81,10 @@ describe('a message that arrives', () => {
     await eventually(() => expect(desk.conversation('ben')).toMatchObject({ unreadCount: 1, lastMessageId: cutOff.messageId }));
   });
 
-  it('waits while its sender cannot be looked up, and is taken when the account is gone', async () => {
+  it('waits while its sender cannot be looked up', async () => {
     desk.isBackEndDown = true;
     await expect(desk.receive(desk.message({ from: 'eve-desk' }))).rejects.toBeInstanceOf(RetryLater);
     await expect(desk.receive(desk.message({ from: 'dov', groupId: 'design' }))).rejects.toBeInstanceOf(RetryLater);
-    desk.isBackEndDown = false;
-    await desk.receive(desk.message({ from: 'gone-desk', fromLinkId: 'gone', senderName: 'Fay', msg: 'Farewell' }));
-    expect(await desk.texts('gone')).toEqual(['Farewell']);
-    expect(desk.conversation('gone')).toMatchObject({ name: 'Fay', lastMessage: 'Farewell', unreadCount: 1 });
   });
 
   it('is kept when its sender has run out of sequence ids', async () => {
@@ -151,6 +147,10 @@ describe('a forged record', () => {
     ],
     ['no cipher, from a device that has keys', () => desk.deliver('ana-desk/inbox', desk.message())],
     ["a person's link id beside a made-up sender", () => desk.receive(desk.message({ from: 'gone-desk', fromLinkId: 'ben' }))],
+    [
+      "a person's name and nobody's id",
+      () => desk.receive(desk.message({ from: 'gone', fromLinkId: 'gone', senderName: 'Ben' })),
+    ],
     ['a group that the sender is not in', () => desk.receive(inGroup({ from: 'dov' }))],
     ['a group that does not exist', () => desk.receive(inGroup({ groupId: 'ben' }))],
     ["another group than the topic's", () => desk.deliver('weekend/ginbox', inGroup({}))],

@@ -64,8 +64,9 @@ export class PayloadProcessorService {
       handle: (incoming) => this.dispatchInTurn(incoming),
       isHeldUp: (incoming) => this.isHeldUp(incoming),
       independentIdOf: (incoming) => this.independentIdOf(incoming),
-      missed: (payload) => this.missedMessages.fetch(payload),
+      missed: (payload) => void this.missedMessages.fetch(payload),
     });
+    void this.missedMessages.resume();
     this.liveTraffic = this.mqttConnectorService.mqttPayload$.subscribe((incoming) => {
       this.dispatch(incoming).catch((error: unknown) =>
         this.loggerService.error(`PayloadProcessorService: could not process a payload on ${incoming.topic}`, error),

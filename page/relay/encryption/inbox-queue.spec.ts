@@ -19,6 +19,12 @@ describe('InboxQueue', () => {
   const waitUntilHandled = (...texts: string[]) =>
     vi.waitFor(() => expect(handled).toEqual(texts), { timeout: 10_000, interval: 5 });
 
+  async function register(id: string): Promise<TestPeer> {
+    const peer = await TestPeer.register(id);
+    device.learn(peer.user);
+    return peer;
+  }
+
   async function envelope(peer: TestPeer, text: string) {
     const { type, body } = await peer.encrypt(device, text);
     return { cipherType: type, msg: body, from: peer.id, sessionId: peer.deviceId, messageId: text };
@@ -53,7 +59,7 @@ describe('InboxQueue', () => {
 
   beforeEach(async () => {
     device = await TestDevice.registered();
-    ben = await TestPeer.register('ben');
+    ben = await register('ben');
     handled = [];
     missed = [];
   });
@@ -91,7 +97,7 @@ describe('InboxQueue', () => {
     device.restart();
     start();
     await device.get(DbOperationService).messageTable.save(testMessage(1, { messageId: 'ancient' }));
-    await arrive({ ...(await envelope(await TestPeer.register('cleo'), 'ancient')), cipherType: 1 });
+    await arrive({ ...(await envelope(await register('cleo'), 'ancient')), cipherType: 1 });
     await arrive(first);
     await waitUntilWorkedOff();
     expect(handled).toEqual(['second', 'fourth', 'first']);
@@ -160,7 +166,7 @@ describe('InboxQueue', () => {
     let isHindered = true;
     start((text) => text === 'ben 1' && isHindered && Promise.reject(error));
     for (const payload of await envelopes(ben, 'ben 1', 'ben 2')) await arrive(payload);
-    await arrive(envelope(await TestPeer.register('cleo'), 'cleo'));
+    await arrive(envelope(await register('cleo'), 'cleo'));
     await waitUntilHandled('cleo');
     isHindered = false;
     await waitUntilHandled('cleo', 'ben 1', 'ben 2');

@@ -92,9 +92,10 @@ describe('SignalManagerService', () => {
       const upload = (await manager().initialize())!;
       device.restart();
 
-      const gone = await SignalDevice.register();
-      await gone.startSession('me', readBundle({ ...upload, pre_key: upload.pre_keys[499] })!);
-      expect(await receive({ id: 'gone', deviceId: 1 }, gone.encrypt('me', 'hello'))).toBe('hello');
+      const cleo = await SignalDevice.register();
+      device.learn(getUserInformationFromUserObject({ ...cleo.bundleUpload(), id: 'cleo', device_id: 1 }));
+      await cleo.startSession('me', readBundle({ ...upload, pre_key: upload.pre_keys[499] })!);
+      expect(await receive({ id: 'cleo', deviceId: 1 }, cleo.encrypt('me', 'hello'))).toBe('hello');
 
       const rows = await device.get(DbOperationService).signalTable.getAllSignalData();
       expect(rows.map(({ id }) => id).filter((id) => /ben|preKey500/.test(id))).toEqual([]);
@@ -170,6 +171,26 @@ describe('SignalManagerService', () => {
     expect(manager().formerLinkIdOf('ben')).toBe(ben.user.linkId);
   });
 
+  it('believes the former keys of a device until the event that tells of their end, and nobody reads past that', async () => {
+    await expectConversation(ben);
+    const [before, beside, behind] = [
+      await ben.encrypt(device, '1'),
+      await ben.encrypt(device, '2'),
+      await ben.encrypt(device, '3'),
+    ];
+    const end = async () => {
+      device.forget(ben.user);
+      await manager().removeSessionFromUser('ben', ben.deviceId, ben.user);
+    };
+    await end();
+    expect(await receive(ben, before)).toBe('1');
+    const renewal = manager().renew('ben', end);
+    await expect(receive(ben, beside)).rejects.toThrow('no-session');
+    await renewal;
+    device.restart();
+    await expect(receive(ben, behind)).rejects.toThrow('no-session');
+  });
+
   it('takes a changed key only when the fresh record holds it too', async () => {
     await expectConversation(ben);
     const benAnew = await TestPeer.register('ben');
@@ -195,9 +216,10 @@ describe('SignalManagerService', () => {
     await expectConversation(cleo);
   });
 
-  it('never writes into a session that somebody opened under an address while nobody had it', async () => {
+  it('lets nobody open a session under an address that nobody has', async () => {
     const cleo = await TestPeer.register('cleo');
-    await receive(cleo, await (await TestPeer.register('cleo')).encrypt(device, 'from nobody'));
+    const opening = await (await TestPeer.register('cleo')).encrypt(device, 'from nobody');
+    await expect(receive(cleo, opening)).rejects.toThrow('identity-changed');
     device.directory.set('cleo', cleo.user);
     await expectConversation(cleo);
   });

@@ -3,6 +3,7 @@ import { LoggerService } from '@core/logging/logger.service';
 import { type PreKeyBundleUpload, SignalErrorStatus, type User } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { Directory } from '../directory';
+import { KeyedQueue } from '../keyed-queue';
 import * as protocol from '../signal';
 import { RetryLater } from './retry-later';
 import { type FormerHolder, SignalProtocolStore } from './signal-protocol-store';
@@ -55,6 +56,8 @@ export class SignalManagerService {
   private readonly logger = inject(LoggerService);
   private readonly injector = inject(Injector);
 
+  private readonly renewals = new KeyedQueue();
+
   /** Draws a new identity and its pre-keys, stores them, and gives their public half. Undefined when that fails. */
   async initialize(): Promise<PreKeyBundleUpload | undefined> {
     this.logger.info('SignalManagerService:: Start initializing signal data.');
@@ -103,6 +106,7 @@ export class SignalManagerService {
    */
   async read(userId: string, deviceId: number, message: protocol.CipherMessage, previous?: Reading): Promise<Reading> {
     await this.store.open();
+    await this.renewals.idle(userId);
     const opening = protocol.openingOf(message);
     if (opening) await this.checkIdentity(userId, deviceId, opening.identityKey);
     const first = await this.slices.run(() => this.decrypt(userId, deviceId, message, previous?.after));
@@ -151,6 +155,19 @@ export class SignalManagerService {
     }
   }
 
+  /**
+   * For the event that a registration has changed or ended. What it wrote under its former keys came before the event, so those
+   * count no longer. What comes after it is read once the look-up has told the new keys.
+   */
+  renew(userId: string, lookUp: () => Promise<void>): Promise<void> {
+    return this.renewals.refresh(userId, async () => {
+      await lookUp();
+      await this.store.open();
+      this.store.removeRetiredPeer(userId);
+      void this.store.flush();
+    });
+  }
+
   /** The person behind a registration that has ended, once a message of it has been read. */
   formerLinkIdOf(userId: string): string | undefined {
     return this.store.retiredLinkIdOf(userId);
@@ -170,7 +187,7 @@ export class SignalManagerService {
     return !!user.device_id && !!(this.sessionsWith(user, user.device_id) ?? protocol.readBundle(user));
   }
 
-  /** Sessions under another identity than the directory's may be anybody's: nothing is sent in them. */
+  /** Sessions under another identity than the directory's are of a former registration: nothing is sent in them. */
   private sessionsWith({ id, identity_public_key }: User, deviceId: number): protocol.Peer | undefined {
     const peer = this.store.loadPeer(id, deviceId);
     return !identity_public_key || peer?.identityKey === identity_public_key ? peer : undefined;
@@ -190,10 +207,7 @@ export class SignalManagerService {
     return message;
   }
 
-  /**
-   * A key that is new for the address counts only when the sender's fresh record holds it too. Of a registration that has
-   * ended nothing can be asked: its first key passes, unless another one is known.
-   */
+  /** A key that is new for the address counts only when the sender's fresh record holds it too. */
   private async checkIdentity(userId: string, deviceId: number, identityKey: string): Promise<void> {
     if (this.store.loadRetiredPeer(userId, deviceId)?.identityKey === identityKey) return;
     const keyOf = (user?: User | null) => (user?.device_id === deviceId && user.identity_public_key) || undefined;
@@ -204,8 +218,7 @@ export class SignalManagerService {
     const fresh = await this.directory.fetchUser(userId).catch((cause: unknown) => {
       throw new RetryLater(`The key of ${userId} cannot be checked`, { cause });
     });
-    const isPossible = fresh ? keyOf(fresh) === identityKey : !knownKey && !this.store.retiredLinkIdOf(userId);
-    if (!isPossible) throw new protocol.ProtocolError('identity-changed');
+    if (keyOf(fresh) !== identityKey) throw new protocol.ProtocolError('identity-changed');
     if (this.store.loadPeer(userId, deviceId)?.identityKey !== identityKey) this.store.removeSessionFromUser(userId, deviceId);
   }
 

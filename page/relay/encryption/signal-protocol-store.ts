@@ -97,6 +97,10 @@ export class SignalProtocolStore {
     return retired?.deviceId === deviceId ? retired.peer : undefined;
   }
 
+  removeRetiredPeer(userId: string): void {
+    if (this.rows.get(RETIRED + userId)) this.rows.remove(RETIRED + userId);
+  }
+
   storeRetiredPeer(userId: string, deviceId: number, peer: Peer): void {
     this.rows.put(RETIRED + userId, { deviceId, peer, linkId: this.retiredLinkIdOf(userId) } satisfies RetiredPeer);
   }

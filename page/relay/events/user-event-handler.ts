@@ -16,7 +16,7 @@ import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { ContactDirectory, Directory, PreferenceDirectory } from '../directory';
-import { KeyedQueue } from '../keyed-queue';
+import { SignalManagerService } from '../encryption/signal-manager.service';
 import { ConversationRows } from '../conversation-rows';
 import { ConversationService } from '../conversations/conversation.service';
 import { MessageInfoService } from '../receipts/message-info.service';
@@ -37,17 +37,16 @@ export class UserEventHandler {
   private readonly contacts = inject(ContactDirectory);
   private readonly preferences = inject(PreferenceDirectory);
   private readonly systemMessages = inject(SystemMessages);
+  private readonly signalManager = inject(SignalManagerService);
 
-  private readonly renewals = new KeyedQueue();
-
-  /** Whoever changes his name a hundred times holds nobody up: the new record is fetched beside what else arrives. */
+  /** Only what the same device writes next waits for its new record, which is fetched twice at most for a hundred changes. */
   async processUserUpdate({ user_id: userId, action_type: action }: EventData): Promise<void> {
     if (!userId) return;
     if (action === EventActionType.userDelete) {
       await this.db.userTable.deleteById(userId);
       this.dataShareService.userDeleted$.next({ isUserDeleted: true, userId });
     } else if (!action) {
-      void this.renewals.refresh(userId, () => this.renew(userId));
+      void this.signalManager.renew(userId, () => this.renew(userId));
     }
   }
 

@@ -45,7 +45,7 @@ export interface Admitted {
 /** The reason is logged, so it names no content. */
 class Refusal extends Error {}
 
-/** The sender is not who the record says, as far as can be known here. */
+/** No key that is in use tells who wrote this. */
 class Unproven extends Refusal {}
 
 /** The gate for records from the relay: settles who sent one and where it belongs, and whether the sender had the right. */
@@ -62,7 +62,7 @@ export class Admission {
   private readonly deletions = inject(RecentDeletions);
   private readonly loggerService = inject(LoggerService);
 
-  /** Refused records that may be honest all the same. */
+  /** Records that count only once the own phone has them. */
   readonly unproven$ = new Subject<RelayJson>();
 
   /** Nothing when the record is refused, which is logged. Rejects with `RetryLater` when a look-up got no answer. */
@@ -117,18 +117,16 @@ export class Admission {
   }
 
   /**
-   * A registration that has ended is still known by the key in which it wrote. One that was never known here may name its
-   * person; outside a large group, where nobody can prove anything, that must be nobody whom the directory knows.
+   * A registration that has ended is still known by the key in which it wrote. Nobody else may name their person themselves,
+   * save in a large group, where nobody can prove anything.
    */
   private async linkIdOf({ from, fromLinkId }: RelayJson, { envelope, topicGroupId, isPhoneCopy }: Road): Promise<string> {
     if (isPhoneCopy && fromLinkId) return fromLinkId;
     const held = this.users.getUserFromState(from)?.linkId;
     const former = held || !envelope ? undefined : this.signalManager.formerLinkIdOf(from);
     const linkId = held ?? former ?? (await this.lookUp(from))?.linkId;
-    if (linkId) return linkId;
-    const namesAnother = !!fromLinkId && fromLinkId !== from && !topicGroupId;
-    if (namesAnother && (await this.lookUp(fromLinkId))) throw new Unproven('names another sender');
-    return fromLinkId || from;
+    if (!linkId && !topicGroupId) throw new Unproven('the sender is unknown');
+    return linkId ?? (fromLinkId || from);
   }
 
   private async lookUp(userId: string): Promise<User | null> {
