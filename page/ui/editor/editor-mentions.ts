@@ -1,6 +1,10 @@
 import Mention from '@tiptap/extension-mention';
-import type { SuggestionProps } from '@tiptap/suggestion';
+import type { SuggestionMatch, SuggestionProps } from '@tiptap/suggestion';
+import type { ResolvedPos } from '@tiptap/pm/model';
 import type { EditorHost, Mentionable } from './editor-host';
+
+/** Up to two names behind an "@" that begins a word, as in "(@ben o", and is no part of an address. */
+const CALL = /(?<![\p{L}\p{N}._+-]|(?:https?:\/\/|www\.)\S*)@([^\s@]+(?: [^\s@]+)?)?$/iu;
 
 /** The list of people after "@": who is on it and which keys move through it. The host draws it. */
 export class EditorMentions {
@@ -11,6 +15,7 @@ export class EditorMentions {
     HTMLAttributes: { class: 'mention' },
     deleteTriggerWithBackspace: true,
     suggestion: {
+      findSuggestionMatch: ({ $position }) => callBefore($position),
       items: ({ query, editor }) => (editor.isActive('code') ? [] : this.host.getFeedItems(query)),
       render: () => ({
         onStart: (offer) => this.show(offer),
@@ -45,4 +50,9 @@ export class EditorMentions {
   private pick({ id, name }: Mentionable): void {
     this.offer?.command({ id, label: name });
   }
+}
+
+function callBefore({ nodeBefore, pos }: ResolvedPos): SuggestionMatch {
+  const [text, query = ''] = CALL.exec(nodeBefore?.text ?? '') ?? [];
+  return text ? { range: { from: pos - text.length, to: pos }, query, text } : null;
 }
