@@ -86,6 +86,19 @@ test('keys, buttons and pastes make the Markdown that the peer gets', async () =
 
   await press('@b{Escape}');
   await expectSent('@b');
+  await press('(@ben o{Enter}{Backspace}) ana/@cleo m{Enter}me@ben https://a.test/@ben');
+  await expectSent(`(@[${ben}]) ana/@[${cleo}] me@ben https://a.test/@ben`);
+
+  const linkButton = column.root.getByRole('button', { name: 'Link', exact: true });
+  await press('see the plan{Shift+Control+ArrowLeft}');
+  await linkButton.click();
+  await press('plan{Enter}{Control+a}a.test/plan{Enter} now{Control+ArrowLeft}{ArrowLeft}{ArrowLeft}');
+  await linkButton.and(shared.page.locator('[aria-pressed="true"]')).press('Enter');
+  expect(await shared.page.getByLabel('Address').inputValue()).toBe('https://a.test/plan');
+  await press('{Escape}{Control+End} or ');
+  await linkButton.click();
+  await press('https://a.test/b{Enter}');
+  await expectSent('see the [plan](https://a.test/plan) now or https://a.test/b');
 
   await press('x ');
   await paste(column, { 'text/plain': '**a** | b\n\n<i>c</i>' });

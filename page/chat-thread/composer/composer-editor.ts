@@ -15,7 +15,7 @@ import { ChatThreadInfoList } from '@core/columns';
 import { LoggerService } from '@core/logging/logger.service';
 import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
-import type { EditorHost, TextFormat } from '@ui/editor/editor-host';
+import type { EditorHost } from '@ui/editor/editor-host';
 import { DirectoryEntries } from '@groups';
 import { PlainEditor } from '@ui/editor/plain-editor';
 import type { RichEditor } from '@ui/editor/rich-editor';
@@ -49,7 +49,7 @@ export class ComposerEditor {
 
   /** Holds the text before the rich editor's code is loaded, and after the column has closed. */
   private readonly plain = new PlainEditor(this.element, this.host());
-  private readonly rich = signal<RichEditor | null>(null);
+  readonly rich = signal<RichEditor | null>(null);
   private readonly editor = computed(() => this.rich() ?? this.plain);
 
   constructor() {
@@ -95,10 +95,6 @@ export class ComposerEditor {
   insertTextIntoEditorAtCurrentCursorPos(text: string): void {
     this.editor().insertText(text);
     this.focusTextArea();
-  }
-
-  toggleFormat(format: TextFormat): void {
-    this.rich()?.toggle(format);
   }
 
   /** Only the enabled column takes the keyboard, and only if it may move. */

@@ -40,7 +40,7 @@ const CLEARANCE_PX = 28;
     }
     <!-- A press on a button leaves caret and keyboard in the text. -->
     <div #bar class="vm-composer__bar" (mousedown)="$event.preventDefault()">
-      <app-format-bar [activeFormats]="activeFormats()" (toggled)="editor.toggle($event)" />
+      <app-format-bar [activeFormats]="activeFormats()" [editor]="editor" />
     </div>
   `,
 })

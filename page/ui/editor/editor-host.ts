@@ -1,6 +1,7 @@
 import type { NameOf } from '../markdown/message-syntax';
 
-export type TextFormat = 'bold' | 'italic' | 'strike' | 'orderedList' | 'bulletList' | 'blockquote' | 'code' | 'codeBlock';
+export type ToggledFormat = 'bold' | 'italic' | 'strike' | 'orderedList' | 'bulletList' | 'blockquote' | 'code' | 'codeBlock';
+export type TextFormat = ToggledFormat | 'link';
 
 export interface Mentionable {
   id: string;

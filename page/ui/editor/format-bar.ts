@@ -1,8 +1,11 @@
-import { ChangeDetectionStrategy, Component, input, output } from '@angular/core';
-import { codeOutline, codeSlashOutline, listOutline } from 'ionicons/icons';
+import { ChangeDetectionStrategy, Component, inject, input } from '@angular/core';
+import { codeOutline, codeSlashOutline, linkOutline, listOutline } from 'ionicons/icons';
 import { Icon } from '../icon';
+import { Overlays } from '../overlays';
 import { Tooltip } from '../tooltip';
 import type { TextFormat } from './editor-host';
+import { LinkPopover } from './link-popover';
+import type { RichEditor } from './rich-editor';
 
 interface FormatButton {
   format: TextFormat;
@@ -17,6 +20,7 @@ const GROUPS: FormatButton[][] = [
     { format: 'italic', label: 'Italic', sign: 'I' },
     { format: 'strike', label: 'Strikethrough', sign: 'S' },
   ],
+  [{ format: 'link', label: 'Link', icon: linkOutline }],
   [
     { format: 'orderedList', label: 'Numbered list', sign: '1.' },
     { format: 'bulletList', label: 'Bulleted list', icon: listOutline },
@@ -84,13 +88,14 @@ const GROUPS: FormatButton[][] = [
       @for (button of group; track button.format) {
         @let isActive = activeFormats().includes(button.format);
         <button
+          #element
           type="button"
           class="vm-icon-button vm-icon-button--tiny"
           [class.is-active]="isActive"
           [attr.aria-pressed]="isActive"
           [attr.aria-label]="button.label"
           [appTooltip]="button.label"
-          (click)="toggled.emit(button.format)"
+          (click)="press(button.format, element)"
         >
           @if (button.icon) {
             <app-icon [icon]="button.icon" />
@@ -104,7 +109,22 @@ const GROUPS: FormatButton[][] = [
 })
 export class FormatBar {
   readonly activeFormats = input.required<readonly TextFormat[]>();
-  readonly toggled = output<TextFormat>();
+  /** Null until its code is loaded. */
+  readonly editor = input.required<RichEditor | null>();
 
+  private readonly overlays = inject(Overlays);
   protected readonly groups = GROUPS;
+
+  protected press(format: TextFormat, button: Element): void {
+    const editor = this.editor();
+    if (format !== 'link') editor?.toggle(format);
+    else if (editor) void this.askForAddress(editor, button);
+  }
+
+  private async askForAddress(editor: RichEditor, at: Element): Promise<void> {
+    const inputs = { address: editor.linkAddress() };
+    const { data, role } = await this.overlays.open<string>(LinkPopover, { at, ariaLabel: 'Link', inputs }).didDismiss;
+    if (data !== undefined) editor.setLinkAddress(data);
+    else if (role === 'escape') editor.focus();
+  }
 }

@@ -6,12 +6,13 @@ import StarterKit from '@tiptap/starter-kit';
 import { toEditorHtml } from '../markdown/editor-html';
 import { toMarkdown } from '../markdown/to-markdown';
 import { adaptPastedHtml, clipboardText, pastePlainText } from './editor-clipboard';
-import type { EditorHost, TextFormat } from './editor-host';
+import type { EditorHost, TextFormat, ToggledFormat } from './editor-host';
 import { EditorKeys } from './editor-keys';
 import { EditorMentions } from './editor-mentions';
+import { linkAtCaret, setLink } from './typed-link';
 import { TypedMarks } from './typed-marks';
 
-const TOGGLES: Record<TextFormat, (chain: ChainedCommands) => ChainedCommands> = {
+const TOGGLES: Record<ToggledFormat, (chain: ChainedCommands) => ChainedCommands> = {
   bold: (chain) => chain.toggleBold(),
   italic: (chain) => chain.toggleItalic(),
   strike: (chain) => chain.toggleStrike(),
@@ -21,7 +22,7 @@ const TOGGLES: Record<TextFormat, (chain: ChainedCommands) => ChainedCommands> =
   code: (chain) => chain.toggleCode(),
   codeBlock: (chain) => chain.toggleCodeBlock(),
 };
-const FORMATS = Object.keys(TOGGLES) as TextFormat[];
+const FORMATS = Object.keys(TOGGLES) as ToggledFormat[];
 
 /** A rich-text field whose value is a message's Markdown. It is heavy: load this file with `import()`. */
 export class RichEditor {
@@ -121,8 +122,19 @@ export class RichEditor {
     if (markdown.endsWith(' ')) view.dispatch(state.tr.replaceSelectionWith(schema.text(' '), false));
   }
 
-  toggle(format: TextFormat): void {
+  toggle(format: ToggledFormat): void {
     TOGGLES[format](this.editor.chain()).run();
+    this.focus();
+  }
+
+  /** Where the link around the caret leads. Empty when there is none. */
+  linkAddress(): string {
+    return linkAtCaret(this.editor.state)?.address ?? '';
+  }
+
+  /** Of the link around the caret, or else for the selected words. Empty takes the link away. */
+  setLinkAddress(address: string): void {
+    this.editor.view.dispatch(setLink(this.editor.state, address));
     this.focus();
   }
 
@@ -165,6 +177,7 @@ export class RichEditor {
   }
 
   private reportFormats(): void {
-    this.host.onFormats(FORMATS.filter((format) => this.editor.isActive(format)));
+    const formats: TextFormat[] = FORMATS.filter((format) => this.editor.isActive(format));
+    this.host.onFormats(this.linkAddress() ? [...formats, 'link'] : formats);
   }
 }
