@@ -22,6 +22,8 @@ it.each([
   ['empty lines', '<div>a</div><div><br></div><br>\n<div>b<br><br>c <img alt="😀" src="x"></div>', '', 'a\n\n\nb\n\nc 😀'],
   ['cells', '<table>\n<tr><td>Rent</td> <td>3*4*5</td></tr></table>', 'Rent\t3*4*5\nPower\t45\n', 'Rent\t3*4*5\nPower\t45'],
   ['paths', '', 'C:\\Projekte\\_alt\\x.txt \\*a\\*', 'C:\\\\Projekte\\\\\\_alt\\\\x.txt \\\\\\*a\\\\\\*'],
+  ['comments', '', '# install\nnpm i\n/**\n * Does *a*.\n */', '\\# install\nnpm i\n/**\n * Does _a_.\n */'],
+  ['headings', '', '# Install\n\nnow', '# Install\n\nnow'],
   ['code', '', 'def f(*a):\n    return 2**a_b_c', 'def f(*a):\n    return 2**a_b_c'],
 ])('takes %s from the clipboard', (_, html, text, markdown) => {
   const editor = createEditor();

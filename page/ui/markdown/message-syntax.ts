@@ -66,8 +66,10 @@ const UNESCAPED = /(?!(?:\\[!-/:-@[-`{-~]|[^\\\s@`])*(?:[\s@`]|$))\\[^\s@`]*/;
 /** Not ">= 5", and ">_<" and ">:(" are faces. */
 export const QUOTED_LINES = /^(?: {0,3}>(?!=|[.:;_]['-]?[<>()|/DPO](?:\s|$)).*(?:\n|$))+/;
 const LONE_MARKER = /^ {0,3}(?:[*+-]|\d+[.)]|#+) *(?:\n|$)/;
-/** "24. 12. 2026", "007. Bond", "+ 1 guest" and "1) yes 2) no", which a list would turn into "1. yes 2) no". */
-const NO_ITEM = /^ {0,3}(?:\+|0\d|\d+\)|\d+\. \d+\.(?!\d))/;
+/** "24. 12. 2026", "007. Bond", "+ 1 guest", "1) yes 2) no", which a list would turn into "1. yes 2) no", and a program's comment. */
+const NO_ITEM = /^(?: \*| {0,3}(?:\+|0\d|\d+\)|\d+\. \d+\.(?!\d)))/;
+/** Without an empty line below, "# install" is a comment in a program. */
+const HEADING_ABOVE_GAP = /^.*\n[ \t]*(?:\n|$)/;
 /** Up to the first line that is neither marked nor indented nor empty. */
 const LIST_LINES = /^.*(?:\n(?:[ \t].*|(?:[*+-]|\d+[.)])(?:[ \t].*)?(?=\n|$)|(?=\n|$)))*/;
 /** Tildes are an ornament, and so are backticks with nothing below them. */
@@ -151,8 +153,8 @@ const SYNTAX: MarkedExtension = {
 const READERS = {
   bubble: new Marked(SYNTAX),
   editor: new Marked(SYNTAX, { tokenizer: { table: never } }),
-  /** For what people type or paste. Only programs write a backslash to take a sign's meaning away. */
-  typed: new Marked(SYNTAX, { tokenizer: { table: never, escape: never } }),
+  /** For what people type or paste, which is often code. Only programs write a backslash to take a sign's meaning away. */
+  typed: new Marked(SYNTAX, { tokenizer: { table: never, escape: never, heading: onlyAt(HEADING_ABOVE_GAP) } }),
 };
 export type Reader = keyof typeof READERS;
 
