@@ -1,6 +1,6 @@
 import { Dialog, type DialogRef } from '@angular/cdk/dialog';
 import { type ConnectedPosition, Overlay, type PositionStrategy } from '@angular/cdk/overlay';
-import { Injectable, Injector, type Type, afterNextRender, computed, inject, signal } from '@angular/core';
+import { DOCUMENT, Injectable, Injector, type Type, afterNextRender, computed, inject, signal } from '@angular/core';
 import { KeyboardFocus } from '../keyboard-focus';
 import { OpenOverlay } from './open-overlay';
 import { type DismissGuard, OverlayHandle, type OverlayKind } from './overlay-handle';
@@ -49,16 +49,24 @@ const WINDOW_MARGIN = 8;
  */
 @Injectable({ providedIn: 'root' })
 export class Overlays {
+  private readonly document = inject(DOCUMENT);
   private readonly dialog = inject(Dialog);
   private readonly overlay = inject(Overlay);
   private readonly injector = inject(Injector);
   private readonly focus = inject(KeyboardFocus);
   private readonly opened = signal<readonly OpenOverlay[]>([]);
   private count = 0;
+  /** Where the last press fell, and what was open then. */
+  private pressed?: { layer: Element | null; stack: readonly OpenOverlay[] };
 
   /** The open overlays, the topmost last. */
   readonly stack = computed<readonly OverlayHandle[]>(() => this.opened());
   readonly isAnyModalOpen = computed(() => this.stack().some(({ kind }) => kind === 'modal'));
+
+  constructor() {
+    for (const type of ['mousedown', 'click', 'dblclick'] as const)
+      this.document.addEventListener(type, (event) => this.guardDoubleClick(event), { capture: true });
+  }
 
   /** Opens a component. A dialog first closes the popovers, whose anchors it is about to cover. */
   open<Data = unknown>(component: Type<unknown>, options: OverlayOptions = {}): OverlayHandle<Data> {
@@ -122,6 +130,18 @@ export class Overlays {
 
   closePopovers(): void {
     for (const handle of this.opened().toReversed()) if (handle.kind === 'popover') handle.close();
+  }
+
+  /**
+   * The second half of a double click is meant for what the first one hit. Once that has opened or closed something, it would
+   * fall on whatever lies there now.
+   */
+  private guardDoubleClick(event: MouseEvent): void {
+    const scene = { layer: (event.target as Element).closest('.cdk-overlay-container > *'), stack: this.opened() };
+    if (event.detail > 1 && (scene.layer !== this.pressed?.layer || scene.stack !== this.pressed.stack)) {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    } else if (event.type === 'mousedown') this.pressed = scene;
   }
 
   private placeAt(anchor: Anchor | 'free', isAbove?: boolean): PositionStrategy {
