@@ -48,7 +48,7 @@ async function act(within: Locator, person: string, option: string): Promise<voi
 async function edit(panel: Locator, field: string, text: string): Promise<void> {
   await button(panel, `Edit ${field}`).click();
   await panel.getByRole('textbox').fill(text);
-  await button(panel, `Save ${field}`).click();
+  await press(panel.page(), 'Tab', 'Enter');
 }
 
 async function choosePhoto(within: Locator): Promise<void> {

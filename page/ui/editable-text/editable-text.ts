@@ -27,11 +27,20 @@ import { checkmarkOutline, pencilOutline } from 'ionicons/icons';
     :host {
       display: block;
     }
+    form {
+      display: grid;
+      grid-template-columns: minmax(0, 1fr) auto;
+    }
+    [type='submit'] {
+      grid-area: 1 / 2;
+      margin-inline-end: -6px;
+    }
     .counter {
-      margin-inline: auto var(--vm-2);
+      margin-inline: auto var(--vm-4);
       font: var(--vm-type-caption);
     }
     .vm-field {
+      grid-column: 1 / -1;
       margin-top: var(--vm-2);
     }
     textarea {
