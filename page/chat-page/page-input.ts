@@ -41,8 +41,9 @@ export class PageInput {
     return true;
   }
 
+  /** The list gets the keyboard, so without one the column keeps it. */
   private disableColumns(): boolean {
-    if (!this.columns.enabledColumn()) return false;
+    if (!this.columns.enabledColumn() || this.columns.isNotActiveConversationList()) return false;
     this.columns.addFocusToColumn('');
     return true;
   }

@@ -118,9 +118,7 @@ export class ConvoListComponent {
   }
 
   protected followScroll(): void {
-    const steps = Math.floor(this.content().nativeElement.scrollTop / LEAD_PX);
-    if (steps !== this.scrolledSteps()) this.keyboard.keepFocusThroughDrawing();
-    this.scrolledSteps.set(steps);
+    this.scrolledSteps.set(Math.floor(this.content().nativeElement.scrollTop / LEAD_PX));
   }
 
   /** Keeps a pressed button under the pointer while rows come and go above it. */

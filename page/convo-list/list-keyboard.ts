@@ -1,40 +1,30 @@
-import {
-  afterNextRender,
-  afterRenderEffect,
-  computed,
-  ElementRef,
-  inject,
-  Injectable,
-  Injector,
-  signal,
-  untracked,
-} from '@angular/core';
+import { afterNextRender, computed, effect, ElementRef, inject, Injectable, Injector, signal, untracked } from '@angular/core';
 import { takeUntilDestroyed, toObservable } from '@angular/core/rxjs-interop';
 import { debounceTime, filter, fromEvent, skip } from 'rxjs';
-import { ChatThreadInfoList } from '@core/columns';
-import { isInTextEntry, KeyDispatcher, KeyRank } from '@core/keyboard';
+import { ChatThreadInfoList, SpecialColumnId } from '@core/columns';
+import { isInTextEntry, type KeyboardHeir, KeyboardHeirs, KeyDispatcher, KeyRank } from '@core/keyboard';
 import { ThreadViews } from '@core/state/thread-views';
 import { KeyboardFocus } from '@ui/keyboard-focus';
-import { Overlays } from '@ui/overlays';
 import { initKeyboardDebugLog } from './keyboard-debug';
 import { ListOpening } from './list-opening';
 import { ListSections } from './rows/list-sections';
 import { ListSearch } from './search/list-search';
 import { SearchKeyboard } from './search/search-keyboard';
 
-/** The keys of the entries above the sections. */
-export const ENTRIES = { hiddenChats: 'hidden-chats', allThreads: 'all-threads' };
+/** The keys of the entries above the sections, which are those of their columns. */
+export const ENTRIES = { hiddenChats: SpecialColumnId.HIDDEN_CHATS, allThreads: SpecialColumnId.ALL_THREADS };
 
 /**
  * Works the sidebar by keys. Its entries are the elements with a `data-entry`; the one at the keyboard's place has the
- * focus, and one of the rows is a tab stop. The place outlasts rebuilds and visits to the columns.
+ * focus, and one of the rows is a tab stop. The place outlasts rebuilds, and follows the person into the columns.
  */
 @Injectable()
 export class ListKeyboard {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly injector = inject(Injector);
   private readonly columns = inject(ChatThreadInfoList);
-  private readonly overlays = inject(Overlays);
+  private readonly heirs = inject(KeyboardHeirs);
+  private readonly threadViews = inject(ThreadViews);
   private readonly focus = inject(KeyboardFocus);
   private readonly sections = inject(ListSections);
   private readonly search = inject(ListSearch);
@@ -42,17 +32,30 @@ export class ListKeyboard {
 
   private readonly place = signal<string | undefined>(undefined);
   private readonly isVisible = signal(false);
+  /** Something in the list has the focus, or had it last. */
   private holdsKeyboard = true;
-  /** Something in the list has the focus, or had it when it was moved or taken away. */
-  private hadFocus = false;
 
   private readonly rowKeys = computed(() =>
     this.sections.convoListItems().flatMap(({ type, key }) => (type === 'row' ? key : [])),
   );
-  private readonly sequence = computed(() => {
+  private readonly sequence = computed<string[]>(() => {
     if (this.sections.showArchivedConvo()) return this.rowKeys();
     return [...(this.sections.isAnyHiddenChats() ? [ENTRIES.hiddenChats] : []), ENTRIES.allThreads, ...this.rowKeys()];
   });
+
+  /** What leads to the enabled column. */
+  private readonly columnKey = computed(() => {
+    const column = this.columns.enabledColumn();
+    const root = !column?.conversationInfo && column?.threadInfo?.currentSelectedMessage;
+    return root ? `thread:${root.messageId}` : column?.key;
+  });
+  private readonly isUnrivalled = computed(() => !this.columns.enabledColumn() && !this.threadViews.floatingRoot());
+  private readonly heir: KeyboardHeir = {
+    place: this.element,
+    // The way back from a chat without a row leads to none: the next Enter would open somebody else's.
+    isOpen: () => this.holdsKeyboard || (this.isUnrivalled() && (!this.place() || this.sequence().includes(this.place()!))),
+    take: () => this.restoreConvoListContextFocus(),
+  };
 
   /** The row at the place, else the first. */
   readonly tabStop = computed(() => this.rowKeys().find((key) => key === this.place()) ?? this.rowKeys().at(0));
@@ -79,34 +82,32 @@ export class ListKeyboard {
       .opened$.pipe(takeUntilDestroyed())
       .subscribe(({ id }) => {
         this.release();
-        if (!this.place()?.endsWith(id)) this.place.set(id);
+        this.goTo(id);
         const reveal = () => this.entryElement(this.place())?.scrollIntoView({ block: 'nearest' });
         // Afterwards it would lay out a column that is only half drawn.
         if (this.entryElement(this.place())?.checkVisibility()) reveal();
         else this.afterDrawing(reveal);
       });
 
-    this.search.ended$.pipe(takeUntilDestroyed()).subscribe(() => {
-      // Even with no row to go to, the box must lose the focus.
-      this.element.querySelector<HTMLElement>(':focus')?.blur();
-      this.restoreConvoListContextFocus();
+    this.search.ended$.pipe(takeUntilDestroyed()).subscribe((by) => {
+      if (by === 'mouse') this.release();
+      if (this.element.contains(document.activeElement)) this.heirs.passOn();
     });
 
-    const { floatingRoot } = inject(ThreadViews);
+    this.heirs.register(this.heir);
     // The pause lets the dialog or window that closes with it hand the focus back first.
-    toObservable(computed(() => !this.columns.enabledColumn() && !floatingRoot()))
-      .pipe(
-        skip(1),
-        debounceTime(0),
-        filter((isKeyboardFree) => isKeyboardFree && !this.overlays.getTop() && this.focus.mayMove()),
-        takeUntilDestroyed(),
-      )
-      .subscribe(() => this.restoreConvoListContextFocus());
+    toObservable(this.isUnrivalled)
+      .pipe(skip(1), debounceTime(0), filter(Boolean), takeUntilDestroyed())
+      .subscribe(() => this.heirs.enter(this.heir));
 
+    effect(() => {
+      this.columnKey();
+      untracked(() => this.holdsKeyboard || this.followColumn());
+    });
     let formerKeys: string[] = [];
-    afterRenderEffect(() => {
+    effect(() => {
       const keys = this.rowKeys();
-      untracked(() => this.catchLostFocus(formerKeys));
+      untracked(() => this.holdsKeyboard && this.keepPlace(formerKeys));
       formerKeys = keys;
     });
   }
@@ -116,19 +117,14 @@ export class ListKeyboard {
     this.holdsKeyboard = true;
     this.afterDrawing(() => {
       if (this.search.showSearchResult()) this.searchKeyboard.restoreSearchFocus();
-      else this.setKeyboardFocus(this.tabStop(), false);
+      else this.setKeyboardFocus(this.sequence().find((key) => key === this.place()) ?? this.rowKeys().at(0), false);
     });
   }
 
   /** Shows the hidden chats, or leaves them. What was pressed for it disappears, so the keyboard goes to the rows. */
   toggleArchive(): void {
     this.sections.toggleArchive();
-    this.restoreConvoListContextFocus();
-  }
-
-  /** Other rows are about to be drawn. The one with the focus may be moved among them, which would take it away. */
-  keepFocusThroughDrawing(): void {
-    if (this.entryElement(this.place()) === document.activeElement) this.refocusIfLost();
+    if (this.heir.isOpen()) this.restoreConvoListContextFocus();
   }
 
   private handleKeyDown(event: KeyboardEvent): boolean {
@@ -173,9 +169,8 @@ export class ListKeyboard {
       return true;
     }
     if (!this.isVisible()) return false;
-    this.hadFocus = false;
     this.isVisible.set(false);
-    this.entryElement(this.place())?.blur();
+    this.heirs.letGo();
     return true;
   }
 
@@ -191,32 +186,37 @@ export class ListKeyboard {
     else this.afterDrawing(focus);
   }
 
-  /** A row that moves keeps the keyboard; one that goes leaves it to the row that takes its place. */
-  private catchLostFocus(formerKeys: string[]): void {
-    if (!this.hadFocus || this.overlays.getTop() || !this.focus.isLost()) return;
-    const [keys, place] = [this.rowKeys(), this.place() ?? ''];
-    const index = Math.min(Math.max(0, formerKeys.indexOf(place)), keys.length - 1);
-    const key = this.sequence().includes(place) ? place : (keys.at(index) ?? this.sequence().at(0));
-    if (!key) return;
-    this.place.set(key);
-    this.refocusIfLost();
+  /** A row that goes leaves the keyboard to the one that takes its place. */
+  private keepPlace(formerKeys: string[]): void {
+    const [keys, index] = [this.rowKeys(), formerKeys.indexOf(this.place() ?? '')];
+    if (index < 0 || keys.includes(formerKeys[index])) return;
+    const next = keys.at(Math.min(index, keys.length - 1)) ?? this.sequence().at(0);
+    if (next) this.place.set(next);
   }
 
-  private refocusIfLost(): void {
-    this.afterDrawing(() => this.focus.isLost() && this.entryElement(this.place())?.focus({ preventScroll: true }));
+  /** So that the way back from a column leads to where it came from. */
+  private followColumn(): void {
+    const key = this.columnKey();
+    if (key) this.goTo(key);
+  }
+
+  /** A row that repeats another one serves as well. */
+  private goTo(key: string): void {
+    if (!this.place()?.endsWith(key)) this.place.set(key);
   }
 
   private followFocus(focused: HTMLElement): void {
     if (!this.element.contains(focused)) return this.release();
-    this.holdsKeyboard = this.hadFocus = true;
+    this.holdsKeyboard = true;
     const key = focused.dataset['entry'];
     if (key) this.place.set(key);
     else this.isVisible.set(false);
   }
 
   private release(): void {
-    this.holdsKeyboard = this.hadFocus = false;
+    this.holdsKeyboard = false;
     this.isVisible.set(false);
+    this.followColumn();
   }
 
   private entryElement(key: string | undefined): HTMLElement | null {

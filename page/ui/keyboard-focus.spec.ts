@@ -22,7 +22,7 @@ test.each<[string, string, (field: Element) => void, boolean]>([
 
   press(document.body, 'i');
   press(document.body, 'Enter');
-  expect(focus.isLost()).toBe(isFree);
+  expect(focus.mayMove()).toBe(isFree);
   press(document.body, 'Tab');
-  expect(focus.isLost()).toBe(true);
+  expect(focus.mayMove()).toBe(true);
 });

@@ -1,6 +1,8 @@
 import { DOCUMENT, Injectable, inject } from '@angular/core';
 
 const TEXT_FIELD = 'input, textarea, [contenteditable="true"]';
+/** What does its work when it is pressed. */
+const CONTROL = 'button, a, label, [type="checkbox"], [type="radio"], [role="button"], [role="link"]';
 const PAUSE_MS = 1000;
 
 /**
@@ -20,16 +22,11 @@ export class KeyboardFocus {
     for (const type of ['pointerdown', 'click', 'keydown'])
       this.document.addEventListener(type, (event) => this.follow(event), { capture: true, passive: true });
     window.addEventListener('blur', () => this.release());
+    this.document.addEventListener('mousedown', (event) => keepFromControls(event));
   }
 
   mayMove(): boolean {
     return !this.field || this.field.isConnected;
-  }
-
-  /** The keyboard is on nothing, or on something that has just been hidden, and may go elsewhere. */
-  isLost(): boolean {
-    const { activeElement, body } = this.document;
-    return this.mayMove() && (!activeElement || activeElement === body || !activeElement.checkVisibility());
   }
 
   isWritingIn(element: Element): boolean {
@@ -55,6 +52,15 @@ export class KeyboardFocus {
     this.field = event.target instanceof Element ? event.target.closest(TEXT_FIELD) : null;
     if (isKey && this.field) this.wroteAt = performance.now();
   }
+}
+
+/**
+ * The mouse presses a control, and the keyboard stays in the text where one writes: there the next blank would press the
+ * control again. A press on anything else may begin a selection.
+ */
+function keepFromControls(event: MouseEvent): void {
+  const target = event.target instanceof Element && event.target.closest(`${CONTROL}, ${TEXT_FIELD}`);
+  if (target && target.matches(CONTROL)) event.preventDefault();
 }
 
 /** In a field of one line Enter is the end; in the others it goes on, or sends. */

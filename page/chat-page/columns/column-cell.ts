@@ -1,8 +1,7 @@
 import { Directive, ElementRef, afterRenderEffect, computed, inject, input, untracked } from '@angular/core';
 import { type ChatColumn, ChatThreadInfoList, type ContentName, TOTAL_COLUMN_SIZE, shows } from '@core/columns';
+import { KeyboardHeirs } from '@core/keyboard';
 import { ThreadViews } from '@core/state/thread-views';
-import { KeyboardFocus } from '@ui/keyboard-focus';
-import { Overlays } from '@ui/overlays';
 
 /** The place of one content of a column in the page's row. A click or Tab into it makes the column the enabled one. */
 @Directive({
@@ -25,8 +24,6 @@ export class ColumnCell {
 
   protected readonly columns = inject(ChatThreadInfoList);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
-  private readonly overlays = inject(Overlays);
-  private readonly focus = inject(KeyboardFocus);
   private readonly threadViews = inject(ThreadViews);
 
   protected readonly isFocused = computed(() => this.columns.isColumnFocused(this.column().key));
@@ -43,11 +40,15 @@ export class ColumnCell {
   /** The column's key, while it is enabled and shows this cell but no editor, which would take the keyboard by itself. */
   private readonly keyboardClaim = computed(() => {
     const column = this.column();
-    return column.isDisabled || this.isCovered() || shows(column, 'conversationInfo', 'threadInfo') ? undefined : column.key;
+    if (column.isDisabled || this.isCovered() || this.threadViews.floatingRoot()) return undefined;
+    return shows(column, 'conversationInfo', 'threadInfo') ? undefined : column.key;
   });
 
   constructor() {
-    afterRenderEffect(() => this.keyboardClaim() && untracked(() => this.takeKeyboard()));
+    const heirs = inject(KeyboardHeirs);
+    const heir = { place: this.element, isOpen: () => !!this.keyboardClaim(), take: () => this.focusBody() };
+    heirs.register(heir);
+    afterRenderEffect(() => this.keyboardClaim() && untracked(() => heirs.enter(heir)));
   }
 
   /** Goes by the column as it was drawn: the same click may have closed it, or enabled another. */
@@ -56,9 +57,7 @@ export class ColumnCell {
   }
 
   /** A panel's body is its first element that takes the focus without being a tab stop. */
-  private takeKeyboard(): void {
-    if (!this.focus.mayMove() || this.element.matches(':focus-within')) return;
-    if (this.overlays.getTop() || this.threadViews.floatingRoot()) return;
+  private focusBody(): void {
     this.element.querySelector<HTMLElement>('[tabindex="-1"]')?.focus({ preventScroll: true });
   }
 }

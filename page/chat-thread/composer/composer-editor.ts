@@ -12,6 +12,7 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ChatThreadInfoList } from '@core/columns';
+import { KeyboardHeirs } from '@core/keyboard';
 import { LoggerService } from '@core/logging/logger.service';
 import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
@@ -20,8 +21,7 @@ import { DirectoryEntries } from '@groups';
 import { PlainEditor } from '@ui/editor/plain-editor';
 import type { RichEditor } from '@ui/editor/rich-editor';
 import { KeyboardFocus } from '@ui/keyboard-focus';
-import { Overlays } from '@ui/overlays';
-import { asapScheduler, filter, fromEvent, observeOn, Subject } from 'rxjs';
+import { Subject } from 'rxjs';
 import { ChatThreadState, ColumnConversation } from '../core';
 import { ComposerState } from './composer-state';
 
@@ -34,7 +34,6 @@ export class ComposerEditor {
   private readonly columns = inject(ChatThreadInfoList);
   private readonly entries = inject(DirectoryEntries);
   private readonly users = inject(UserState);
-  private readonly overlays = inject(Overlays);
   private readonly focus = inject(KeyboardFocus);
   private readonly loggerService = inject(LoggerService);
   private readonly document = inject(DOCUMENT);
@@ -55,27 +54,18 @@ export class ComposerEditor {
   constructor() {
     this.load().catch((error) => this.loggerService.error('ChatThread: the editor could not be loaded', error));
     this.destroyRef.onDestroy(() => this.unload());
+    const heirs = inject(KeyboardHeirs);
+    const place = inject<ElementRef<Element>>(ElementRef).nativeElement;
+    const heir = { place, isOpen: () => this.composer.isActive(), take: () => this.focusTextArea() };
+    heirs.register(heir);
     const followColumn = () => {
       const isActive = this.composer.isActive();
       this.state.getThreadId();
-      untracked(() => (isActive ? this.focusUnlessBusy() : this.blurTextArea()));
+      untracked(() => (isActive ? heirs.enter(heir) : this.blurTextArea()));
     };
     // Taking the keyboard lays the page out. An editor that is on screen already does so before the column has changed.
     effect(followColumn);
     afterRenderEffect(followColumn);
-    afterRenderEffect(() => {
-      this.overlays.stack();
-      this.rich();
-      untracked(() => this.catchLostFocus());
-    });
-    // A button that goes once it is pressed, such as that of a failed upload, takes the keyboard with it.
-    fromEvent(inject<ElementRef<Element>>(ElementRef).nativeElement, 'focusout')
-      .pipe(
-        observeOn(asapScheduler),
-        filter(({ target }) => !(target as Node).isConnected),
-        takeUntilDestroyed(),
-      )
-      .subscribe(() => this.catchLostFocus());
     inject(DataShareService)
       .chatThreadComposerFocusRequest$.pipe(takeUntilDestroyed())
       .subscribe(({ conversationId }) => {
@@ -104,28 +94,6 @@ export class ComposerEditor {
 
   blurTextArea(): void {
     this.editor().blur();
-  }
-
-  /**
-   * A dialog over the column keeps the keyboard, and so do whatever Tab has reached in this column and text that the person
-   * has just selected there.
-   */
-  private focusUnlessBusy(): void {
-    const column = this.element.closest('chat-thread');
-    if (!column?.isConnected || this.element.contains(this.document.activeElement)) return;
-    if (column.querySelector(':focus-visible')?.checkVisibility()) return;
-    const selection = this.document.getSelection();
-    const isSelecting = !selection?.isCollapsed && column.contains(selection?.anchorNode ?? null);
-    const top = this.overlays.getTop();
-    const isCovered = top && !this.document.getElementById(top.id)?.contains(this.element);
-    if (!isCovered && !isSelecting) this.focusTextArea();
-  }
-
-  /** A menu or dialog that the pointer opened has nothing to give the keyboard back to. */
-  private catchLostFocus(): void {
-    // In a floating thread or the viewer, their frame gets what elsewhere falls to the page.
-    const isLost = this.focus.isLost() || !!this.document.activeElement?.contains(this.element.parentElement);
-    if (isLost && this.composer.isActive()) this.focusUnlessBusy();
   }
 
   private async load(): Promise<void> {

@@ -29,7 +29,13 @@ import { ListSearch } from './list-search';
       (keydown.escape)="escape($event)"
     />
     @if (search.isSearchModeActive()) {
-      <button class="vm-button vm-button--text" aria-label="Cancel search" (click)="search.onSearchClear()">Cancel</button>
+      <button
+        class="vm-button vm-button--text"
+        aria-label="Cancel search"
+        (click)="search.onSearchClear($event.detail ? 'mouse' : 'keys')"
+      >
+        Cancel
+      </button>
     }
   `,
 })
@@ -53,6 +59,6 @@ export class ConvoSearch {
   protected escape(event: Event): void {
     if ((event as KeyboardEvent).isComposing) return;
     event.preventDefault();
-    this.search.onSearchClear();
+    this.search.onSearchClear('keys');
   }
 }

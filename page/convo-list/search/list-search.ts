@@ -34,8 +34,8 @@ export class ListSearch {
   private readonly results = signal<SearchResults | undefined>(undefined);
   private readonly pageCounts = signal<Partial<Record<SearchCategory, number>>>({});
 
-  /** The person has left the search. */
-  readonly ended$ = new Subject<void>();
+  /** The person has left the search, by keys or by the mouse. */
+  readonly ended$ = new Subject<'keys' | 'mouse'>();
   readonly searchText = this.text.asReadonly();
   /** The results stand in the list's place, from the moment the box is entered. */
   readonly showSearchResult = this.isPanelShown.asReadonly();
@@ -80,10 +80,10 @@ export class ListSearch {
     this.request$.next({ isImmediate: true });
   }
 
-  onSearchClear(): void {
+  onSearchClear(by: 'keys' | 'mouse'): void {
     this.onSearchInput('');
     this.isPanelShown.set(false);
-    this.ended$.next();
+    this.ended$.next(by);
   }
 
   loadMoreSearchResultsFor(category: SearchCategory): void {

@@ -14,7 +14,7 @@ export class SearchKeyboard {
   /** Answers whether it took the key. A result is a button, and Enter presses it by itself. */
   handleSearchResultNavigation({ key, target }: KeyboardEvent): boolean {
     if (!this.search.isSearchModeActive()) return false;
-    if (key === 'Escape') this.search.onSearchClear();
+    if (key === 'Escape') this.search.onSearchClear('keys');
     else if (key === 'Enter' && target === this.box) this.search.onSearchSubmit();
     else if (key === 'ArrowDown' && this.search.showSearchResult()) this.move(1);
     else if (key === 'ArrowUp' && this.search.showSearchResult()) this.move(-1);

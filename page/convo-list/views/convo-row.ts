@@ -180,8 +180,8 @@ export class ConvoRow {
   protected openMenu(event: Event, at: Anchor): void {
     event.preventDefault();
     event.stopPropagation();
-    // The menu hands the focus back when it closes, and the button is hidden by then.
-    this.element.focus({ preventScroll: true });
+    // The menu hands the keyboard back when it closes, and the button that had it is hidden by then.
+    if (this.element.contains(document.activeElement)) this.element.focus({ preventScroll: true });
     const entry = this.entry();
     void (entry.type === 'thread' ? this.threadMenu.open(at, entry) : this.conversationMenu.open(at, entry));
   }

@@ -3,7 +3,7 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { KeyboardFocus } from '@ui/keyboard-focus';
 import { Overlays } from '@ui/overlays';
 import { type Observable, fromEvent, map, share } from 'rxjs';
-import { isTyping } from './keys';
+import { isCharacter, isInTextEntry } from './keys';
 
 /** Who is asked for a key, in this order. */
 export enum KeyRank {
@@ -75,7 +75,7 @@ export class KeyDispatcher {
   }
 
   private dispatch(event: KeyboardEvent): void {
-    if (event.defaultPrevented || event.isComposing || isTyping(event)) return;
+    if (event.defaultPrevented || event.isComposing || (isCharacter(event) && isInTextEntry(event))) return;
     const lowestRank = this.overlays.getTop() ? KeyRank.Overlay : KeyRank.Page;
     if (!this.listeners.some(({ rank, handler }) => rank <= lowestRank && handler(event))) return;
     event.preventDefault();

@@ -1,13 +1,13 @@
-const TEXT_ENTRY = 'input, textarea, select, [contenteditable="true"]';
+export const TEXT_ENTRY = 'input, textarea, select, [contenteditable="true"]';
 
 export function isInTextEntry({ target }: Event): boolean {
   return target instanceof Element && !!target.closest(TEXT_ENTRY);
 }
 
-/** The press writes a character into a field. */
-export function isTyping(event: KeyboardEvent): boolean {
+/** The key stands for a character. */
+export function isCharacter(event: KeyboardEvent): boolean {
   const hasModifier = (event.ctrlKey || event.metaKey || event.altKey) && !event.getModifierState('AltGraph');
-  return event.key?.length === 1 && !hasModifier && isInTextEntry(event);
+  return event.key?.length === 1 && !hasModifier;
 }
 
 /** Ctrl or Cmd with a letter, given in lower case. */

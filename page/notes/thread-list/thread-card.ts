@@ -1,4 +1,4 @@
-import { afterRenderEffect, ChangeDetectionStrategy, Component, computed, inject, input, output } from '@angular/core';
+import { ChangeDetectionStrategy, Component, computed, inject, input, output } from '@angular/core';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { ThreadUnreadCounts } from '@core/conversations/thread-unread-counts';
 import { convertHTML } from '@core/messages/plain-text';
@@ -53,9 +53,6 @@ export class ThreadCard {
   private readonly noteService = inject(NoteService);
   private readonly today = inject(Today);
 
-  /** The pin button, from its press until the card has moved. */
-  private pressedPin?: HTMLElement;
-
   protected readonly icons = {
     arrowUndoOutline,
     notificationsOffOutline,
@@ -91,16 +88,6 @@ export class ThreadCard {
     return { html: lastMessage, time: customDate(lastMsgUpdateTime ?? NaN) };
   });
 
-  constructor() {
-    const isPinned = computed(() => this.thread().pinned);
-    // An element that is moved to another place loses the focus.
-    afterRenderEffect(() => {
-      isPinned();
-      if (document.activeElement === document.body) this.pressedPin?.focus({ preventScroll: true });
-      this.pressedPin = undefined;
-    });
-  }
-
   protected changeTaskStatus(event: Event, task: RelayJson): void {
     event.stopPropagation();
     void this.noteService.toggleTaskStatus(task);
@@ -108,7 +95,6 @@ export class ThreadCard {
 
   protected pinOrUnpinThread(event: Event): void {
     event.stopPropagation();
-    this.pressedPin = event.currentTarget as HTMLElement;
     void this.threadMenu.setPreferences(this.thread().id, { pinned: !this.thread().pinned });
   }
 

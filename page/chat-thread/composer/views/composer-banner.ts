@@ -11,12 +11,7 @@ import { closeOutline } from 'ionicons/icons';
   template: `
     <app-icon class="vm-icon--sm" [icon]="icon()" />
     <span class="vm-spacer vm-cut" role="status">{{ text() }}</span>
-    <button
-      type="button"
-      class="vm-button vm-button--small vm-button--text"
-      (mousedown)="$event.preventDefault()"
-      (click)="cancelled.emit()"
-    >
+    <button type="button" class="vm-button vm-button--small vm-button--text" (click)="cancelled.emit()">
       <app-icon class="vm-icon--sm" [icon]="closeIcon" />Cancel
     </button>
   `,

@@ -23,7 +23,7 @@ import { ComposerState } from '../composer-state';
   `,
   template: `
     @if (attachments.shouldShowComposerActualSizeToggle()) {
-      <label class="vm-option" (mousedown)="$event.preventDefault()">
+      <label class="vm-option">
         <input
           type="checkbox"
           [checked]="composer.composerActualSizeAll()"

@@ -103,7 +103,6 @@ import { LinkPreview } from '../link-preview';
       class="vm-icon-button link_preview__cancel"
       aria-label="Remove link preview"
       appTooltip="Remove link preview"
-      (mousedown)="$event.preventDefault()"
       (click)="preview.cancelLinkPreview()"
     >
       <app-icon class="vm-icon--sm" [icon]="icons.remove" />

@@ -1,8 +1,7 @@
-import { afterRenderEffect, ChangeDetectionStrategy, Component, computed, ElementRef, inject } from '@angular/core';
+import { ChangeDetectionStrategy, Component, computed, ElementRef, inject } from '@angular/core';
+import { KeyboardHeirs } from '@core/keyboard';
 import { isPhoneNumber, maskPhone } from '@core/utils/text-patterns';
 import { Icon } from '@ui/icon';
-import { KeyboardFocus } from '@ui/keyboard-focus';
-import { Overlays } from '@ui/overlays';
 import { banOutline, lockOpenOutline } from 'ionicons/icons';
 import { ChatThreadState, ColumnConversation, MessageWindow } from '../../core';
 import { ComposerState } from '../composer-state';
@@ -12,7 +11,7 @@ import { ComposerState } from '../composer-state';
   selector: 'app-composer-notices',
   changeDetection: ChangeDetectionStrategy.OnPush,
   imports: [Icon],
-  host: { tabindex: '-1' },
+  host: { '[attr.tabindex]': 'standsIn() ? -1 : null' },
   styles: `
     :host {
       display: grid;
@@ -85,8 +84,12 @@ export class ComposerNotices {
   protected readonly state = inject(ChatThreadState);
   protected readonly conversation = inject(ColumnConversation);
   private readonly window = inject(MessageWindow);
+  private readonly composer = inject(ComposerState);
 
   protected readonly icons = { blocked: banOutline, unblock: lockOpenOutline };
+
+  /** In the editor's place. It gives the keyboard up when the editor returns. */
+  protected readonly standsIn = computed(() => !this.composer.canWrite() && !this.state.isFetchingUserDetails());
 
   protected readonly isUnknownSender = computed(() => {
     const { state } = this;
@@ -105,12 +108,9 @@ export class ComposerNotices {
   });
 
   constructor() {
-    const [composer, overlays, focus] = [inject(ComposerState), inject(Overlays), inject(KeyboardFocus)];
-    const element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
-    // The keyboard comes here when the editor goes. Not to "Unblock": the next blank that is typed would press it.
-    afterRenderEffect(() => {
-      const standsIn = !composer.canWrite() && !this.state.isFetchingUserDetails() && !this.state.isCurrentColumnDisabled();
-      if (standsIn && !overlays.getTop() && focus.isLost()) element.focus({ preventScroll: true });
-    });
+    // Not "Unblock" gets the keyboard: the next blank that is typed would press it.
+    const place = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+    const isOpen = () => this.standsIn() && !this.state.isCurrentColumnDisabled();
+    inject(KeyboardHeirs).register({ place, isOpen, take: () => place.focus({ preventScroll: true }) });
   }
 }

@@ -27,7 +27,6 @@ import { HERO_SUMMARY_PX } from './thread-measures';
       aria-expanded="false"
       [disabled]="!root().from"
       [class.is-highlighted]="highlights.highlighted()?.messageId === root().messageId"
-      (mousedown)="$event.preventDefault()"
       (click)="pressed.emit()"
     >
       @if (picture) {

@@ -53,7 +53,6 @@ import { ThreadReplies } from './thread-replies';
         role="switch"
         aria-label="Show attachments inside replies"
         [attr.aria-checked]="isOn"
-        (mousedown)="$event.preventDefault()"
         (click)="replies.setShowThreadAttachmentsInReplies(!isOn)"
       >
         <span class="vm-cut">Show attachments</span>

@@ -36,7 +36,6 @@ import { ChatThreadState, ColumnActions } from '../../core';
         class="drag-forward-handle"
         tabindex="-1"
         (pointerdown)="$event.button === 0 ? actions.onDragHandlePress(message(), $event) : null"
-        (mousedown)="$event.preventDefault()"
       ></button>
     }
     <button

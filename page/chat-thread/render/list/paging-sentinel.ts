@@ -12,14 +12,7 @@ const TEXTS = {
   selector: 'app-paging-sentinel',
   changeDetection: ChangeDetectionStrategy.OnPush,
   template: `
-    <!-- The button goes with the last page, so a press leaves the keyboard where it is. -->
-    <button
-      type="button"
-      class="load-message"
-      (mousedown)="$event.preventDefault()"
-      [attr.aria-disabled]="isLoading()"
-      (click)="load()"
-    >
+    <button type="button" class="load-message" [attr.aria-disabled]="isLoading()" (click)="load()">
       @if (isLoading()) {
         <i class="vm-spin"></i>
       }

@@ -93,7 +93,7 @@ export class MessageDrag {
     if (target.mode === 'delete') return this.handleDragForwardDelete(session.messages, at, signal);
 
     const key = target.columnId ?? target.conversationId;
-    const leadsAway = this.columns.isActivateMultipleThread() && key !== session.sourceColumnId;
+    const leadsAway = this.columns.isActivateMultipleThread() && key !== session.sourceColumnId && !!this.columns.getColumn(key);
     this.service.askedColumnId.set(target.columnId ?? null);
     const isConfirmed = await this.actions
       .copy(session.messages, target, at, signal)

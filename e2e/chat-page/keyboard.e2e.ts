@@ -1,0 +1,152 @@
+import type { Locator, Page } from 'playwright-core';
+import type { RelayJson } from '@core/records';
+import { cellOf, resizeWindow, shownColumns } from '../support/chat-page';
+import { Column } from '../support/column';
+import { editorOf } from '../support/composer';
+import { drag } from '../support/dragging';
+import { Sidebar } from '../support/sidebar';
+import { seeded, shareSignedIn } from '../support/signed-in';
+
+const { allHands, ana, ben, cleo, weekend } = seeded;
+const shared = shareSignedIn({ backend: { manner: 'receives' } });
+let page: Page;
+let sidebar: Sidebar;
+let column: Column;
+/** Written by Ben: a picture, and words with a link. */
+let picture: Locator;
+let words: Locator;
+
+const button = (name: string, within: Page | Locator = page) => within.getByRole('button', { name, exact: true });
+const menuEntry = (name: string) => page.getByRole('menuitem', { name, exact: true });
+const escape = () => page.keyboard.press('Escape');
+
+async function write(text: string, more: object = {}): Promise<Locator> {
+  const [{ messageId }] = await shared.backend.control.write({ from: ben, to: allHands, text, ...more });
+  return column.root.locator(`app-message-list-row[data-message-id="${messageId}"]`);
+}
+
+const textsIn = async (conversation: string): Promise<string[]> => {
+  const history: RelayJson[] = await shared.backend.control.history({ person: ana, conversation });
+  return history.map(({ msg }) => msg);
+};
+
+beforeAll(async () => {
+  page = shared.page;
+  sidebar = new Sidebar(page);
+  await resizeWindow(page, 1920);
+  await shared.backend.control.write({ from: ben, to: ana, text: 'The heron is back' });
+  await Column.open(page, weekend);
+  column = await Column.open(page, allHands);
+  picture = await write('', { attach: 'picture' });
+  words = await write('Look at https://example.org/boats today');
+  await words.waitFor();
+});
+afterEach(async () => expect(await shared.desktop.pageErrors()).toEqual([]));
+
+describe('whoever writes on in the same chat is heard there after', () => {
+  const cases: Record<string, () => Promise<unknown>> = {
+    "an entry of another row's menu": async () => {
+      await sidebar.row(ben).click({ button: 'right' });
+      await menuEntry('Pin chat').click();
+    },
+    'the same menu by its button, closed by Escape': async () => {
+      await sidebar.row(ben).hover();
+      await button('More', sidebar.row(ben)).click();
+      await menuEntry('Delete chat').waitFor();
+      await escape();
+    },
+    'a section of the list': () => sidebar.root.locator('app-section-label button').first().click(),
+    'a switch on the top edge': () => button('Mute conversation notifications', cellOf(page, allHands)).click(),
+    'focus mode': () => button('Focus Column', cellOf(page, allHands)).click(),
+    "the header's menu, closed by Escape": async () => {
+      await button('Menu', column.root).click();
+      await page.getByRole('menuitem').first().waitFor();
+      await escape();
+    },
+    'a picture, closed by Escape': async () => {
+      await button('Photo', picture).click();
+      await page.locator('app-image-modal').waitFor();
+      await escape();
+    },
+    'a picture, closed by its button': async () => {
+      await button('Photo', picture).click();
+      await button('Close', page.locator('app-image-modal')).click();
+    },
+    'a link': () => words.getByRole('link').first().click(),
+    'the words of a message': () => words.locator('.vm-text__line').click({ position: { x: 3, y: 5 } }),
+    'the space among the messages': () => column.list.click({ position: { x: 3, y: 3 } }),
+    'the space in the bar below the text': () => column.root.locator('.vm-composer__bar').click({ position: { x: 2, y: 2 } }),
+    '"Add reaction", closed by Escape': async () => {
+      await words.locator('.vm-bubble').hover();
+      await button('Add reaction', words).click();
+      await page.locator('.app-popover').waitFor();
+      await escape();
+    },
+    'the end of a search that led elsewhere': async () => {
+      await sidebar.search('heron');
+      await sidebar.panel.getByText('The heron is back').click();
+      await new Column(page, ben).landed();
+      await cellOf(page, allHands).click();
+      await button('Cancel search').click();
+    },
+    'a drop on the row of a chat without a column': async () => {
+      await drag(words, sidebar.row(cleo));
+      await button('Forward', page.getByRole('alertdialog')).click();
+    },
+    'Escape, and Enter to come back': async () => {
+      await escape();
+      await sidebar.row(allHands).and(page.locator(':focus')).waitFor();
+      await page.keyboard.press('Enter');
+    },
+    'a ban on writing that was taken back': async () => {
+      const restrict = (access_preset: string) =>
+        shared.backend.control.request({ person: cleo, method: 'PUT', path: `/v2/group/${allHands}`, body: { access_preset } });
+      await restrict('restricted');
+      await page.getByText('Only the owner and admins can send messages here').waitFor();
+      await restrict('');
+      await editorOf(column.root).waitFor();
+    },
+  };
+
+  test.each(Object.entries(cases))('%s', async (name, press) => {
+    await editorOf(column.root).click();
+    await press();
+    await page.locator('.app-modal, .app-popover').waitFor({ state: 'detached' });
+    const lines = [`first after ${name}`, `and then`];
+    for (const line of lines) {
+      await page.keyboard.type(line);
+      await page.keyboard.press('Enter');
+    }
+    await expect.poll(async () => (await textsIn(allHands)).slice(-2)).toEqual(lines);
+  });
+});
+
+test('the second half of a double click presses nothing that the first has brought up or uncovered', async () => {
+  const opened = () => page.getByRole('dialog').evaluateAll((dialogs) => dialogs.map(({ ariaLabel }) => ariaLabel));
+  const [own] = await shared.backend.control.write({ from: ana, to: allHands, text: 'Written by mistake' });
+  const chooseInMenu = async (entry: string) => {
+    await column.row(own.msg).locator('.vm-bubble').click({ button: 'right' });
+    await menuEntry(entry).dblclick();
+  };
+  for (const [open, title] of [
+    [() => chooseInMenu('Forward'), 'Forward to'],
+    [() => chooseInMenu('Delete'), expect.stringContaining('delete this message')],
+    [() => page.locator('#contactIcon').dblclick(), 'New chat'],
+    [() => button('Menu', column.root).dblclick(), 'Menu'],
+  ] as const) {
+    await open();
+    await expect.poll(opened).toEqual([title]);
+    await escape();
+    await expect.poll(opened).toEqual([]);
+  }
+  await column.row(own.msg).waitFor();
+  expect(await shownColumns(page)).toEqual([allHands, weekend]);
+});
+
+test('without a list beside it, a column keeps the keyboard on Escape', async () => {
+  await resizeWindow(page, 560);
+  await editorOf(column.root).click();
+  await escape();
+  await page.keyboard.type('still here');
+  await expect.poll(() => editorOf(column.root).innerText()).toBe('still here');
+});

@@ -1,0 +1,131 @@
+import { DOCUMENT, DestroyRef, Injectable, inject } from '@angular/core';
+import { KeyboardFocus } from '@ui/keyboard-focus';
+import { Overlays } from '@ui/overlays';
+import { TEXT_ENTRY, isCharacter, isShortcut } from './keys';
+
+const WRITABLE = `:is(${TEXT_ENTRY}):not([type="range"])`;
+
+/** A part of the page that can use the keyboard. */
+export interface KeyboardHeir {
+  readonly place: Element;
+  /** It is in use, and the keyboard may be there. */
+  isOpen: () => boolean;
+  take: () => void;
+}
+
+/**
+ * Decides who gets a keyboard that nobody has. Its holder may have been moved, hidden or removed, or a click has fallen beside
+ * everything: then it stays with nobody, so that text can be selected and arrow keys can start there, until the next letter.
+ */
+@Injectable({ providedIn: 'root' })
+export class KeyboardHeirs {
+  private readonly document = inject(DOCUMENT);
+  private readonly focus = inject(KeyboardFocus);
+  private readonly overlays = inject(Overlays);
+  private heirs: readonly KeyboardHeir[] = [];
+  /** The last that got the keyboard on purpose. */
+  private holder?: HTMLElement;
+  /** What the holder lay in, which outlasts its removal. */
+  private surroundings: readonly EventTarget[] = [];
+  /** Of a rich text, whose caret the browser forgets. */
+  private caret?: Range;
+  /** The person is taking the keyboard from its holder, so that it is not lost. */
+  private leaving: 'by press' | 'by Tab' | null = null;
+
+  constructor() {
+    const listen = <Type extends keyof DocumentEventMap>(type: Type, follow: (event: DocumentEventMap[Type]) => void) =>
+      this.document.addEventListener(type, follow, { capture: true });
+    listen('pointerdown', () => (this.leaving = 'by press'));
+    for (const type of ['pointerup', 'pointercancel', 'keyup'] as const) listen(type, () => (this.leaving = null));
+    listen('keydown', (event) => {
+      if (event.key === 'Tab') this.leaving = 'by Tab';
+      else if (isCharacter(event) || isShortcut(event, 'v')) this.handOn(true);
+    });
+    listen('click', (event) => this.comeTo(event));
+    listen('focusin', (event) => this.follow(event));
+    listen('focusout', ({ relatedTarget }) => {
+      this.caret = this.caretIn(this.holder);
+      if (!relatedTarget) this.handOnSoon();
+    });
+  }
+
+  register(heir: KeyboardHeir, owner = inject(DestroyRef)): void {
+    this.heirs = [...this.heirs, heir];
+    owner.onDestroy(() => (this.heirs = this.heirs.filter((other) => other !== heir)));
+  }
+
+  /** The heir's place has come into use. What keys or a selection have reached there already stays as it is. */
+  enter(heir: KeyboardHeir): void {
+    const { place } = heir;
+    const selection = this.document.getSelection();
+    const isSelecting = !selection?.isCollapsed && place.contains(selection?.anchorNode ?? null);
+    const isAtWork = isSelecting || place.querySelector(':focus-visible')?.checkVisibility();
+    if (this.focus.mayMove() && heir.isOpen() && place.isConnected && this.isWithinReach(place) && !isAtWork) heir.take();
+  }
+
+  /** Takes the keyboard from its holder for whoever is next. */
+  passOn(): void {
+    this.holder?.blur();
+    this.holder = undefined;
+  }
+
+  /** Takes the keyboard from its holder for nobody. */
+  letGo(): void {
+    this.leaving = 'by press';
+    this.holder?.blur();
+    this.leaving = null;
+  }
+
+  private follow(event: FocusEvent): void {
+    const [target] = event.composedPath() as Element[];
+    // The frame of a dialog only stands in for what it holds.
+    if (target.matches('[role="dialog"]')) this.handOnSoon();
+    else if (this.leaving !== 'by press' || target.matches(WRITABLE)) {
+      this.holder = event.target as HTMLElement;
+      this.surroundings = event.composedPath();
+    }
+  }
+
+  /** Whoever presses something in a place that is in use goes on there, and not where the keyboard was before. */
+  private comeTo(event: Event): void {
+    const path = event.composedPath();
+    const isNew = ({ place }: KeyboardHeir) => path.includes(place) && !this.surroundings.includes(place);
+    const heir = this.heirs.find((other) => isNew(other) && other.isOpen());
+    if (!heir) return;
+    [this.holder, this.surroundings] = [undefined, path];
+    if (this.document.activeElement !== this.document.body) heir.take();
+  }
+
+  /** Whoever takes the keyboard on purpose does so by the end of the task. */
+  private handOnSoon(): void {
+    if (!this.leaving) queueMicrotask(() => this.handOn());
+  }
+
+  /** First the holder gets it back, then whoever is around it, then others. A letter returns only to where one can write. */
+  private handOn(isLetter = false): void {
+    const { holder, caret, document } = this;
+    if (document.activeElement === holder || !this.focus.mayMove()) return;
+    const isAround = ({ place }: KeyboardHeir) => this.surroundings.includes(place);
+    const mayReturn = holder && this.isWithinReach(holder) && (!isLetter || holder.matches(WRITABLE));
+    if (mayReturn && this.heirs.filter(isAround).every((heir) => heir.isOpen())) {
+      holder.focus({ preventScroll: true });
+      if (document.activeElement === holder) {
+        if (caret)
+          document.getSelection()?.setBaseAndExtent(caret.startContainer, caret.startOffset, caret.endContainer, caret.endOffset);
+        return;
+      }
+    }
+    const open = this.heirs.filter((heir) => heir.isOpen() && this.isWithinReach(heir.place));
+    (open.find(isAround) ?? open.at(0))?.take();
+  }
+
+  private caretIn(element: Element | undefined): Range | undefined {
+    const selection = this.document.getSelection();
+    return selection?.rangeCount && element?.contains(selection.anchorNode) ? selection.getRangeAt(0).cloneRange() : undefined;
+  }
+
+  private isWithinReach(element: Element): boolean {
+    const top = this.overlays.getTop();
+    return !top || !!this.document.getElementById(top.id)?.contains(element);
+  }
+}
