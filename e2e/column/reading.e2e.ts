@@ -157,24 +157,24 @@ test.each<[string, () => Promise<unknown>, () => Promise<unknown>]>([
   ['another window', () => shared.desktop.blur().then(() => windowIs('blur')), () => shared.desktop.focus()],
   ['a dialog', () => shared.page.keyboard.press('ControlOrMeta+k'), () => shared.page.keyboard.press('Escape')],
 ])('whoever left a conversation at its end for %s comes back to what was written since', async (_, leave, comeBack) => {
-  const column = await Column.open(shared.page, dov);
-  const before = await write(dov, ana, 'Before', 25);
+  const column = await Column.open(shared.page, ben);
+  const before = await write(ana, ben, 'Before', 25);
   await expect.poll(column.idsOnScreen).toContain(before.at(-1));
   await leave();
-  const [answer] = await write(dov, ana, 'An answer');
+  const [answer] = await write(ben, ana, 'An answer');
   await column.latestButton.getByText('1 New message').waitFor();
   await comeBack();
-  await expect.poll(() => acknowledged(dov, MessagePayloadType.ackRead)).toContain(answer);
+  await expect.poll(() => acknowledged(ben, MessagePayloadType.ackRead)).toContain(answer);
   expect(await column.idsOnScreen()).toContain(answer);
 
   // Unless they have looked for something further up meanwhile.
   await leave();
-  const [another] = await write(dov, ana, 'Another');
+  const [another] = await write(ben, ana, 'Another');
   await column.latestButton.getByText('1 New message').waitFor();
   await column.scrollTo('top');
   await comeBack();
-  const [probe] = await write(dov, ana, 'Probe');
-  await expect.poll(() => acknowledged(dov, MessagePayloadType.ackDeliver)).toContain(probe);
+  const [probe] = await write(ben, ana, 'Probe');
+  await expect.poll(() => acknowledged(ben, MessagePayloadType.ackDeliver)).toContain(probe);
   expect(await column.idsOnScreen()).not.toContain(another);
   await column.latestButton.click();
 });
@@ -209,6 +209,7 @@ describe('the button for new messages', () => {
 
   test('leads from the first unread message to the newest, and then back up to those between', async () => {
     const ids = await write(ben, launch, 'Many', 60);
+    await shared.page.locator(`[id="unread_${launch}"]`).getByText('60').waitFor();
     const column = await Column.open(shared.page, launch);
     await expect.poll(column.idsOnScreen).toContain(ids[0]);
     await column.latestButton.getByText('9+ New messages').click();
