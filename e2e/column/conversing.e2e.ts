@@ -74,6 +74,9 @@ test('the switches on the top edge mute, pin and close, and change nothing that 
   await button('Unpin chat').waitFor();
   expect(await button('Unmute conversation notifications').count()).toBe(0);
 
+  const body = { announcement: '**Home** on Mondays\nOut on the water on Fridays' };
+  await backend.control.request({ person: ben, method: 'POST', path: '/user/update-profile', body });
+  await button('Announcement').getByText('Home on Mondays', { exact: true }).waitFor();
   await button('Announcement').click();
   await page.getByRole('dialog').getByText('Out on the water on Fridays').waitFor();
   await page.keyboard.press('Escape');

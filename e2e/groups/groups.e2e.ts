@@ -130,7 +130,7 @@ test("the owner's changes show on a member's desktop, whose rights follow their 
   await mine.getByRole('textbox').fill(' Shapes ');
   await press(page, 'Enter');
   await edit(mine, 'group description', '<b>Sheets</b> at https://example.org/a, and https://example.org/b');
-  await edit(mine, 'announcement', 'Review at noon\n**Lunch** after it');
+  await edit(mine, 'announcement', 'Review at noon');
   await choosePhoto(mine);
   await mine.getByRole('switch', { name: 'Allow Threads Only' }).click();
   await mine.getByRole('switch', { name: 'Allow Threads Only', checked: true }).waitFor();
