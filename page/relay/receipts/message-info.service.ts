@@ -278,7 +278,8 @@ export class MessageInfoService {
     if (!messageId || !place.conversationRefId) {
       return this.loggerService.info('MessageInfoService:: markAsUnreadMessage message does not exist in DB', messageId);
     }
-    this.dataShareService.markAsUnreadPerConversationMap.set(place.conversationRefId, messageId);
+    // One that is not held here is new to whoever has its conversation open.
+    if (message) this.dataShareService.markAsUnreadPerConversationMap.set(place.conversationRefId, messageId);
     // Told any later, a column that shows the message would have read it again.
     await this.intake.markUnread(place, !!message && this.users.isMe(message), () => this.markAsUnReadChanges$.next(messageId));
   }
