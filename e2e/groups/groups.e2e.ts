@@ -81,6 +81,11 @@ test('a small group is made by keys, a large one in a team; they open at once an
   await page.getByText('Group name is required').waitFor();
   await page.getByLabel('Group name').fill(' Kites ');
   await choosePhoto(page.locator('new-group'));
+  await press(page, 'Escape');
+  await page.locator('new-group').waitFor({ state: 'detached' });
+  await chooseInListMenu(page, 'New group');
+  await button(page, 'Next (1)').click();
+  expect(await page.getByLabel('Group name').inputValue()).toBe('Kites');
   await button(page, 'Back').click();
   await dialog(page).getByRole('option', { name: 'Dov Lindqvist' }).click();
   await button(page, 'Next (2)').click();

@@ -41,24 +41,30 @@ export class GroupCreation {
   private readonly conversations = inject(ConversationListModel);
   private readonly loggerService = inject(LoggerService);
 
+  private begun?: { members: User[]; draft?: GroupDraft };
+
   /** A group that this desktop has made, to be opened once it is listed. */
   readonly newCreatedGroupId$ = new Subject<string>();
 
   /** The picker, then the form, and back again as often as the person likes. */
   async newGroupHandler(teamId?: string): Promise<void> {
-    let members: User[] | undefined = [];
-    let draft: GroupDraft | undefined;
+    let role: string | undefined;
     do {
-      members = await this.picker.pickFirstMembers(members);
+      const members = await this.picker.pickFirstMembers(this.begun?.members ?? []);
       if (!members) return;
-      draft = await this.openNewGroupModal({ members, teamId, draft });
-    } while (draft);
+      this.begun = { ...this.begun, members };
+      role = await this.openNewGroupModal({ members, teamId, draft: this.begun.draft });
+    } while (role === 'back');
   }
 
-  private async openNewGroupModal(inputs: Record<string, unknown>): Promise<GroupDraft | undefined> {
+  private async openNewGroupModal(inputs: Record<string, unknown>): Promise<string | undefined> {
     const { NewGroupComponent } = await import('./new-group.component');
-    return (await this.overlays.open<GroupDraft>(NewGroupComponent, { ariaLabel: 'New group', isForm: true, inputs }).didDismiss)
-      .data;
+    return (await this.overlays.open(NewGroupComponent, { ariaLabel: 'New group', isForm: true, inputs }).didDismiss).role;
+  }
+
+  /** Until the group is made, the next form begins with what was entered in the last one. */
+  keepDraft(draft: GroupDraft): void {
+    if (this.begun) this.begun = { ...this.begun, draft };
   }
 
   /** Gives the group's id once it is listed, and so opens; its members and photo follow. None if it failed, which is said. */
@@ -67,6 +73,7 @@ export class GroupCreation {
     const creation = this.send(request).finally(() => this.toasts.dismiss(CREATING));
     const groupId = await this.requests.attempt(creation, 'Group creation failed.', 'Group created.');
     if (!groupId) return undefined;
+    this.begun = undefined;
     this.newCreatedGroupId$.next(groupId);
     void this.addGroupMembers(groupId, request);
     void this.setPhoto(groupId, request);

@@ -1,4 +1,4 @@
-import { ChangeDetectionStrategy, Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
+import { ChangeDetectionStrategy, Component, computed, inject, input, linkedSignal, type OnDestroy, signal } from '@angular/core';
 import { arrowBackOutline } from 'ionicons/icons';
 import { AccountDialogs } from '@account/dialogs/account-dialogs.service';
 import { AlertType, GROUP_CAPACITY_TEXT } from '@account/dialogs/alert-type';
@@ -13,7 +13,7 @@ import { type GroupCreateRequest, GroupCreation } from './group-creation';
 
 export type GroupDraft = Pick<GroupCreateRequest, 'groupName' | 'photo' | 'groupCategory'>;
 
-/** The last step of making a group; `GroupCreation` then makes it. Going back closes it with what was entered. */
+/** The last step of making a group; `GroupCreation` then makes it, or keeps what was entered. */
 @Component({
   selector: 'new-group',
   changeDetection: ChangeDetectionStrategy.OnPush,
@@ -22,12 +22,12 @@ export type GroupDraft = Pick<GroupCreateRequest, 'groupName' | 'photo' | 'group
   templateUrl: './new-group.component.html',
   styleUrl: './new-group.component.css',
 })
-export class NewGroupComponent {
+export class NewGroupComponent implements OnDestroy {
   readonly members = input.required<readonly User[]>();
   readonly teamId = input<string>();
   readonly draft = input<GroupDraft>();
 
-  private readonly overlay = inject<OverlayHandle<GroupDraft>>(OverlayHandle);
+  private readonly overlay = inject(OverlayHandle);
   private readonly groupCreation = inject(GroupCreation);
   private readonly dialogs = inject(AccountDialogs);
   private readonly dataShareService = inject(DataShareService);
@@ -49,6 +49,10 @@ export class NewGroupComponent {
     () => !this.unlimitedParticipants() && this.members().length >= SMALL_GROUP_CAPACITY,
   );
   protected readonly showCreateBtn = computed(() => !this.lacksName() && !this.isOverCapacity());
+
+  ngOnDestroy(): void {
+    this.groupCreation.keepDraft(this.entered());
+  }
 
   protected onUnlimitedToggleChange(): void {
     this.unlimitedParticipants.update((isOn) => !isOn);
@@ -76,7 +80,7 @@ export class NewGroupComponent {
   }
 
   protected goBack(): void {
-    void this.overlay.dismiss(this.entered());
+    void this.overlay.dismiss(undefined, 'back');
   }
 
   private entered(): GroupDraft {
