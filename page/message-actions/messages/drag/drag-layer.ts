@@ -36,7 +36,7 @@ import { DropTargets } from './drop-targets';
       <div class="drag-forward-selection-banner">
         <div class="words">
           <span role="status">Selected {{ count() }} {{ count() === 1 ? 'message' : 'messages' }}</span>
-          <span class="hint vm-cut">Press Esc or tap Clear to deselect</span>
+          <span class="hint vm-cut">{{ use() }}. Press Esc or tap Clear to deselect</span>
         </div>
         <button type="button" class="vm-button" (click)="selection.clearDragForwardMultiSelect()">Clear</button>
       </div>
@@ -52,6 +52,9 @@ export class DragLayer {
 
   protected readonly icons = { forward: arrowForwardOutline, delete: trashOutline };
   protected readonly count = computed(() => this.state.dragForwardMultiSelect().size);
+  protected readonly use = computed(() =>
+    this.count() === 1 ? 'Drag it to forward or delete it' : 'Drag one to forward or delete all',
+  );
   protected readonly isActive = computed(() => {
     const target = this.service.hoverTarget();
     return target?.mode === this.targets.zone();
