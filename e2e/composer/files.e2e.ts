@@ -124,6 +124,9 @@ test('a file answers a picture, is replaced and taken away in edits, and goes in
   const film = Buffer.concat([sample('lake.mp4'), unplayedBox(9_000_000)]);
   await attach(column.root, samplePath('lake.jpg'), samplePath('voice.m4a'), onDisk('large.mp4', film));
   await column.root.getByLabel('Actual size').check();
+  await button(column.root, 'Remove quote').click();
+  await column.root.locator('replying').waitFor({ state: 'detached' });
+  await quickAction(question, 'Reply');
   await send(column.root, 'Mine');
   const [reply, second, large] = await arrived(3);
   expect([quoteOf(reply).sourceMessageId, quoteOf(second)]).toEqual([question.messageId, {}]);

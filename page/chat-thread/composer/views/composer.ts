@@ -68,9 +68,9 @@ export class Composer {
     effect(() => this.mount().nativeElement.append(this.editor.element));
   }
 
-  /** The files that were meant for a reply or an attachment go with it. */
-  protected onReplyClose(): void {
-    this.attachments.clearComposerAttachments();
+  /** The files that were meant for a reply or an attachment go with it, unless only the quote is taken out. */
+  protected onReplyClose({ keepsFiles } = { keepsFiles: false }): void {
+    if (!keepsFiles) this.attachments.clearComposerAttachments();
     this.session.closeReplyUI();
   }
 

@@ -6,7 +6,8 @@ import { MessageContentType, noteContentOf } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { AttachmentThumbPipe, hasThumbnail, sameFiles } from '@media';
 import { Icon } from '@ui/icon';
-import { createOutline, returnDownBackOutline } from 'ionicons/icons';
+import { IconButton } from '@ui/icon-button';
+import { closeOutline, createOutline, returnDownBackOutline } from 'ionicons/icons';
 import type { ReplyWindowData } from '../composer-state';
 import { ComposerBanner } from './composer-banner';
 
@@ -14,7 +15,7 @@ import { ComposerBanner } from './composer-banner';
 @Component({
   selector: 'replying',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [AsyncPipe, AttachmentThumbPipe, ComposerBanner, Icon],
+  imports: [AsyncPipe, AttachmentThumbPipe, ComposerBanner, Icon, IconButton],
   styles: `
     :host {
       display: block;
@@ -28,6 +29,9 @@ import { ComposerBanner } from './composer-banner';
       color: var(--vm-text-2);
       cursor: default;
     }
+    .vm-quote div {
+      flex: 1;
+    }
     .vm-quote b,
     .vm-quote span {
       width: fit-content;
@@ -38,7 +42,7 @@ import { ComposerBanner } from './composer-banner';
     <app-composer-banner
       [icon]="isEditing() ? icons.edit : icons.reply"
       [text]="isEditing() ? 'Edit Message' : 'Replying to ' + subject()"
-      (cancelled)="onReplyWindowClose.emit()"
+      (cancelled)="onReplyWindowClose.emit({ keepsFiles: false })"
     />
     @if (!isEditing()) {
       <div class="vm-composer__banner">
@@ -52,6 +56,13 @@ import { ComposerBanner } from './composer-banner';
             <b class="vm-cut" dir="auto">{{ isOwn() ? 'You' : senderName() }}</b>
             <span class="vm-cut" dir="auto">{{ formattedMsg() || name() }}</span>
           </div>
+          <button
+            appIconButton="Remove quote"
+            class="vm-icon-button--tiny"
+            [icon]="icons.close"
+            (mousedown)="$event.preventDefault()"
+            (click)="onReplyWindowClose.emit({ keepsFiles: true })"
+          ></button>
         </div>
       </div>
     }
@@ -59,13 +70,13 @@ import { ComposerBanner } from './composer-banner';
 })
 export class ReplyingComponent {
   readonly replyingMessageData = input.required<ReplyWindowData>();
-  readonly onReplyWindowClose = output();
+  readonly onReplyWindowClose = output<{ keepsFiles: boolean }>();
 
   private readonly users = inject(UserState);
   private readonly mentionNames = inject(MentionNames);
 
   private readonly message = computed(() => this.replyingMessageData().msgPayload);
-  protected readonly icons = { edit: createOutline, reply: returnDownBackOutline };
+  protected readonly icons = { close: closeOutline, edit: createOutline, reply: returnDownBackOutline };
   protected readonly files = sameFiles(this.message);
   protected readonly hasPicture = computed(() => hasThumbnail(this.files()));
   protected readonly isEditing = computed(() => this.replyingMessageData().isEditing);
