@@ -66,7 +66,7 @@ describe('Downloads', () => {
     ['report.pdf', ['report (1).pdf', 'report (2).pdf', 'report.pdf']],
     ['README', ['README', 'README (1)', 'README (2)']],
     ['archive.tar.gz', ['archive.tar (1).gz', 'archive.tar (2).gz', 'archive.tar.gz']],
-    ['.profile', [' (1).profile', ' (2).profile', '.profile']],
+    ['.profile', ['.profile', '.profile (1)', '.profile (2)']],
     ['../..\\up.txt', ['up (1).txt', 'up (2).txt', 'up.txt']],
     ['..', ['download', 'download (1)', 'download (2)']],
     [`${'写'.repeat(90)}.pdf`, [`${'写'.repeat(82)} (1).pdf`, `${'写'.repeat(82)} (2).pdf`, `${'写'.repeat(83)}.pdf`]],

@@ -128,9 +128,9 @@ function createUniqueFile(folder: string, fileName: string): { filePath: string;
   }
 }
 
-/** "report.pdf", "report (1).pdf" and so on. Names from other systems can be too long for this one's disk. */
+/** "report.pdf", "report (1).pdf" and so on; a name that begins with its only dot has no extension. Names from other systems can be too long for this one's disk. */
 function nameOfCopy(fileName: string, copy: number): string {
-  const extension = /(\.[^.]{0,32})?$/.exec(fileName)![0];
+  const extension = /(?<=.)(\.[^.]{0,32})?$/.exec(fileName)![0];
   const end = copy === 0 ? extension : ` (${copy})${extension}`;
   const stem = Buffer.from(fileName.slice(0, fileName.length - extension.length));
   // As a stream, the decoder leaves out a letter that is cut in two.

@@ -80,7 +80,7 @@ it('makes sense of file names, durations and names to sort', () => {
   expect(types).toEqual(['application/pdf', undefined, 'application/x-zip-compressed', undefined]);
   expect(makeFilenameCompatible('../a:b?\u0007😀.txt')).toBe('.._a_b__😀.txt');
   expect(makeFilenameCompatible('a.')).toMatch(/^a\.\d{13}$/);
-  expect(['Aux.pdf', 'auxiliary.pdf'].map(makeFilenameCompatible)).toEqual(['Aux_.pdf', 'auxiliary.pdf']);
+  expect(['Aux.pdf', 'auxiliary.pdf', 'x.pdf '].map(makeFilenameCompatible)).toEqual(['Aux_.pdf', 'auxiliary.pdf', 'x.pdf']);
   expect([59, 3600, 90_000, NaN].map(getDurationFromSeconds)).toEqual(['00:59', '01:00:00', '01:00:00', '']);
   expect('\u202eZoë😀\u200b'.replace(removeControlCharactersRegex, '')).toBe('Zoë');
 });
