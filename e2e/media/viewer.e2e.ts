@@ -5,6 +5,7 @@ import type { AttachmentKind } from '../../backend/device/attachments';
 import { sample } from '../../backend/project';
 import { Column } from '../support/column';
 import { editorOf, send, write } from '../support/composer';
+import { deleteStoredRow, storedRow } from '../support/database';
 import { seeded, shareSignedIn } from '../support/signed-in';
 
 /** Takes the place of YouTube's script: a player that writes what it is told into its page. */
@@ -116,6 +117,21 @@ test('a video plays and Space pauses it; one that cannot be had ends in the aler
   await expect.poll(isPaused).toBe(true);
   await button(viewer, 'Close').click();
   await closed();
+});
+
+test('a video that has yet to be fetched shows its picture, and how much has come, until it plays', async () => {
+  const { page, backend } = shared;
+  const row = await receive('video');
+  const content = `C_${await row.getAttribute('data-message-id')}`;
+  await expect.poll(() => storedRow(page, 'medias', content)).toBeTruthy();
+  await deleteStoredRow(page, 'medias', content);
+  await backend.control.switch('file', 'slow');
+  await button(row, 'Play video').click();
+  await viewer.getByText(/^\d+% of [\d.]+ KB$/).waitFor();
+  expect(await viewer.locator('.stage img').count()).toBe(1);
+  await viewer.locator('video').waitFor();
+  await backend.control.reset();
+  await button(viewer, 'Close').click();
 });
 
 test('a YouTube link plays by the keys, tells when it cannot, and can be left to the browser for good', async () => {

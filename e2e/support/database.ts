@@ -18,6 +18,21 @@ export function storedRow(page: Page, storeName: string, id: string): Promise<un
   );
 }
 
+/** As the weekly clean-up does. */
+export function deleteStoredRow(page: Page, storeName: string, id: string): Promise<void> {
+  return page.evaluate(
+    async ([database, store, key]) => {
+      const opening = indexedDB.open(database);
+      await new Promise((resolve) => (opening.onsuccess = resolve));
+      const deletion = opening.result.transaction(store, 'readwrite');
+      deletion.objectStore(store).delete(key);
+      await new Promise((resolve) => (deletion.oncomplete = resolve));
+      opening.result.close();
+    },
+    [DATABASE_NAME, storeName, id],
+  );
+}
+
 /** Has a worker begin a write to all stores that never ends: from then on every request of every worker waits. */
 export async function holdDatabase(page: Page): Promise<void> {
   await page.workers()[0].evaluate(async (name) => {

@@ -1,3 +1,4 @@
+import { AsyncPipe } from '@angular/common';
 import {
   ChangeDetectionStrategy,
   Component,
@@ -18,14 +19,17 @@ import { environment } from '@core/environment';
 import { fileKeyOf } from '@core/files/attachment-transfer';
 import { getUpdatedHeightAndWidth } from '@core/files/media-rules';
 import { KeyDispatcher, KeyRank } from '@core/keyboard';
+import { formatBytes } from '@core/messages/content-json';
 import { contentOf, isTombstone, type RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { extractYoutubeVideoId } from '@core/utils/youtube';
 import { DbOperationService } from '@db/db-operation.service';
+import { ContentPrefetch } from '@relay/incoming/content-prefetch';
 import { OverlayHandle, Overlays } from '@ui/overlays';
 import { IconButton } from '@ui/icon-button';
 import { chatbubbleEllipsesOutline } from 'ionicons/icons';
 import { filter, merge } from 'rxjs';
+import { AttachmentThumbPipe } from '../loading/media-pipes';
 import { type ImagePreviewInput, previewInputOf } from './image-preview-input';
 import { PreviewHeader } from './preview-header';
 import { PreviewMedia } from './preview-media';
@@ -41,7 +45,7 @@ const ZOOM_ID = 'image-zoom-modal';
 @Component({
   selector: 'app-image-modal',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [PreviewHeader, PreviewThread, YoutubeFrame, IconButton],
+  imports: [AsyncPipe, AttachmentThumbPipe, PreviewHeader, PreviewThread, YoutubeFrame, IconButton],
   providers: [PreviewMedia],
   templateUrl: './image-modal.component.html',
   styleUrl: './image-modal.component.css',
@@ -54,6 +58,7 @@ export class ImageModalComponent {
   private readonly handle = inject(OverlayHandle);
   private readonly overlays = inject(Overlays);
   private readonly dialogs = inject(AccountDialogs);
+  private readonly prefetch = inject(ContentPrefetch);
 
   private readonly videoPlayer = viewChild<ElementRef<HTMLVideoElement>>('videoPlayer');
   private readonly youtubePlayer = viewChild(YoutubeFrame);
@@ -65,6 +70,13 @@ export class ImageModalComponent {
   );
   protected readonly threadSidebarVisible = linkedSignal({ source: this.offersThread, computation: () => false });
   protected readonly videoId = computed(() => extractYoutubeVideoId(this.shown().youtubeUrl));
+  /** It may have to be fetched, which takes a while. */
+  protected readonly film = computed(() => (this.shown().isVideo ? this.shown().msg : undefined));
+  protected readonly filmSize = computed(() => {
+    const { width, height, size } = contentOf(this.film() ?? {});
+    return { width, height, bytes: formatBytes(size) };
+  });
+  protected readonly percentage = computed(() => this.prefetch.percentageOf(this.film()));
   protected readonly isMediaPanePinged = signal(false);
   /** The file has arrived whole, but is of a kind that can't be shown here. */
   protected readonly isUnreadable = linkedSignal({ source: this.shown, computation: () => false });

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Injectable, signal } from '@angular/core';
 import { addressOf, AttachmentTransfer, FileTooLarge } from '@core/files/attachment-transfer';
 import { contactInfoParser } from '@core/files/contact-card';
 import { convertHeicToJpeg } from '@core/files/heic';
@@ -7,7 +7,7 @@ import { checkPictureSize, MOST_PIXELS } from '@core/files/picture-size';
 import { isHeicFile } from '@core/files/pictures';
 import { LoggerService } from '@core/logging/logger.service';
 import { messageKindOf } from '@core/messages/message-kinds';
-import { type LocalMessageFields, MediaType, MessageContentType, type RelayJson } from '@core/records';
+import { contentOf, type LocalMessageFields, MediaType, MessageContentType, type RelayJson } from '@core/records';
 import { DbOperationService } from '@db/db-operation.service';
 
 const SIDE_BY_SIDE = 3;
@@ -33,6 +33,7 @@ export class ContentPrefetch {
   private readonly waitingIds = new Set<string>();
   /** By message id and address. */
   private readonly underWay = new Map<string, Fetching>();
+  private readonly percentages = signal<Readonly<Record<string, number | undefined>>>({});
   private running = 0;
 
   request(message: RelayJson): void {
@@ -52,10 +53,18 @@ export class ContentPrefetch {
     return fetching.isStored;
   }
 
+  /** How much has come of what somebody waits for; 0 until the first bytes have. Tracked as a signal. */
+  percentageOf(message: RelayJson | undefined): number {
+    return this.percentages()[message?.messageId ?? ''] ?? 0;
+  }
+
   private begin(key: string, message: RelayJson): Fetching {
     const fetching: Fetching = { isAskedFor: false, isStored: Promise.resolve(false) };
     this.underWay.set(key, fetching);
-    fetching.isStored = this.store(message, fetching).finally(() => this.underWay.delete(key));
+    fetching.isStored = this.store(message, fetching).finally(() => {
+      this.underWay.delete(key);
+      this.notePercentage(message, undefined);
+    });
     return fetching;
   }
 
@@ -92,6 +101,9 @@ export class ContentPrefetch {
     const sent = await this.transfer.download(message, MediaType.content, {
       signal: AbortSignal.timeout(TIMEOUT_MS),
       isTooLarge: (bytes) => !fetching.isAskedFor && bytes > MOST_UNASKED_BYTES,
+      onProgress: ({ loaded, total = Number(contentOf(message).size) }) => {
+        if (fetching.isAskedFor && total) this.notePercentage(message, Math.min(100, Math.floor((100 * loaded) / total)));
+      },
     });
     if (isPicture(message)) checkPictureSize(await sent.arrayBuffer(), MOST_PIXELS.content);
     const content = (await isHeicFile(sent)) ? await convertHeicToJpeg(await sent.arrayBuffer(), JPEG_QUALITY) : sent;
@@ -103,6 +115,10 @@ export class ContentPrefetch {
     if (message.contentType !== MessageContentType.contact) return shown;
     const { name, phone } = contactInfoParser(await sent.text());
     return { ...shown, contactName: name, contactNumber: phone };
+  }
+
+  private notePercentage({ messageId }: RelayJson, percentage: number | undefined): void {
+    if (this.percentages()[messageId] !== percentage) this.percentages.update((all) => ({ ...all, [messageId]: percentage }));
   }
 
   /** False when the message was deleted or got another file meanwhile. */
