@@ -142,6 +142,18 @@ describe('data migrations', () => {
     expect(left.map((rows) => rows.map(({ messageId }) => messageId))).toEqual([['m001'], ['m001']]);
   });
 
+  it('give to 12 each message a place of its own, in the order of sending', async () => {
+    start(12);
+    const sent = [8, 5, 7, 6].map((id) => testMessage(id, { orderId: '0000000000000300_0000000000000900' }));
+    const others = [testMessage(9, { orderId: '0000000000000300_0000000000000902' }), testMessage(4)];
+    await db.messageTable.bulkPut([...sent, ...others].map((record) => toStoredMessage(record)));
+    await db.versionTable.updateDBVersion(11);
+    await db.performDbMigration();
+    const rows = await db.messageTable.getMessagesByConvRefId('chat');
+    expect(rows.map(({ sequenceId }) => sequenceId)).toEqual([4, 5, 6, 7, 8, 9]);
+    expect(new Set(rows.map(({ sortingId }) => sortingId)).size).toBe(6);
+  });
+
   it.each([
     ['a step is missing', 3, 8],
     ['the descriptor names no version', 7, undefined],

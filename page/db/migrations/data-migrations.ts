@@ -46,6 +46,7 @@ export class DataMigrations {
     9: () => this.migrateTo_v9(),
     10: () => this.migrateTo_v10(),
     11: () => this.messageTable.noteHeldSince(),
+    12: () => this.migrateTo_v12(),
   };
 
   constructor(
@@ -132,6 +133,10 @@ export class DataMigrations {
   private async migrateTo_v9(): Promise<void> {
     const { moved, gaps } = await this.messageTable.repairOrder();
     this.loggerService.log(`DbMigrationService:- v9 order of messages: moved ${moved}, found ${gaps} gaps`);
+  }
+
+  private async migrateTo_v12(): Promise<void> {
+    this.loggerService.log(`DbMigrationService:- v12 places of messages: moved ${await this.messageTable.separatePlaces()}`);
   }
 
   /** Notes that were deleted have left their texts and labels behind. */

@@ -10,7 +10,7 @@ import {
 import { type KeyRange, messageRange, PAGE_SIZE, TableName } from '../stores';
 import type { AppDatabase } from './app-database';
 import { type LastMessage, markGapBefore, MessagesInHand, settlePlace, type StoredPlace, withPlace } from './message-places';
-import { beginAnew, noteHeldSince, repairOrder } from './order-repair';
+import { beginAnew, noteHeldSince, repairOrder, separatePlaces } from './order-repair';
 import { byPrefixes, bySortingId, statusesOfConversation, statusesOfMessage } from './queries';
 
 export interface MessageSave {
@@ -28,6 +28,7 @@ export function messageOperations(db: AppDatabase) {
     noteHeldSince: () => noteHeldSince(db),
     beginAnew: ({ payload }: { payload: RelayJson[] }) => beginAnew(db, payload),
     repairOrder: () => repairOrder(db),
+    separatePlaces: () => separatePlaces(db),
     settlePlace: ({ query }: { query: { messageId: string } }) => settlePlace(db, query.messageId),
     markGapBefore: ({ payload }: { payload: RelayJson }) => markGapBefore(db, payload),
 

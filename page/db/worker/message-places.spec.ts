@@ -17,15 +17,19 @@ class Desktop {
   isOnline = false;
 
   constructor(
+    private readonly userId: string,
     private count: number,
     private readonly now: () => number,
   ) {}
 
-  async write(messageId: string): Promise<void> {
+  /** Several at once, as files are sent. */
+  async write(...messageIds: string[]): Promise<void> {
     const createAt = this.now();
-    const message = testMessage(++this.count, { messageId, createAt, modifyAt: createAt });
-    await this.save({ ...message, isOnItsWay: true });
-    this.unsent.push(message);
+    for (const messageId of messageIds) {
+      const message = testMessage(++this.count, { messageId, from: this.userId, createAt, modifyAt: createAt });
+      await this.save({ ...message, isOnItsWay: true });
+      this.unsent.push(message);
+    }
   }
 
   async takeIn(): Promise<void> {
@@ -66,9 +70,9 @@ it.each([6, 11, 29, 43])(
     let random = seed * 7919;
     const chance = () => (random = (random * 48_271) % 2_147_483_647) / 2_147_483_647;
     let time = 1_700_000_000_000;
-    const desktops = Array.from({ length: 3 }, () => {
+    const desktops = ['ana', 'ben', 'cleo'].map((userId) => {
       const clockError = CLOCK_ERROR_MS * (2 * chance() - 1);
-      return new Desktop(Math.floor(300 * chance()), () => time + clockError);
+      return new Desktop(userId, Math.floor(300 * chance()), () => time + clockError);
     });
     const relay = async (sender: Desktop) => {
       for (const message of sender.unsent.splice(0)) {
@@ -77,6 +81,7 @@ it.each([6, 11, 29, 43])(
       }
     };
 
+    const sentTogether: string[][] = [];
     const seenBefore = new Map<string, string[]>();
     for (let number = 1; number <= 40; number++) {
       time += 20_000 * chance();
@@ -84,7 +89,9 @@ it.each([6, 11, 29, 43])(
         for (const { inbox } of desktops) inbox.push(testMessage(0, { messageId: `line${number}`, from: '' }));
       const author = desktops[Math.floor(3 * chance())];
       seenBefore.set(`m${number}`, await author.shown());
-      await author.write(`m${number}`);
+      const files = number % 6 === 0 ? ['a', 'b', 'c'].map((file) => `m${number}${file}`) : [];
+      await author.write(`m${number}`, ...files);
+      if (files.length > 0) sentTogether.push([`m${number}`, ...files]);
       for (const desktop of desktops) {
         desktop.isOnline = chance() < (desktop.isOnline ? 0.9 : 0.3);
         if (desktop.isOnline) await relay(desktop);
@@ -95,8 +102,9 @@ it.each([6, 11, 29, 43])(
     for (const desktop of desktops) await desktop.takeIn();
 
     const order = await desktops[0].shown();
-    expect(order).toHaveLength(45);
+    expect(order).toHaveLength(63);
     for (const desktop of desktops) expect([await desktop.shown(), desktop.preview]).toEqual([order, order.at(-1)]);
+    for (const files of sentTogether) expect(order.filter((messageId) => files.includes(messageId))).toEqual(files);
     for (const [messageId, earlier] of seenBefore) {
       expect(earlier.filter((other) => order.indexOf(other) > order.indexOf(messageId))).toEqual([]);
     }

@@ -3,6 +3,7 @@ import {
   isThreadReply,
   isTombstone,
   MessageContentType,
+  orderIdBehind,
   placedSequenceId,
   type RelayJson,
   sortingBase,
@@ -15,7 +16,10 @@ interface Seen {
   conversationId: string;
   /** The messages beside which it is shown have the same one. */
   key: string;
+  orderId: string;
+  /** Under which it stands. */
   sequenceId: number;
+  ownSequenceId: number;
   createAt: number;
   /** An own message or an arrival, not from a page of the phone's history. */
   isLive: boolean;
@@ -49,6 +53,33 @@ export function repairOrder(db: AppDatabase): Promise<{ moved: number; gaps: Rel
     });
     return { moved: sunk.length, gaps: gaps.filter((row) => !!row) };
   });
+}
+
+/**
+ * For messages that one device sent in the same moment, while all of them were given the same place: a page that ended there hid
+ * the others.
+ */
+export function separatePlaces(db: AppDatabase): Promise<number> {
+  return db.transaction('rw', db.messages, async () => {
+    const messages = (await seenMessages(db)).sort(
+      (a, b) => compare(a.key, b.key) || compare(a.orderId, b.orderId) || a.ownSequenceId - b.ownSequenceId,
+    );
+    let moved = 0;
+    let before: Seen | undefined;
+    for (const message of messages) {
+      if (before?.key === message.key && before.orderId >= message.orderId) {
+        message.orderId = orderIdBehind({ sequenceId: 0 }, before);
+        await db.messages.update(message.id, { orderId: message.orderId, sortingId: `${message.key}_${message.orderId}` });
+        moved++;
+      }
+      before = message;
+    }
+    return moved;
+  });
+}
+
+function compare(one: string, other: string): number {
+  return Number(one > other) - Number(one < other);
 }
 
 /** For an empty store that is about to receive, and for one of the time before this was noted. */
@@ -131,7 +162,9 @@ function seen(row: RelayJson): Seen {
     id: row.messageId,
     conversationId: row.conversationRefId,
     key: sortingBase(row),
+    orderId: row.orderId ?? '',
     sequenceId: placedSequenceId(row),
+    ownSequenceId: row.sequenceId,
     createAt: row.createAt,
     isLive: !row.isSynced,
     isDeleted: isTombstone(row),

@@ -14,11 +14,17 @@ export function generateMessageOrderId(sequenceId: number, createAt: number): st
 /**
  * Whether a message that has no place yet stands after one that has. It does when its author had seen that one, since a
  * sequence id is higher than all that its device has seen. An author who hadn't, such as a newcomer to a group, counts from
- * anywhere, and then the later time decides.
+ * anywhere, and then the later time decides. What one device sends in the same moment stands as it has counted it.
  */
 export function followsMessage(message: Written, placed: Written): boolean {
   if (isLine(message)) return true;
-  return (message.sequenceId ?? 0) > placedSequenceId(placed) || (message.createAt ?? 0) > placedTime(placed);
+  const { sequenceId = 0, createAt = 0 } = message;
+  const isFromSameDevice = !!message.from && message.from === placed.from;
+  return (
+    sequenceId > placedSequenceId(placed) ||
+    createAt > placedTime(placed) ||
+    (isFromSameDevice && sequenceId > (placed.sequenceId ?? 0))
+  );
 }
 
 /** The place of a message behind the newest one that it follows. Once given it stays, whatever comes later. */

@@ -102,6 +102,11 @@ export class MessageTable extends WorkerTable<TableName.messageDB> {
     return { moved, gaps: gaps.length };
   }
 
+  /** For rows that were stored while several could have the same place. Answers how many were moved. */
+  separatePlaces(): Promise<number> {
+    return this.write('separatePlaces', {}, 'MessageTable:- error in separatePlaces');
+  }
+
   /** For a message that is on the phone: unless it is held here too, the older ones have lost their neighbours. */
   async markGapBefore(message: RelayJson): Promise<void> {
     const row = await this.write('markGapBefore', { payload: message }, 'MessageTable:- error in markGapBefore');
