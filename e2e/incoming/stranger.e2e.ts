@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
 import { crc32, deflateSync } from 'node:zlib';
-import type { Page } from 'playwright-core';
 import { type ConversationRow, MessageContentType, type RelayJson } from '@core/records';
 import { type Attachment, attachment, upload } from '../../backend/device/attachments';
 import {
@@ -17,7 +16,7 @@ import { storedRows } from '../relay/observations';
 import { Dice } from '../relay/soak/dice';
 import { seeded, shareSignedIn, startSignedIn } from '../support/signed-in';
 import { bubble, column, open } from './screen';
-import { authorOf, recordOf, Stranger } from './stranger';
+import { authorOf, recordOf, Stranger, textsAt, waitingRows } from './stranger';
 
 const { ana, ben, cleo, dov, design, weekend, allHands } = seeded;
 /** For several pages of the phone's history. */
@@ -66,7 +65,8 @@ test('a stranger can speak for nobody else, while honest people are heard on eve
   expect(await texts()).not.toContain('Forged');
   for (const id of refused) expect(desktop.logs()).toMatch(new RegExp(`refused message "${id}"|${id} .* could not be taken in`));
   // Nor does the program ask at its next start whether to fetch everything anew.
-  await expect.poll(() => desktop.page.evaluate(() => localStorage.getItem('unprocessed_messages'))).toBe('0');
+  await expect.poll(() => waitingRows(desktop.page, 'missed_')).toEqual([]);
+  expect(await desktop.page.evaluate(() => localStorage.getItem('unprocessed_messages'))).toBeNull();
   expect(await texts()).not.toContain('Forged');
 });
 
@@ -140,9 +140,7 @@ test('two hundred broken records of a stranger reach no other conversation, stop
   await stranger.sendEnciphered(recordOf(stranger.author, ana, { msg: 'In a thread', ...spying }));
   await backend.control.write({ from: cleo, to: ana, text: 'Still heard' });
 
-  await expect
-    .poll(async () => (await storedRows<{ id: string }>(page, 'signalStore')).filter(({ id }) => id.startsWith('inbox_')))
-    .toEqual([]);
+  await expect.poll(() => waitingRows(page, 'inbox_')).toEqual([]);
   await page.locator('#all_threads_entry').click();
   await page.locator('app-thread-card').filter({ hasText: 'In a thread' }).waitFor();
   await open(desktop, dov);
@@ -216,10 +214,6 @@ function nested(levels: number): unknown {
   let value: unknown = 'x';
   while (levels-- > 0) value = [value];
   return value;
-}
-
-async function textsAt(page: Page): Promise<string[]> {
-  return (await storedRows<RelayJson>(page, 'messages')).map(({ msg }) => msg);
 }
 
 /** One bit for each pixel, all alike. */

@@ -1,3 +1,4 @@
+import type { Page } from 'playwright-core';
 import type { EncryptedInboxEnvelope, RelayJson, RestUser } from '@core/records';
 import { addressOf, readBundle } from '@relay/signal/index';
 import { type Author, completed, type Draft } from '../../backend/device/drafts';
@@ -5,6 +6,7 @@ import { RestClient } from '../../backend/device/rest-client';
 import { MAIN_PEOPLE, seeded } from '../../backend/seed/ids';
 import type { Backend } from '../../backend/server';
 import { TestDesktop } from '../../backend/testing/test-desktop';
+import { storedRows } from '../relay/observations';
 
 /** Dov knows nothing but the id of Ana's desktop, which the back end gives to whoever looks her up. */
 export class Stranger {
@@ -59,4 +61,15 @@ export function recordOf(author: Author, conversationId: string, draft: Draft): 
   const isGroup = ([seeded.design, seeded.weekend] as string[]).includes(conversationId);
   const placement = { conversationId, isGroup, sequenceId: 1_000_000, time: Date.now() };
   return { ...completed(draft, author, placement), conversationRefId: '' };
+}
+
+/** Of all stored messages. */
+export async function textsAt(page: Page): Promise<string[]> {
+  return (await storedRows<RelayJson>(page, 'messages')).map(({ msg }) => msg);
+}
+
+/** The ids of what has yet to be worked off, or to come from the phone. */
+export async function waitingRows(page: Page, prefix: 'inbox_' | 'missed_'): Promise<string[]> {
+  const rows = await storedRows<{ id: string }>(page, 'signalStore');
+  return rows.map(({ id }) => id).filter((id) => id.startsWith(prefix));
 }

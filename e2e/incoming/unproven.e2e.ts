@@ -1,9 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import type { RelayJson } from '@core/records';
 import { TestDesktop } from '../../backend/testing/test-desktop';
-import { storedRows } from '../relay/observations';
 import { chatPageOpen, seeded, shareSignedIn } from '../support/signed-in';
-import { authorOf, recordOf, Stranger } from './stranger';
+import { authorOf, recordOf, Stranger, textsAt, waitingRows } from './stranger';
 
 const { ana, ben, cleo, dov, weekend } = seeded;
 const shared = shareSignedIn({ backend: { manner: 'receives', eventDelay: 0 } });
@@ -14,6 +12,8 @@ const PATIENCE = { timeout: 40_000 };
 const PROVEN = ['a desktop that has signed out since', 'a desktop never seen before', 'a member who has left since'];
 
 type Writing = [sender: string, write: (text: string) => Promise<unknown>];
+const texts = () => textsAt(shared.desktop.page);
+const waiting = (prefix: 'inbox_' | 'missed_') => waitingRows(shared.desktop.page, prefix);
 const control = () => shared.backend.control;
 const logOut = (person: string) => control().request({ person, on: 'desktop', method: 'POST', path: '/auth/logout', body: {} });
 
@@ -21,10 +21,10 @@ const logOut = (person: string) => control().request({ person, on: 'desktop', me
 const honest: Writing[] = [
   [
     'a desktop that has signed out since',
-    (text) =>
-      control()
-        .write({ from: ben, on: 'desktop', to: ana, text })
-        .then(() => logOut(ben)),
+    async (text) => {
+      await control().write({ from: ben, on: 'desktop', to: ana, text });
+      await logOut(ben);
+    },
   ],
   [
     'a desktop never seen before',
@@ -83,10 +83,6 @@ async function anasDevices(): Promise<string[]> {
   return [ana, ...desktops.filter(({ linkId }) => linkId === ana).map(({ userId }) => userId)];
 }
 
-async function texts(): Promise<string[]> {
-  return (await storedRows<RelayJson>(shared.desktop.page, 'messages')).map(({ msg }) => msg);
-}
-
 test('what no key in use proves is heard once the phone says so, however long it was silent, and nothing else', async () => {
   const { backend, desktop } = shared;
   stranger = await Stranger.signIn(backend);
@@ -103,12 +99,11 @@ test('what no key in use proves is heard once the phone says so, however long it
   await control().switch('phone', 'silent');
   await chatPageOpen(await desktop.start());
   await expect.poll(texts).toEqual(expect.arrayContaining(PROVEN));
+  await expect.poll(() => waiting('inbox_')).toEqual([]);
   await chatPageOpen(await desktop.restart());
   await control().reset('phone');
 
   await expect.poll(texts, PATIENCE).toEqual(expect.arrayContaining(honest.map(([text]) => text)));
-  const waiting = async () =>
-    (await storedRows<{ id: string }>(desktop.page, 'signalStore')).filter(({ id }) => /^(inbox|missed)_/.test(id));
-  await expect.poll(waiting, PATIENCE).toEqual([]);
+  await expect.poll(() => waiting('missed_'), PATIENCE).toEqual([]);
   for (const [text] of forged) expect(await texts()).not.toContain(text);
 });
