@@ -53,6 +53,7 @@ const COPIED = {
   banned: true,
   formerMembers: true,
   formerAdmins: true,
+  wasOpen: true,
   ...PREFERENCES,
   pinnedAt: true,
   deleted: true,

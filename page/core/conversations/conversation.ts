@@ -12,6 +12,7 @@ import {
   orderIdBehind,
   type Preferences,
   quoteOf,
+  RESTRICTED_PRESET,
   standsAfter,
   tryParse,
 } from '../records';
@@ -111,8 +112,10 @@ export class Conversation extends ConversationBase {
       fields.worldId ??= worldIdOf(fields.customData);
     }
     const { members, administrators } = this;
+    const isOpenUntilNow = members.length > 0 && this.access_preset !== RESTRICTED_PRESET;
     Object.assign(this, fields, givenFields(record.preferences ?? {}, PREFERENCE_FLAGS));
     this.keepFormerRights(members, administrators);
+    if (isOpenUntilNow && this.access_preset === RESTRICTED_PRESET) this.wasOpen = true;
     this.followMembership();
     return this;
   }

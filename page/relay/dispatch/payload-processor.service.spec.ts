@@ -134,6 +134,24 @@ it('the last words and deletions of members count until the event that ends thei
   expect(written.map(({ msg }) => msg)).toEqual(['Kept', 'Last words', 'Still here']);
 });
 
+it('what members write into a group counts until the event that only admins may, and in threads also after it', async () => {
+  const design = { ...desk.groups.get('design')!, access_preset: 'restricted' };
+  const inGroup = (from: string, msg: string, messageThreadId?: string) =>
+    desk.message({ from, groupId: 'design', msg, messageThreadId });
+  const root = inGroup('ben-desk', 'Root');
+  await desk.receive(root);
+  desk.groups.set('design', design);
+  await desk.get(ConversationRows).save(desk.get(ConversationService).listGroup(design));
+  await desk.restart();
+
+  await desk.receive(inGroup('cleo', 'In time'));
+  const change = { group_id: 'design', updated_by: 'ben', updated_fields: 'access_preset' };
+  await desk.event(EventType.groupUpdated, { ...change, action_type: EventActionType.fieldUpdated });
+  await desk.receive(inGroup('cleo', 'Too late'), inGroup('ben', 'By the owner'), inGroup('cleo', 'Reply', root.messageId));
+  expect(await desk.texts('design')).toEqual(['Root', 'In time', 'By the owner']);
+  expect(await desk.texts(root.messageId)).toEqual(['Reply']);
+});
+
 describe('a forged record', () => {
   type Forgery = (stored: RelayJson) => Promise<void>;
   const inGroup = (fields: Partial<RelayJson>) => desk.message({ groupId: 'design', ...fields });

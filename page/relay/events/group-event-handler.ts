@@ -78,6 +78,7 @@ export class GroupEventHandler {
     } finally {
       // Which topics a group has depends on its record; without one, its events must still arrive.
       if (isMyEntry) this.mqttConnectorService.subscribeGroupTopicsOnAddedToGroup(groupId);
+      if (group && data.updated_fields?.includes(GroupUpdatedField.accessPreset)) group.wasOpen = false;
       if (group) await this.saveAndAnnounce(group);
     }
 

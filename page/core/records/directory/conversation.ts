@@ -41,6 +41,8 @@ export interface ConversationRecord extends Preferences {
    */
   formerMembers?: string[];
   formerAdmins?: string[];
+  /** Only admins may write, while the event that says so has yet to come. */
+  wasOpen?: boolean;
 
   preferences?: Preferences;
   pinnedAt?: number;

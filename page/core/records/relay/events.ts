@@ -61,5 +61,6 @@ export enum GroupUpdatedField {
   name = 'name',
   description = 'description',
   ackEnabled = 'ack_enabled',
+  accessPreset = 'access_preset',
   profilePhoto = 'profile_photo',
 }

@@ -1,5 +1,14 @@
 /** Who may change what. */
-import { type ConversationRecord, MessageContentType, MessageLayout, quoteOf, QuoteType, type RelayJson } from '@core/records';
+import {
+  canPostInGroup,
+  type ConversationRecord,
+  isThreadReply,
+  MessageContentType,
+  MessageLayout,
+  quoteOf,
+  QuoteType,
+  type RelayJson,
+} from '@core/records';
 
 export type ChangeKind = 'message' | 'reaction' | 'deletion' | 'chatDeletion';
 
@@ -9,6 +18,8 @@ export interface Standing {
   isMember: boolean;
   /** The group's owner, or one of its admins. */
   isAdmin: boolean;
+  /** Outside of threads, which are open to all members. */
+  mayPost: boolean;
   isOwnAccount: boolean;
 }
 
@@ -25,11 +36,13 @@ export function standingIn(
   ownLinkId: string,
 ): Standing {
   const isOwnAccount = linkId === ownLinkId;
-  if (!record.groupId) return { isMember: isOwnAccount || linkId === record.conversationRefId, isAdmin: false, isOwnAccount };
+  if (!record.groupId)
+    return { isMember: isOwnAccount || linkId === record.conversationRefId, isAdmin: false, mayPost: true, isOwnAccount };
   const isMember = [linkId, ...userIds].some((id) => group?.members?.includes(id)) || !!group?.formerMembers?.includes(linkId);
   const admins = [group?.groupOwner, group?.groupAdmin, ...(group?.groupAdmins ?? []), ...(group?.formerAdmins ?? [])];
   const isAdmin = isMember && admins.includes(linkId);
-  return { isMember, isAdmin, isOwnAccount };
+  const mayPost = isAdmin || !!group?.wasOpen || canPostInGroup(group ?? {}, linkId);
+  return { isMember, isAdmin, mayPost, isOwnAccount };
 }
 
 export function changeKindOf(record: RelayJson): ChangeKind {
@@ -44,7 +57,7 @@ export function mayApply(record: RelayJson, stored: Target | null, sender: Stand
   if (stored && stored.conversationRefId !== record.conversationRefId) return false;
   const kind = changeKindOf(record);
   if (kind === 'chatDeletion') return sender.isOwnAccount || sender.isAdmin || !record.groupId;
-  if (!stored) return true;
+  if (!stored) return sender.mayPost || kind !== 'message' || isThreadReply(record);
   if (kind === 'deletion') return mayDelete(record.fromLinkId, stored, sender);
   return stored.fromLinkId === record.fromLinkId || (kind === 'message' && isSharedNote(stored, sender));
 }

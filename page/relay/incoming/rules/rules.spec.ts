@@ -86,11 +86,11 @@ describe('readRecord', () => {
 
 describe('mayApply', () => {
   const senders: Record<string, Standing & { linkId: string }> = {
-    author: { linkId: 'ben', isMember: true, isAdmin: false, isOwnAccount: false },
-    member: { linkId: 'cleo', isMember: true, isAdmin: false, isOwnAccount: false },
-    admin: { linkId: 'dov', isMember: true, isAdmin: true, isOwnAccount: false },
-    me: { linkId: 'ana', isMember: true, isAdmin: false, isOwnAccount: true },
-    former: { linkId: 'eve', isMember: false, isAdmin: false, isOwnAccount: false },
+    author: { linkId: 'ben', isMember: true, isAdmin: false, mayPost: true, isOwnAccount: false },
+    member: { linkId: 'cleo', isMember: true, isAdmin: false, mayPost: true, isOwnAccount: false },
+    admin: { linkId: 'dov', isMember: true, isAdmin: true, mayPost: true, isOwnAccount: false },
+    me: { linkId: 'ana', isMember: true, isAdmin: false, mayPost: true, isOwnAccount: true },
+    former: { linkId: 'eve', isMember: false, isAdmin: false, mayPost: true, isOwnAccount: false },
   };
   const quoting = (quoteJson: MessageQuote) => ({ ...text, quoteJson });
   const edit = quoting({ quoteType: QuoteType.edited });
