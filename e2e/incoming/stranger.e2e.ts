@@ -120,6 +120,7 @@ test('two hundred broken records of a stranger reach no other conversation, stop
   const nasty: unknown[] = [
     ...[null, '', -1, 1e308, true, [], {}, [null], { toString: 1 }, '\u202e\ud800', '../..', 'x'.repeat(5000), '__proto__'],
     ...['<img src=https://foreign.test/b>', 'https://foreign.test/c.png', ['https://foreign.test/d']],
+    ...[nested(2400), { x: nested(2400) }, [nested(4000)]],
     ...[ben, design, victim.messageId, 253_370_764_800_000, '{"deleteChat":true}', { quoteType: 'Deleted', deleteChat: true }],
   ];
   for (let count = 0; count < 200; count++) {
