@@ -4,7 +4,7 @@ import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync, utimesSync,
 import { join } from 'node:path';
 import type { ShellGlobals } from '@core/records';
 import { temporaryFolder } from '../../shell/testing/fixtures';
-import { isAlive } from '../support/processes';
+import { isAlive, processesMentioning } from '../support/processes';
 import { killIfThere, Program } from '../support/program';
 import { confirmProfile } from '../support/signed-in';
 import { inWebBrowser } from '../support/web-browser';
@@ -146,7 +146,7 @@ describe('the local back end', () => {
 
     utimesSync(lock, 0, 0);
     const opening = launch(desktop, env);
-    await vi.waitUntil(() => existsSync(join(desktop.dataFolder, 'browser')), 45_000);
+    await vi.waitUntil(() => processesMentioning(desktop.dataFolder).length > 0, 45_000);
     expect(await opening.interrupt()).toBe(0);
     expect(desktop.output).not.toContain('Error');
   });
