@@ -57,7 +57,10 @@ describe('whoever writes on in the same chat is heard there after', () => {
     },
     'a section of the list': () => sidebar.root.locator('app-section-label button').first().click(),
     'a switch on the top edge': () => button('Mute conversation notifications', cellOf(page, allHands)).click(),
-    'focus mode': () => button('Focus Column', cellOf(page, allHands)).click(),
+    'focus mode, and the way out': async () => {
+      await button('Focus Column', cellOf(page, allHands)).click();
+      await button('Exit Focus', cellOf(page, allHands)).click();
+    },
     "the header's menu, closed by Escape": async () => {
       await button('Menu', column.root).click();
       await page.getByRole('menuitem').first().waitFor();
@@ -123,6 +126,7 @@ describe('whoever writes on in the same chat is heard there after', () => {
 
 test('the second half of a double click presses nothing that the first has brought up or uncovered', async () => {
   const opened = () => page.getByRole('dialog').evaluateAll((dialogs) => dialogs.map(({ ariaLabel }) => ariaLabel));
+  const columns = await shownColumns(page);
   const [own] = await shared.backend.control.write({ from: ana, to: allHands, text: 'Written by mistake' });
   const chooseInMenu = async (entry: string) => {
     await column.row(own.msg).locator('.vm-bubble').click({ button: 'right' });
@@ -140,7 +144,7 @@ test('the second half of a double click presses nothing that the first has broug
     await expect.poll(opened).toEqual([]);
   }
   await column.row(own.msg).waitFor();
-  expect(await shownColumns(page)).toEqual([allHands, weekend]);
+  expect(await shownColumns(page)).toEqual(columns);
 });
 
 test('without a list beside it, a column keeps the keyboard on Escape', async () => {

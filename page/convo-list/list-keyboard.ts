@@ -1,7 +1,18 @@
-import { afterNextRender, computed, effect, ElementRef, inject, Injectable, Injector, signal, untracked } from '@angular/core';
+import {
+  afterNextRender,
+  computed,
+  effect,
+  ElementRef,
+  inject,
+  Injectable,
+  Injector,
+  linkedSignal,
+  signal,
+  untracked,
+} from '@angular/core';
 import { takeUntilDestroyed, toObservable } from '@angular/core/rxjs-interop';
 import { debounceTime, filter, fromEvent, skip } from 'rxjs';
-import { ChatThreadInfoList, SpecialColumnId } from '@core/columns';
+import { type ChatColumn, ChatThreadInfoList } from '@core/columns';
 import { isInTextEntry, type KeyboardHeir, KeyboardHeirs, KeyDispatcher, KeyRank } from '@core/keyboard';
 import { ThreadViews } from '@core/state/thread-views';
 import { KeyboardFocus } from '@ui/keyboard-focus';
@@ -11,8 +22,8 @@ import { ListSections } from './rows/list-sections';
 import { ListSearch } from './search/list-search';
 import { SearchKeyboard } from './search/search-keyboard';
 
-/** The keys of the entries above the sections, which are those of their columns. */
-export const ENTRIES = { hiddenChats: SpecialColumnId.HIDDEN_CHATS, allThreads: SpecialColumnId.ALL_THREADS };
+/** The keys of the entries above the sections. */
+export const ENTRIES = { hiddenChats: 'hidden-chats', allThreads: 'all-threads' };
 
 /**
  * Works the sidebar by keys. Its entries are the elements with a `data-entry`; the one at the keyboard's place has the
@@ -43,17 +54,15 @@ export class ListKeyboard {
     return [...(this.sections.isAnyHiddenChats() ? [ENTRIES.hiddenChats] : []), ENTRIES.allThreads, ...this.rowKeys()];
   });
 
-  /** What leads to the enabled column. */
-  private readonly columnKey = computed(() => {
-    const column = this.columns.enabledColumn();
-    const root = !column?.conversationInfo && column?.threadInfo?.currentSelectedMessage;
-    return root ? `thread:${root.messageId}` : column?.key;
+  /** The row of the chat in use, or of the last one. */
+  private readonly columnKey = linkedSignal<ChatColumn | undefined, string | undefined>({
+    source: this.columns.enabledColumn,
+    computation: (column, before) => (column && rowOf(column)) ?? before?.value,
   });
   private readonly isUnrivalled = computed(() => !this.columns.enabledColumn() && !this.threadViews.floatingRoot());
   private readonly heir: KeyboardHeir = {
     place: this.element,
-    // The way back from a chat without a row leads to none: the next Enter would open somebody else's.
-    isOpen: () => this.holdsKeyboard || (this.isUnrivalled() && (!this.place() || this.sequence().includes(this.place()!))),
+    isOpen: () => this.holdsKeyboard || this.isUnrivalled(),
     take: () => this.restoreConvoListContextFocus(),
   };
 
@@ -117,7 +126,7 @@ export class ListKeyboard {
     this.holdsKeyboard = true;
     this.afterDrawing(() => {
       if (this.search.showSearchResult()) this.searchKeyboard.restoreSearchFocus();
-      else this.setKeyboardFocus(this.sequence().find((key) => key === this.place()) ?? this.rowKeys().at(0), false);
+      else this.setKeyboardFocus(this.wayBack(), false);
     });
   }
 
@@ -186,6 +195,13 @@ export class ListKeyboard {
     else this.afterDrawing(focus);
   }
 
+  /** From a chat that has no row, it leads to none: the next Enter would open somebody else's chat. */
+  private wayBack(): string | undefined {
+    const [sequence, place] = [this.sequence(), this.place()];
+    if (place && sequence.includes(place)) return place;
+    return place && sequence.includes(ENTRIES.allThreads) ? ENTRIES.allThreads : this.rowKeys().at(0);
+  }
+
   /** A row that goes leaves the keyboard to the one that takes its place. */
   private keepPlace(formerKeys: string[]): void {
     const [keys, index] = [this.rowKeys(), formerKeys.indexOf(this.place() ?? '')];
@@ -226,4 +242,9 @@ export class ListKeyboard {
   private afterDrawing(work: () => void): void {
     afterNextRender(work, { injector: this.injector });
   }
+}
+
+/** The lists of threads and of hidden chats have none. */
+function rowOf({ key, nonConversationColumn, threadInfo }: ChatColumn): string | undefined {
+  return nonConversationColumn ? threadInfo && `thread:${threadInfo.currentSelectedMessage.messageId}` : key;
 }

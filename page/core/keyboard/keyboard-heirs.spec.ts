@@ -22,33 +22,27 @@ beforeEach(() => {
 });
 afterEach(() => document.body.replaceChildren());
 
-test.each<[string, string, () => void, string]>([
-  ['what was moved keeps it', 'retry', () => element('column').append(element('retry')), 'retry'],
-  ['what has gone leaves it to what lies around', 'retry', () => element('retry').remove(), 'editor'],
-  [
-    'a place that is no longer in use gives it up',
-    'editor',
-    () => {
-      closed = 'column';
-      element('editor').blur();
-    },
-    'row',
-  ],
+// Of what is moved, hidden or removed, a browser takes the keyboard first.
+test.each<[string, string, (holder: HTMLElement) => void, string]>([
+  ['what is moved keeps it', 'retry', (holder) => [holder.blur(), element('column').append(holder)], 'retry'],
+  ['what goes leaves it to what lies around', 'retry', (holder) => [holder.blur(), holder.remove()], 'editor'],
+  ['a place that is no longer in use gives it up', 'editor', (holder) => [holder.blur(), (closed = 'column')], 'row'],
   [
     'a click beside everything leaves it to nobody until the next letter',
     'editor',
-    () => {
+    (holder) => {
       element('words').dispatchEvent(new Event('pointerdown', { bubbles: true }));
-      element('editor').blur();
+      holder.blur();
       element('words').dispatchEvent(new Event('pointerup', { bubbles: true }));
     },
     '',
   ],
-])('%s', async (_, holder, lose, heir) => {
-  element(holder).focus();
-  lose();
+])('%s', async (_, id, lose, heir) => {
+  const holder = element(id);
+  holder.focus();
+  lose(holder);
   await Promise.resolve();
   expect(document.activeElement?.id).toBe(heir);
   document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true }));
-  expect(document.activeElement?.id).toBe(heir || holder);
+  expect(document.activeElement?.id).toBe(heir || id);
 });

@@ -1,6 +1,8 @@
 import { DOCUMENT, DestroyRef, Injectable, inject } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { KeyboardFocus } from '@ui/keyboard-focus';
 import { Overlays } from '@ui/overlays';
+import { fromEvent } from 'rxjs';
 import { TEXT_ENTRY, isCharacter, isShortcut } from './keys';
 
 const WRITABLE = `:is(${TEXT_ENTRY}):not([type="range"])`;
@@ -34,7 +36,7 @@ export class KeyboardHeirs {
 
   constructor() {
     const listen = <Type extends keyof DocumentEventMap>(type: Type, follow: (event: DocumentEventMap[Type]) => void) =>
-      this.document.addEventListener(type, follow, { capture: true });
+      fromEvent<DocumentEventMap[Type]>(this.document, type, { capture: true }).pipe(takeUntilDestroyed()).subscribe(follow);
     listen('pointerdown', () => (this.leaving = 'by press'));
     for (const type of ['pointerup', 'pointercancel', 'keyup'] as const) listen(type, () => (this.leaving = null));
     listen('keydown', (event) => {
