@@ -252,7 +252,6 @@ describe('side cells', () => {
     await hasKeyboard('thread-info');
     expect(await acknowledged(backend, 'read')).not.toContain(messageId);
     await page.keyboard.press('Escape');
-    await column.latestButton.click();
     await expect.poll(() => acknowledged(backend, 'read')).toContain(messageId);
   });
 
