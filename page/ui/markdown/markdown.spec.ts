@@ -2,7 +2,7 @@ import { toEditorHtml } from './editor-html';
 import { typesetFormulas } from './formulas';
 import { escapeHtml } from './html-writer';
 import { getFirstLinkFromMsg, isEmail } from './links';
-import { toPlainText } from './message-clipboard';
+import { clipboardContents } from './message-clipboard';
 import { toMessageHtml } from './message-html';
 import { cleanMessageHtml } from './safe-html.pipe';
 import { toMarkdown } from './to-markdown';
@@ -31,6 +31,7 @@ const shortHtml = (markdown: string) => shown(markdown).innerHTML.replace(/ (cla
 
 describe('a message as it is read', () => {
   it.each([
+    ['_a_: x = 5, (*b*), *c*', '<div><em>a</em>: x = 5, (<em>b</em>), <em>c</em></div>'],
     ['**a** _b_ ~~c~~ `d`', '<div><strong>a</strong> <em>b</em> <s>c</s> <code>d</code></div>'],
     ['a\nb\n\n\nc', '<div>a</div><div>b</div><div><br></div><div><br></div><div>c</div>'],
     ['>a\n>\n>b\nc', '<blockquote><div>a</div><div><br></div><div>b</div></blockquote><div>c</div>'],
@@ -262,7 +263,14 @@ describe('whatever stands in the editor', () => {
 it('is copied as it reads, without the signs of its Markdown', () => {
   const markdown =
     'C:\\\\Projekte\\\\\\_alt **a**\n\n>@[ben]\n*   b\n    *   c\n\n3.  [d](https://a.test)\n4.  `e`\n\na|b\n-|-\n1|2';
-  expect(toPlainText(shown(markdown).innerHTML)).toBe('C:\\Projekte\\_alt a\n\n@Ben Ode\n- b\n  - c\n3. d\n4. e\na\tb\n1\t2');
+  expect(clipboardContents(markdown, nameOf)['text/plain']).toBe(
+    'C:\\Projekte\\_alt a\n\n@Ben Ode\n- b\n  - c\n3. d\n4. e\na\tb\n1\t2',
+  );
+});
+
+it.each([3000, 30_000])('is copied with all of its %d lines', (count) => {
+  const text = Array.from({ length: count }, (_, line) => `${line}`).join('\n');
+  expect(clipboardContents(text, nameOf)['text/plain']).toBe(text);
 });
 
 it('shows whatever is pasted in the same way in the editor, in the bubble and in an edit', () => {

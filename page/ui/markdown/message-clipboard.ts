@@ -1,19 +1,20 @@
-import { toMessageHtml } from './message-html';
-import type { NameOf } from './message-syntax';
+import { toWholeMessageHtml } from './message-html';
+import { LONGEST_MARKDOWN, type NameOf } from './message-syntax';
 import { cleanMessageHtml } from './safe-html.pipe';
 
-/** Copies a message as it is read, with its formats beside it for programs that take them. */
 export async function copyMessage(markdown: string, nameOf: NameOf): Promise<void> {
-  const html = cleanMessageHtml(toMessageHtml(markdown, nameOf));
-  const contents = { 'text/plain': toPlainText(html), 'text/html': `<div style="white-space: pre-wrap">${html}</div>` };
-  await navigator.clipboard.write([new ClipboardItem(contents)]);
+  await navigator.clipboard.write([new ClipboardItem(clipboardContents(markdown, nameOf))]);
 }
 
-/** A message's HTML as lines of text: with the markers of its lists, and a tab between the cells of a table. */
-export function toPlainText(html: string): string {
-  return linesOf(new DOMParser().parseFromString(html, 'text/html').body).join('\n');
+/** The message as it is read, by type: as text, and with its formats for programs that take them. */
+export function clipboardContents(markdown: string, nameOf: NameOf): Record<string, string> {
+  if (markdown.length > LONGEST_MARKDOWN) return { 'text/plain': markdown };
+  const html = cleanMessageHtml(toWholeMessageHtml(markdown, nameOf));
+  const { body } = new DOMParser().parseFromString(html, 'text/html');
+  return { 'text/plain': linesOf(body).join('\n'), 'text/html': `<div style="white-space: pre-wrap">${html}</div>` };
 }
 
+/** With the markers of lists, and a tab between the cells of a table. */
 function linesOf(parent: Element): string[] {
   return [...parent.children].flatMap((block) => {
     switch (block.nodeName) {

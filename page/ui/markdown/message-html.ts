@@ -24,6 +24,11 @@ export function toMessageHtml(markdown: string, nameOf: NameOf): string {
   return writer.blocks(read(markdown.slice(0, end))) + writer.runningText(markdown.slice(end));
 }
 
+/** The same at any length, for whoever doesn't show it. */
+export function toWholeMessageHtml(markdown: string, nameOf: NameOf): string {
+  return new MessageWriter(nameOf).blocks(lexMessage(markdown));
+}
+
 /** Where a huge message goes on as bare running text. */
 function endOfLines(text: string): number {
   const { length } = text.split('\n', MOST_LINES).join('\n');

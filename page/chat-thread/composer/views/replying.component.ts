@@ -60,7 +60,6 @@ import { ComposerBanner } from './composer-banner';
             appIconButton="Remove quote"
             class="vm-icon-button--tiny"
             [icon]="icons.close"
-            (mousedown)="$event.preventDefault()"
             (click)="onReplyWindowClose.emit({ keepsFiles: true })"
           ></button>
         </div>
