@@ -75,6 +75,7 @@ test('keys, buttons and pastes make the Markdown that the peer gets', async () =
     [`\`\`\`${next}a :) *b*${next}  c${next}${next}${next}d`, '```\na :) *b*\n  c\n```\nd'],
     [`\`\`\`${next}f(y)`, '```\nf(y)\n```'],
     ['a:-) `b :) *c* d` <3', 'a🙂 `b :) *c* d` ❤️'],
+    ['_my_var = 2*x*y; SELECT *, count(*) *now* `a`s', '_my_var = 2*x*y; SELECT *, count(*) _now_ `a`s'],
     ['/* a */ b /* c */ *.* it`s 5 o`clock', '/* a */ b /* c */ *.* it`s 5 o`clock'],
     ['one{Shift+Enter}two x{Control+Backspace}{Control+Home}{Control+ArrowRight}!{Control+End}?', 'one!\ntwo ?'],
     ['@cle{Enter}{Backspace}{Backspace}@{ArrowDown}{ArrowUp}{Tab}hi', `@[${ben}] hi`],

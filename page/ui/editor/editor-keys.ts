@@ -3,6 +3,7 @@ import { emoticonAtEnd, getEmoji } from '../markdown/emoticons';
 import type { EditorHost } from './editor-host';
 import type { EditorMentions } from './editor-mentions';
 
+const LETTER = /^[\p{L}\p{N}]$/u;
 /** Stands for a mention or a line break in the text before the caret. */
 const OBJECT = '\ufffc';
 
@@ -35,11 +36,18 @@ export class EditorKeys {
     if (event.key === 'Enter' && event.shiftKey) return this.breakLine();
 
     this.endShiftEnterRun();
+    if (LETTER.test(event.key) && !event.ctrlKey && !event.metaKey) this.takeBackFormat();
     if (event.key === 'Enter' || event.key === ' ') this.handleShorthandEmoji();
     if (event.key === 'Backspace') return this.leaveBlockBackwards();
     if (event.key !== 'Enter' || !this.host.onSubmit) return false;
     this.host.onSubmit();
     return true;
+  }
+
+  /** The word goes on, so its signs were no format: "_my_var". Only code may end within a word. */
+  private takeBackFormat(): void {
+    const { commands, state } = this.getEditor();
+    if (state.selection.$from.nodeBefore?.marks.some(({ type }) => !type.spec.code)) commands.undoInputRule();
   }
 
   private breakLine(): true {
