@@ -53,6 +53,12 @@ test('the picture of an own file shows while that is on its way up, however long
   expect((await stored()).errorOccured).toBeFalsy();
 });
 
+test('a film that came without a thumbnail has not failed', async () => {
+  const { message, stored, loader } = await setUp(fileMessage(Type.video, { thumbUrls: [], thumbRemoteFileIds: [] }));
+  expect(await loader.thumbnail(message)).toBeNull();
+  expect((await stored()).errorOccured).toBeFalsy();
+});
+
 test('files that arrive after their message was deleted leave nothing behind', async () => {
   let arrive!: (answer: 'file') => void;
   const late = new Promise<'file'>((resolve) => (arrive = resolve));

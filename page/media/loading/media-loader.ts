@@ -81,7 +81,9 @@ export class MediaLoader {
   }
 
   private async fetchThumbnail(message: RelayJson): Promise<Blob> {
-    const isNeeded = SHOWN_FROM_THUMB.includes(message.contentType);
+    // A film that came without one can still be played.
+    const isFilmAlone = message.contentType === Type.video && !addressOf(message, MediaType.thumb);
+    const isNeeded = SHOWN_FROM_THUMB.includes(message.contentType) && !isFilmAlone;
     try {
       const picture =
         (await this.thumbnailOfOriginal(message)) ??
