@@ -5,7 +5,7 @@ import { type MessageContent, MessageContentType as Type } from '@core/records';
 import { getDeviceId } from '@core/device/stored-keys';
 import { isMoving, isPlainFile, previewOf, smallerCopyOf } from './chosen-files';
 import { generateVideoThumb, getAudioOrVideoDuration } from './media-utils';
-import { withoutNotes } from './picture-notes';
+import { withoutNotes } from './media-notes';
 import { ShellMedia } from './shell-media';
 
 /** A file as it will be sent, still plain. */
@@ -56,7 +56,10 @@ export class AttachmentPreparation {
   private async formOf(file: File, path: string, isActualSize: boolean, signal: AbortSignal): Promise<Form> {
     if (isPlainFile(file)) return { contentType: Type.file, file };
     if (await isMoving(file)) return { contentType: Type.giphy, file, thumb: await generateImageThumb(file) };
-    if (file.type.startsWith('video/')) return this.filmOf(file, isActualSize ? '' : path, signal);
+    if (file.type.startsWith('video/')) {
+      const film = isActualSize ? file : await this.smallerFilm(file, path, signal);
+      return { contentType: Type.video, file: film, thumb: await generateVideoThumb(film) };
+    }
     if (!file.type.startsWith('image/')) return { contentType: file.type.startsWith('audio/') ? Type.audio : Type.file, file };
     return isActualSize
       ? { contentType: Type.image, file, thumb: await generateImageThumb(file) }
@@ -74,9 +77,9 @@ export class AttachmentPreparation {
     return { contentType: Type.image, file, size: original.size, thumb: { picture: thumbnail, width, height } };
   }
 
-  private async filmOf(original: File, path: string, signal: AbortSignal): Promise<Form> {
-    const file = await this.convert('video', original, path, signal);
-    return { contentType: Type.video, file, thumb: await generateVideoThumb(file) };
+  private async smallerFilm(original: File, path: string, signal: AbortSignal): Promise<File> {
+    const film = await this.convert('video', original, path, signal);
+    return withoutNotes(film).catch(() => film); // without the shell's tools it is still the original
   }
 
   /** Without a path the shell would take the picture on the clipboard, which may long be another than the one pasted. */

@@ -47,9 +47,11 @@ export async function isMoving(file: File): Promise<boolean> {
   if (file.type === 'image/gif') return true;
   if (!/^image\/(png|webp|avif)$/.test(file.type)) return false;
   try {
-    const { tracks } = new ImageDecoder({ data: file.stream(), type: file.type });
-    await tracks.ready;
-    return !!tracks.selectedTrack?.animated;
+    const decoder = new ImageDecoder({ data: file.stream(), type: file.type });
+    await decoder.tracks.ready;
+    const isMoving = !!decoder.tracks.selectedTrack?.animated;
+    decoder.close();
+    return isMoving;
   } catch {
     return false; // it is broken, or this browser can't tell
   }

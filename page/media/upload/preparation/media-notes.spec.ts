@@ -1,4 +1,4 @@
-import { withoutNotes } from './picture-notes';
+import { withoutNotes } from './media-notes';
 
 const segment = (marker: number, ...content: number[]) => [0xff, marker, 0, content.length + 2, ...content];
 const text = (value: string) => [...new TextEncoder().encode(value)];
@@ -47,4 +47,17 @@ it.each([
   ['image/jpeg', [0xff, 0xd8, 0, 0, 0, 0, 0, 0]],
 ])('has a picture encoded anew where it cannot take the notes out: %s', async (type, bytes) => {
   await expect(withoutNotes(new File([new Uint8Array(bytes)], 'photo', { type }))).rejects.toThrow();
+});
+
+it('leaves a film as long as it was, with all places in it', async () => {
+  const box = (type: string, ...content: number[]) => [0, 0, 0, content.length + 8, ...text(type), ...content];
+  const film = (notes: (type: string) => number[]) => [
+    ...box('ftyp', 1),
+    ...[0, 0, 0, 1, ...text('mdat'), 0, 0, 0, 0, 0, 0, 0, 18, 2, 3],
+    ...box('moov', ...notes('udta'), ...box('trak', 4), ...notes('meta')),
+    ...box('free', 5),
+  ];
+  const original = film((type) => box(type, ...NOTE));
+  const bare = await withoutNotes(new File([new Uint8Array(original)], 'film.mp4', { type: 'video/mp4' }));
+  expect([...new Uint8Array(await bare.arrayBuffer())]).toEqual(film(() => box('free', ...NOTE.map(() => 0))));
 });
