@@ -43,6 +43,11 @@ export interface DeviceEvents {
   upstream: [payload: RelayPayload];
 }
 
+interface Sending {
+  conversationId: string;
+  messages: RelayJson[];
+}
+
 /** Turns a record into what goes to one device. */
 export type Sealer = (message: RelayJson) => EncryptedInboxEnvelope | RelayJson;
 
@@ -58,6 +63,8 @@ export class ScriptedDevice extends EventEmitter<DeviceEvents> {
 
   private readonly keyring: Keyring;
   private readonly credentials: Table<RegisterInfoResponse>;
+  /** What the relay has not confirmed yet. It goes out again at the next connection, also after the back end was killed. */
+  private readonly unsent: Table<Sending>;
   private link?: RelayLink;
   private lastSending: Promise<unknown> = Promise.resolve();
   /** One message after the other, since some wait until their sender is looked up. */
@@ -73,6 +80,7 @@ export class ScriptedDevice extends EventEmitter<DeviceEvents> {
     this.addressBook = new AddressBook(this.rest, author);
     this.keyring = new Keyring(stage.store, author.userId);
     this.credentials = stage.store.table('credentials');
+    this.unsent = stage.store.table(`unsent/${author.userId}`);
   }
 
   get isOnline(): boolean {
@@ -97,6 +105,7 @@ export class ScriptedDevice extends EventEmitter<DeviceEvents> {
     const own: AnyTopicSuffix[] = ['inbox', 'read', 'delivered', 'events'];
     if (this.isPhone) own.push('relay/upstream', 'relay/live_upstream');
     await link.subscribe([...own.map((suffix) => parseMqttTopic(suffix, userId)), ...topicsOf(this.addressBook.knownGroups)]);
+    for (const [id] of this.unsent.entries()) void this.stage.play(this.inTurn(() => this.deliver(id)));
   }
 
   async disconnect(): Promise<void> {
@@ -115,14 +124,25 @@ export class ScriptedDevice extends EventEmitter<DeviceEvents> {
   /** Sends to every device in the conversation, in order, and gives the records once the relay has confirmed them all. */
   send(conversationId: string, drafts: Draft[]): Promise<RelayJson[]> {
     return this.inTurn(async () => {
-      const { group, userIds } = await this.addressBook.audienceOf(conversationId);
+      const { group } = await this.addressBook.audienceOf(conversationId);
       if (group && !group.members?.length) throw new Error('not a member of this group');
       const messages = drafts.map((draft) => this.complete(draft, conversationId, !!group));
-      for (const message of messages) this.emit('message', message);
-      if (group?.category !== GroupCategory.large) await this.sendTo(userIds, messages);
-      else await Promise.all(messages.map((message) => this.publish('ginbox', conversationId, message)));
+      const id = randomUUID();
+      this.unsent.set(id, { conversationId, messages });
+      await this.deliver(id);
       return messages;
     });
+  }
+
+  private async deliver(id: string): Promise<void> {
+    const sending = this.unsent.get(id);
+    if (!sending) return;
+    const { conversationId, messages } = sending;
+    for (const message of messages) this.emit('message', message);
+    const { group, userIds } = await this.addressBook.audienceOf(conversationId);
+    if (group?.category !== GroupCategory.large) await this.sendTo(userIds, messages);
+    else await Promise.all(messages.map((message) => this.publish('ginbox', conversationId, message)));
+    if (this.isOnline) this.unsent.delete(id);
   }
 
   complete(draft: Draft, conversationId: string, isGroup: boolean): RelayJson {

@@ -1,7 +1,11 @@
 import { createDecipheriv } from 'node:crypto';
+import { cpSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { fileTypeFromBuffer } from 'file-type';
 import { type AckPayload, contentOf, quoteOf, type RelayJson } from '@core/records';
 import type { CallRoom } from '../calls/call-rooms';
+import type { Control } from '../control/control-client';
 import { seeded } from '../seed/ids';
 import { eventually, startTestBackend, TestDesktop } from '../testing/test-desktop';
 
@@ -121,6 +125,21 @@ describe('the people', { timeout: 30_000 }, () => {
     await desktop.write(cleo, 'many 3');
     await backend.control.setOnline({ person: cleo, isOnline: true });
     await eventually(() => expect(desktop.messages.at(-1)?.msg).toBe('Message 3 of 3'));
+  });
+
+  it('go on sending what they were writing when the back end was killed', async () => {
+    const [folder, left] = [1, 2].map(() => mkdtempSync(join(tmpdir(), 'velmora-')));
+    onTestFinished(() => [folder, left].forEach((path) => rmSync(path, { recursive: true })));
+    const { control } = await startTestBackend({ folder });
+    const linesOf = async (from: Control, person: string) =>
+      (await from.history({ person, conversation: design })).filter(({ msg }) => msg.startsWith('Line')).length;
+    const writing = control.write({ from: ben, to: design, text: 'Line', count: 100 });
+    await eventually(async () => expect(await linesOf(control, ben)).toBe(100));
+    cpSync(folder, left, { recursive: true });
+    await writing;
+
+    const next = await startTestBackend({ folder: left });
+    await eventually(async () => expect(await linesOf(next.control, cleo)).toBe(100));
   });
 
   it('make a group, promote and remove the writer, call and hang up', async () => {
