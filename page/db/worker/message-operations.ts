@@ -1,11 +1,14 @@
 import {
   DELIVERED_COUNT,
   isUploadUnfinished,
+  joinedWith,
+  MessageContentType,
   MessageStatus,
   type MessageStatusCounts,
   type PendingPublication,
   READ_COUNT,
   type RelayJson,
+  versionsWith,
 } from '@core/records';
 import { type KeyRange, messageRange, PAGE_SIZE, TableName } from '../stores';
 import type { AppDatabase } from './app-database';
@@ -31,6 +34,17 @@ export function messageOperations(db: AppDatabase) {
     separatePlaces: () => separatePlaces(db),
     settlePlace: ({ query }: { query: { messageId: string } }) => settlePlace(db, query.messageId),
     markGapBefore: ({ payload }: { payload: RelayJson }) => markGapBefore(db, payload),
+
+    /** See `joinedWith`. */
+    joinNote: ({ query, payload }: { query: { userId: string }; payload: RelayJson }) =>
+      db.transaction('rw', db.messages, async () => {
+        const stored = await db.messages.get(payload.messageId);
+        if (stored?.contentType !== MessageContentType.note) return undefined;
+        const versions = versionsWith(stored, payload);
+        if (versions !== stored.versions) await db.messages.update(stored.messageId, { versions });
+        const content = joinedWith(payload, { ...stored, versions }, query.userId);
+        return content && { stored, content };
+      }),
 
     /** Writes nothing when the fields are as stored. */
     updateMessage: ({ query, payload }: { query: { id: string }; payload: Partial<RelayJson> }) =>

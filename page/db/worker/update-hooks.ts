@@ -6,6 +6,7 @@ import {
   type ReactionRecord,
   type RelayJson,
   type ThreadRecord,
+  versionsWith,
 } from '@core/records';
 import type { Rows } from '../stores';
 
@@ -39,6 +40,9 @@ export function mergeMessage(stored: RelayJson, written: RelayJson): RelayJson {
     const value = written[mark] ?? stored[mark];
     if (value !== undefined) merged[mark] = value;
   }
+  const isNote = merged.contentType === MessageContentType.note && !isTombstone(merged);
+  const versions = isNote ? versionsWith(stored, written) : undefined;
+  if (versions) merged.versions = versions;
   return merged;
 }
 

@@ -12,13 +12,13 @@ import {
   viewChild,
 } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
+import { mergeLines } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { DirectoryEntries, People } from '@groups';
 import type { EditorHost, MentionSuggestions, TextFormat } from '@ui/editor/editor-host';
 import { FormatBar } from '@ui/editor/format-bar';
 import { MentionList } from '@ui/editor/mention-list';
 import { RichEditor } from '@ui/editor/rich-editor';
-import { mergeLines } from './merge-lines';
 
 /** Kept free above and below the caret: two lines' worth. */
 const CLEARANCE_PX = 28;

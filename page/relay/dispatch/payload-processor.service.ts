@@ -24,8 +24,10 @@ import { MissedMessages } from './missed-messages';
 import { PhonePayloads } from './phone-payloads';
 import { MessageInfoService } from '../receipts/message-info.service';
 import { isAckPayload } from '../receipts/receipt-rules';
-import { Admission } from '../incoming/admission';
+import { Admission, type Admitted } from '../incoming/admission';
 import { InboxProcessor } from '../incoming/inbox-processor';
+import { OutgoingMessages } from '../outgoing/outgoing-messages';
+import { changeKindOf } from '../incoming/rules/change-rights';
 import { readRecord } from '../record-shape';
 
 /**
@@ -40,6 +42,7 @@ export class PayloadProcessorService {
   private readonly inboxQueue = inject(InboxQueue);
   private readonly admission = inject(Admission);
   private readonly inbox = inject(InboxProcessor);
+  private readonly outgoing = inject(OutgoingMessages);
   private readonly events = inject(EventProcessor);
   private readonly phone = inject(PhonePayloads);
   private readonly missedMessages = inject(MissedMessages);
@@ -151,12 +154,19 @@ export class PayloadProcessorService {
     if (!admitted) return;
     // A large group's messages are notified when they come on the group's own topic.
     const isLargeGroup = this.conversations.getConversationById(admitted.record.groupId)?.groupCategory === GroupCategory.large;
-    await this.inbox.processInboxPayload(admitted, !!envelope || !isLargeGroup);
+    await this.takeIn(admitted, !!envelope || !isLargeGroup);
   }
 
   private async takeFromGroup(payload: object, topicGroupId: string): Promise<void> {
     const admitted = await this.admission.admit(payload, { topicGroupId });
-    if (admitted) await this.inbox.processInboxPayload(admitted);
+    if (admitted) await this.takeIn(admitted);
+  }
+
+  private async takeIn(admitted: Admitted, notify = true): Promise<void> {
+    await this.inbox.processInboxPayload(admitted, notify);
+    const { record, stored } = admitted;
+    if (stored && record.contentType === MessageContentType.note && changeKindOf(record) === 'message')
+      await this.outgoing.joinNote(record);
   }
 
   private takeEvent(event: EventPayload, isForThisDevice: boolean): Promise<void> {

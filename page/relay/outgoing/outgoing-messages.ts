@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { appendThumbPrefix, shouldExistThumbInMediaDb } from '@core/files/media-rules';
 import { LoggerService } from '@core/logging/logger.service';
 import { MentionNames } from '@core/messages/mention-names';
@@ -6,6 +7,7 @@ import {
   DELETION_HEADER,
   isTombstone,
   isUploadUnfinished,
+  latestContentBy,
   MediaType,
   MessageContentType,
   type MessageLayout,
@@ -20,6 +22,7 @@ import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { MessageOrderingControlService } from '../connection/message-ordering-control.service';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
+import { InboxQueue } from '../encryption/inbox-queue';
 import { MessageDeletionService } from '../incoming/message-deletion.service';
 import { KeyedQueue } from '../keyed-queue';
 import { MessageInfoService } from '../receipts/message-info.service';
@@ -59,6 +62,8 @@ export class OutgoingMessages {
   private readonly deletion = inject(MessageDeletionService);
   private readonly ordering = inject(MessageOrderingControlService);
   private readonly connector = inject(MqttConnectorService);
+  private readonly inboxQueue = inject(InboxQueue);
+  private readonly conversations = inject(ConversationListModel);
   private readonly mentionNames = inject(MentionNames);
   private readonly users = inject(UserState);
   private readonly db = inject(DbOperationService);
@@ -126,6 +131,31 @@ export class OutgoingMessages {
     });
   }
 
+  /**
+   * For a change of a note that has come from another device. If this one had made a newer change without knowing of it, both go
+   * out as one edit, once all that came together is taken in.
+   */
+  joinNote(received: RelayJson): Promise<void> {
+    return this.queues.run(received.conversationRefId, async () => {
+      const conversation = this.conversations.getConversationById(received.conversationRefId);
+      const joined = await this.db.messageTable.joinNote(received, this.users.getCurrentUserId());
+      if (!joined || !conversation || conversation.isCutOff) return;
+      const record = this.asNote(noteEditRecord(this.origin(conversation), joined.stored, Date.now()), joined.content);
+      const { copies } = await this.store(record, conversation);
+      void this.inboxQueue.idle().then(() => this.messageService.publish(record, conversation, copies));
+    });
+  }
+
+  /** What a stored message is to others as long as it has not left: of a note, somebody else's newer version may be stored by now. */
+  unsent(stored: RelayJson): RelayJson {
+    const userId = this.users.getCurrentUserId();
+    const conversation = this.conversations.getConversationById(stored.conversationRefId);
+    const own = stored.from === userId ? undefined : latestContentBy(userId, stored.versions ?? []);
+    if (!own || !conversation) return stored;
+    const record = this.asNote(noteEditRecord(this.origin(conversation), stored, own.modifyAt), own.content);
+    return { ...record, modifyAt: own.modifyAt };
+  }
+
   /** Names the thread of an own message. The title travels as an edit of that message. */
   editThreadTitle(conversation: Addressee, root: RelayJson, rootThreadTitle: string): Promise<RelayJson> {
     return this.queues.run(conversation.id, async () => {
@@ -185,6 +215,13 @@ export class OutgoingMessages {
   }
 
   private async storeAndPublish(record: RelayJson, conversation: Addressee, toStore = record): Promise<RelayJson> {
+    const { row, copies } = await this.store(record, conversation, toStore);
+    this.messageService.publish(record, conversation, copies);
+    return row;
+  }
+
+  /** The copies are in the caller's hand. */
+  private async store(record: RelayJson, conversation: Addressee, toStore = record) {
     const copies = this.messageService.copiesOf(record, conversation);
     const message = { ...parseContentAndQuoteJson(toStore), ...(!toStore.orderId && { isOnItsWay: true }) };
     const row = await this.pendingTasks.save(copies, () => this.db.messageTable.save(message, { copies }));
@@ -192,8 +229,7 @@ export class OutgoingMessages {
       this.logger.error(`OutgoingMessages: the receipts of ${row.messageId} could not be stored`, error);
     });
     this.connector.messageStatusAlreadyUpdated.delete(row.messageId);
-    this.messageService.publish(record, conversation, copies);
-    return row;
+    return { row, copies };
   }
 
   private async startReceipts(row: RelayJson): Promise<void> {

@@ -12,6 +12,7 @@ import { MessageInfoService } from '../receipts/message-info.service';
 import { MessageService } from '../publishing/message.service';
 import { PendingTasks } from '../connection/pending-tasks';
 import { messageIdOf, recordToRepeat } from '../connection/publication-rules';
+import { OutgoingMessages } from './outgoing-messages';
 
 const FIRST_PAUSE_MS = 2000;
 const LONGEST_PAUSE_MS = 600_000;
@@ -26,6 +27,7 @@ interface Repetition {
 export class PendingTaskReplay {
   private readonly pendingTasks = inject(PendingTasks);
   private readonly messageService = inject(MessageService);
+  private readonly outgoing = inject(OutgoingMessages);
   private readonly messageInfoService = inject(MessageInfoService);
   private readonly dataShareService = inject(DataShareService);
   private readonly connections = inject(ConnectionState);
@@ -102,7 +104,12 @@ export class PendingTaskReplay {
   private async repeatCopies(tasks: PendingPublication[]): Promise<void> {
     const messageIds = [...new Set(tasks.map(messageIdOf))];
     const stored = new Map(
-      await Promise.all(messageIds.map(async (id) => [id, await this.messageTable.getStoredById(id)] as const)),
+      await Promise.all(
+        messageIds.map(async (id) => {
+          const message = await this.messageTable.getStoredById(id);
+          return [id, message && this.outgoing.unsent(message)] as const;
+        }),
+      ),
     );
     // The copies of one message go together: only all of them can tell that it has nobody to go to.
     const repetitions = new Map<string, Repetition>();

@@ -21,6 +21,7 @@ const STORED_ONLY = {
   unsentText: true,
   contactName: true,
   contactNumber: true,
+  versions: true,
 } satisfies Record<keyof LocalMessageFields, true>;
 
 /** What other programs note on a message while they show it. Here it is worked out anew each time. */

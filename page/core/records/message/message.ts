@@ -1,4 +1,5 @@
 import { tryParse } from '../json';
+import type { NoteVersion } from './note-versions';
 
 /** The fields that a message has in both of its forms. A sender leaves out what does not apply. */
 export interface MessageFields {
@@ -99,6 +100,8 @@ export interface LocalMessageFields {
   unsentText?: string;
   contactName?: string;
   contactNumber?: string;
+  /** Those of a changed note that are known here, in the order of their arrival. */
+  versions?: readonly NoteVersion[];
 }
 
 /** Keyed by link id. */

@@ -1,5 +1,5 @@
 import { type Observable, Subject } from 'rxjs';
-import { MessageContentType, type PendingPublication, type RelayJson } from '@core/records';
+import { MessageContentType, type NoteContentJson, type PendingPublication, type RelayJson } from '@core/records';
 import { type HistoryBound, messageRange, TableName } from '../../stores';
 import type { Deletion } from '../../worker/deletion-operations';
 import type { LastMessage } from '../../worker/message-places';
@@ -76,6 +76,11 @@ export class MessageTable extends WorkerTable<TableName.messageDB> {
     else if (before)
       this.loggerService.log('MessageTable::updateFieldsInMessageDB skipping no-op update for messageId', fields.messageId);
     return after ?? before ?? null;
+  }
+
+  /** For a change of a note from elsewhere. When that device has made a newer one apart from it, answers what both come to. */
+  joinNote(change: RelayJson, userId: string): Promise<{ stored: RelayJson; content: NoteContentJson } | undefined> {
+    return this.write('joinNote', { query: { userId }, payload: change }, 'MessageTable:- error in joinNote');
   }
 
   /** For an own message that has left. Announces and answers its row when others have put it in another place than this device. */

@@ -1,6 +1,13 @@
 import { HttpErrorResponse, provideHttpClient } from '@angular/common/http';
 import { provideHttpClientTesting } from '@angular/common/http/testing';
-import type { ProviderToken } from '@angular/core';
+import {
+  createEnvironmentInjector,
+  EnvironmentInjector,
+  type EnvironmentProviders,
+  type Provider,
+  type ProviderToken,
+  ɵINJECTOR_SCOPE as INJECTOR_SCOPE,
+} from '@angular/core';
 import { TestBed } from '@angular/core/testing';
 import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
@@ -35,7 +42,7 @@ import {
   TeamDirectory,
 } from '../../directory';
 import { InboxQueue, type PayloadHandler } from '../../encryption/inbox-queue';
-import { SequentialTaskService } from '../../publishing/sequential-task.service';
+import { type EncryptionJob, SequentialTaskService } from '../../publishing/sequential-task.service';
 import { MessageInfoService } from '../../receipts/message-info.service';
 import { MessageThreadService } from '../../threads/message-thread.service';
 import { PayloadProcessorService } from '../../dispatch/payload-processor.service';
@@ -52,7 +59,7 @@ const DESIGN: ConversationRecord = {
 };
 
 /**
- * Ana's desktop from the inbox queue inwards, over a database in memory. The relay, the cipher and the back end are
+ * A desktop, Ana's unless told otherwise, from the inbox queue inwards, over a database in memory. The relay, the cipher and the back end are
  * played by the test: an envelope's `msg` is its plain text.
  */
 export class TestDesktop {
@@ -61,12 +68,16 @@ export class TestDesktop {
   readonly preferences = new Map<string, Preferences>();
   isBackEndDown = false;
 
+  /** Resolves when all that has come is taken in. */
+  idle: () => Promise<void> = () => Promise.resolve();
+
   readonly published: { topic: string; payload: object }[] = [];
   readonly warnings: string[] = [];
   readonly connector = {
     mqttPayload$: new Subject<{ topic: string; payload: unknown }>(),
     messageStatusAlreadyUpdated: new Set<string>(),
-    publishToPersistentClient: (topic: string, payload: object) => Promise.resolve(this.published.push({ topic, payload }) > 0),
+    publishToPersistentClient: ((topic, payload) =>
+      Promise.resolve(this.published.push({ topic, payload }) > 0)) as MqttConnectorService['publishToPersistentClient'],
     publishToNonPersistentClient: vi.fn(),
     publishToRelayUpstream: vi.fn<MqttConnectorService['publishToRelayUpstream']>(),
     liveUpstreamTopic: () => 'ana/relay/live_upstream',
@@ -79,13 +90,18 @@ export class TestDesktop {
 
   private readonly indexedDB = new IDBFactory();
   private handler!: PayloadHandler;
+  /** A root of its own, so that several desktops can run side by side. */
+  private injector?: EnvironmentInjector;
   private sequenceId = 0;
 
-  static async start(): Promise<TestDesktop> {
+  private constructor(readonly userId: string) {}
+
+  static async start(userId = 'ana-desk'): Promise<TestDesktop> {
     localStorage.clear();
     localStorage.setItem('max_sequence_id', '1');
     onTestFinished(() => localStorage.clear());
-    const desktop = new TestDesktop();
+    const desktop = new TestDesktop(userId);
+    onTestFinished(() => desktop.injector?.destroy());
     await desktop.restart();
     await desktop.db.conversationTable.save(
       desktop
@@ -105,7 +121,7 @@ export class TestDesktop {
   }
 
   get<Service>(token: ProviderToken<Service>): Service {
-    return TestBed.inject(token);
+    return this.injector!.get(token);
   }
 
   conversation(id: string): Conversation | undefined {
@@ -114,10 +130,12 @@ export class TestDesktop {
 
   /** Everything in memory is lost; the stores stay. */
   async restart(): Promise<void> {
-    TestBed.resetTestingModule().configureTestingModule({ providers: this.providers() });
+    this.injector?.destroy();
+    const providers = [{ provide: INJECTOR_SCOPE, useValue: 'root' }, ...this.providers()];
+    this.injector = createEnvironmentInjector(providers, TestBed.inject(EnvironmentInjector));
     const users = this.get(UserState);
     const conversations = this.get(ConversationListModel);
-    users.setCurrentUserId('ana-desk');
+    users.setCurrentUserId(this.userId);
     for (const id of REGISTRATIONS) users.setOrUpdateUserInState(id, userOf(id));
     for (const row of await this.db.conversationTable.getAllConversation()) conversations.addOrUpdate(row);
     this.info.subcriptions();
@@ -154,7 +172,7 @@ export class TestDesktop {
   }
 
   receiveFrom(from: string, record: RelayJson): Promise<void> {
-    return this.deliver('ana-desk/inbox', { cipherType: 1, from, messageId: record.messageId }, JSON.stringify(record));
+    return this.deliver(`${this.userId}/inbox`, { cipherType: 1, from, messageId: record.messageId }, JSON.stringify(record));
   }
 
   receipt(type: AckPayload['type'], from: string, { messageId, groupId = '', ...message }: RelayJson): Promise<void> {
@@ -190,18 +208,18 @@ export class TestDesktop {
     return firstValueFrom(throwError(() => new HttpErrorResponse({ status: this.isBackEndDown ? 0 : 404 })));
   }
 
-  private providers(): unknown[] {
+  private providers(): (Provider | EnvironmentProviders)[] {
     const known = (id: string) => Promise.resolve(this.get(UserState).getUserFromState(id) ?? null);
     const quiet = () => undefined;
     const fakes: [unknown, object][] = [
       [MqttConnectorService, this.connector],
-      [InboxQueue, { start: (handler: PayloadHandler) => (this.handler = handler), stop: quiet, idle: () => Promise.resolve() }],
+      [InboxQueue, { start: (handler: PayloadHandler) => (this.handler = handler), stop: quiet, idle: () => this.idle() }],
       [
         SequentialTaskService,
         {
           decrypt: ({ msg }: { msg: string }) => Promise.resolve(msg),
-          addSignalEncryptionJobToTaskQueue: async ({ userId, relayJson }: { userId: string; relayJson: RelayJson }) =>
-            (await this.connector.publishToPersistentClient(`${userId}/inbox`, relayJson)) && 'confirmed',
+          addSignalEncryptionJobToTaskQueue: async ({ userId, relayJson, withdrawn }: EncryptionJob) =>
+            (await this.connector.publishToPersistentClient(`${userId}/inbox`, relayJson, withdrawn)) ? 'confirmed' : 'failed',
         },
       ],
       [

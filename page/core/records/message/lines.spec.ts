@@ -1,4 +1,4 @@
-import { mergeLines } from './merge-lines';
+import { mergeLines } from './lines';
 
 it.each([
   {
