@@ -148,4 +148,9 @@ test('a message from the future gets the time of its arrival, and its changes ke
   expect(times(ahead, ahead, stored, 9000), 'the same once more').toEqual([now, now]);
   expect(times(ahead, ahead + 1000, stored, 9000), 'an edit').toEqual([now, 6000]);
   expect(times(4000, ahead, stored, 9000), 'an edit alone').toEqual([4000, 9000]);
+  const own = { ...text, createAt: ahead, modifyAt: ahead };
+  expect(times(ahead, ahead + 1000, own), 'an edit of what was written here while the clock was ahead').toEqual([
+    ahead,
+    ahead + 1,
+  ]);
 });
