@@ -22,14 +22,22 @@ it('keeps begun texts, answers, edits and notes over a restart, without their fi
   drafts.setDraft('thread', { edit: { message, text: 'sooner', replacement: files } });
   const note = { content: newNoteContent('ana'), conversationId: 'ben' };
   drafts.setDraft('message', { note: { ...note, files: files.files } });
-  const { draftTable } = TestBed.inject(DbOperationService);
-  expect((await draftTable.getAllDrafts()).map(({ id }) => id)).toEqual(['ben', 'message', 'thread']);
+  const draftsInStore = () => TestBed.inject(DbOperationService).draftTable.getAllDrafts();
+  expect((await draftsInStore()).map(({ id }) => id)).toEqual(['ben', 'message', 'thread']);
 
   drafts = start(TestBed.inject(TestDatabase).indexedDB);
   await drafts.load();
   expect(drafts.getMsgDraftFromMap('ben')).toMatchObject({ msg: 'yes, that o', quoted, files: [] });
   expect(drafts.getMsgDraftFromMap('thread').edit).toEqual({ message, text: 'sooner', replacement: null });
   expect(drafts.getMsgDraftFromMap('message').note).toEqual({ ...note, files: [] });
+
+  drafts.setDraft('m003', { msg: 'and me', noteTexts: { details: 'The gate code' } });
+  drafts.forgetMessages([quoted.messageId, 'message', 'm003']);
+  expect(await draftsInStore()).toEqual([
+    expect.objectContaining({ id: 'ben', msg: 'yes, that o', quoted: null }),
+    expect.objectContaining({ id: 'm003', msg: 'and me', noteTexts: null }),
+    expect.objectContaining({ id: 'thread' }),
+  ]);
 
   TestBed.inject(DataShareService).init();
   expect(drafts.getMsgDraftFromMap('ben').msg).toBe('');

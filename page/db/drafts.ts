@@ -86,6 +86,15 @@ export class Drafts {
     this.closingWork.hold(storing).catch((error: unknown) => this.loggerService.error('Drafts: a draft was not stored', error));
   }
 
+  /** Whatever repeats a deleted message goes. An answer that was begun stays, without its quote. */
+  forgetMessages(messageIds: readonly string[]): void {
+    const deleted = new Set(messageIds);
+    for (const [id, { quoted, note, noteTexts }] of this.messageDraft()) {
+      if (quoted && deleted.has(quoted.messageId)) this.setDraft(id, { quoted: null });
+      if ((note || noteTexts) && deleted.has(id)) this.setDraft(id, { note: null, noteTexts: null });
+    }
+  }
+
   private async store(id: string, { msg, layout, quoted, edit, note, noteTexts }: MessageDraft): Promise<void> {
     if (!msg && !layout && !quoted && !edit && !note && !noteTexts) return this.table.deleteById(id);
     await this.table.save({

@@ -6,6 +6,7 @@ import { appendThumbPrefix } from '@core/files/media-rules';
 import { type ConversationLastMessage, MediaType, MessageContentType, quoteOf, type RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { DbOperationService } from '@db/db-operation.service';
+import { Drafts } from '@db/drafts';
 import type { HistoryBound } from '@db/stores';
 import { Subject } from 'rxjs';
 import { PendingTasks } from '../connection/pending-tasks';
@@ -14,7 +15,10 @@ import { MessageInfoService } from '../receipts/message-info.service';
 import { MessageReactionService } from '../reactions/message-reaction.service';
 import { MessageThreadService } from '../threads/message-thread.service';
 
-/** Removes messages from this device, and with them every trace in counts, threads, notifications, previews and what waits to leave. */
+/**
+ * Removes messages from this device, and with them every trace in counts, threads, notifications, previews, drafts and what waits to
+ * leave.
+ */
 @Injectable({ providedIn: 'root' })
 export class MessageDeletionService {
   private readonly db = inject(DbOperationService);
@@ -26,6 +30,7 @@ export class MessageDeletionService {
   private readonly reactions = inject(MessageReactionService);
   private readonly threads = inject(MessageThreadService);
   private readonly pendingTasks = inject(PendingTasks);
+  private readonly drafts = inject(Drafts);
 
   /** The id of a conversation whose history has just been deleted. */
   readonly historyDeleted$ = new Subject<string>();
@@ -76,6 +81,7 @@ export class MessageDeletionService {
 
   /** For a message that stays as "Message was deleted": previews, notifications and waiting copies of reactions repeat its text. */
   async forgetReactionsTo({ messageId, conversationRefId }: RelayJson): Promise<void> {
+    this.drafts.forgetMessages([messageId]);
     const reactions = await this.db.reactionTable.getReactionsBySrcMsgIds([messageId]);
     await this.forget(
       conversationRefId,
@@ -93,6 +99,7 @@ export class MessageDeletionService {
     const withdrawal = this.pendingTasks.withdraw(messageIds);
     this.messageInfoService.forgetMessages(messageIds);
     this.reactions.forgetMessages(messageIds);
+    this.drafts.forgetMessages(messageIds);
     const conversation = this.conversations.getConversationById(conversationId);
     await Promise.all([withdrawal, conversation && this.renewPreview(conversation, new Set(messageIds))]);
   }
