@@ -151,12 +151,14 @@ describe('InboxQueue', () => {
     await arrive({ ...(await envelope(ben, 'cut')), msg: 'Mw==' });
     await arrive({ ...(await envelope(ben, 'misnamed')), from: 'cleo', cipherType: 1 });
     await arrive({ ...(await envelope(ben, 'from half a character')), from: 'x\ud800' });
+    await device.get(DbOperationService).messageTable.save(testMessage(1, { messageId: 'edited' }));
+    await arrive(envelope(await TestPeer.register('gone'), 'edited'));
     await arrive(envelope(ben, 'unstorable'));
     await arrive(envelope(ben, 'nested too deeply'));
     await arrive(envelope(ben, 'good'));
     await waitUntilWorkedOff();
     expect(handled).toEqual(['good']);
-    expect(missed).toHaveLength(6);
+    expect(missed).toHaveLength(7);
   });
 
   it.each([

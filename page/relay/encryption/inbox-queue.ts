@@ -250,9 +250,13 @@ export class InboxQueue {
     return reading;
   }
 
-  /** A very late repeat is no longer recognised by its session, but its message is stored. */
+  /**
+   * A very late repeat is no longer recognised by its session, but its message is stored. From a device whose key is unknown it
+   * can as well be a change to that message.
+   */
   private async isRepeat({ messageId }: Payload, error: unknown): Promise<boolean> {
     if (isRefusal(error, 'repeated')) return true;
+    if (isRefusal(error, 'identity-changed')) return false;
     return error instanceof ProtocolError && typeof messageId === 'string' && !!(await this.db.messageTable.getById(messageId));
   }
 
