@@ -67,8 +67,12 @@ export class MissedMessages {
     if (this.rows.get(PREFIX + messageId)) return;
     const message: MissedMessage = { messageId, conversationId, isGroup: !!groupId, lastArrival: 0 };
     this.rows.put(PREFIX + messageId, message);
-    const lastArrival = await this.lastArrivalIn(conversationId).catch(() => 0);
-    this.rows.put(PREFIX + messageId, { ...message, lastArrival });
+    try {
+      const lastArrival = await this.lastArrivalIn(conversationId);
+      this.rows.put(PREFIX + messageId, { ...message, lastArrival });
+    } catch (error) {
+      this.logger.warn(`MissedMessages: no bound for the search in ${conversationId}`, error);
+    }
     this.search(conversationId);
   }
 
