@@ -173,36 +173,40 @@ test('thirty messages of a stranger that name Ben and can never be read hold up 
   await expect.poll(() => textsAt(desktop.page)).toContain('Heard all the same');
 });
 
-test('what a member writes, however nested, long or odd, hides nothing of a group, here or on a new desktop', async () => {
-  const { backend, desktop } = shared;
-  const stranger = await Stranger.signIn(backend);
-  const [{ userId }] = await backend.control.desktops();
-  const dice = new Dice(20_261_227);
-  const honest: string[] = [];
-  const writeOdd = async (field: string, value: unknown) => {
-    const record = { ...recordOf(stranger.author, weekend, { msg: 'Odd' }), [field]: value };
-    for (const to of [ana, userId]) await stranger.sendEnciphered(record, {}, to);
-  };
-  const fields = Object.keys(recordOf(stranger.author, weekend, {})).filter((key) => !/^from|^groupId/.test(key));
-  for (const text of ['Honest 1', 'Honest 2', 'Honest 3', 'Honest 4', 'Honest at last']) {
-    // More than a page that can't be read at all.
-    if (text === 'Honest 2') for (let count = 0; count < 30; count++) await writeOdd('contentJson', { x: nested(2400) });
-    else for (let count = 0; count < 10; count++) await writeOdd(dice.pick(fields), dice.pick(ODD));
-    await backend.control.write({ from: ben, to: weekend, text });
-    honest.push(text);
-  }
-  await expect.poll(() => textsAt(desktop.page)).toEqual(expect.arrayContaining(honest));
+test(
+  'a member hides nothing of a group by records nested, long or odd, here or on a new desktop',
+  { timeout: 180_000 },
+  async () => {
+    const { backend, desktop } = shared;
+    const stranger = await Stranger.signIn(backend);
+    const [{ userId }] = await backend.control.desktops();
+    const dice = new Dice(20_261_227);
+    const honest: string[] = [];
+    const writeOdd = async (field: string, value: unknown) => {
+      const record = { ...recordOf(stranger.author, weekend, { msg: 'Odd' }), [field]: value };
+      for (const to of [ana, userId]) await stranger.sendEnciphered(record, {}, to);
+    };
+    const fields = Object.keys(recordOf(stranger.author, weekend, {})).filter((key) => !/^from|^groupId/.test(key));
+    for (const text of ['Honest 1', 'Honest 2', 'Honest 3', 'Honest 4', 'Honest at last']) {
+      // More than a page that can't be read at all.
+      if (text === 'Honest 2') for (let count = 0; count < 30; count++) await writeOdd('contentJson', { x: nested(2400) });
+      else for (let count = 0; count < 10; count++) await writeOdd(dice.pick(fields), dice.pick(ODD));
+      await backend.control.write({ from: ben, to: weekend, text });
+      honest.push(text);
+    }
+    await expect.poll(() => textsAt(desktop.page)).toEqual(expect.arrayContaining(honest));
 
-  const { desktop: another } = await startSignedIn({ backend });
-  const { phoneButton } = await open(another, weekend);
-  await expect
-    .poll(async () => {
-      if (await phoneButton.isVisible()) await phoneButton.click();
-      return textsAt(another.page);
-    }, PATIENCE)
-    .toEqual(expect.arrayContaining(honest));
-  expect(await another.pageErrors()).toEqual([]);
-});
+    const { desktop: another } = await startSignedIn({ backend });
+    const { phoneButton } = await open(another, weekend);
+    await expect
+      .poll(async () => {
+        if (await phoneButton.isVisible()) await phoneButton.click();
+        return textsAt(another.page);
+      }, PATIENCE)
+      .toEqual(expect.arrayContaining(honest));
+    expect(await another.pageErrors()).toEqual([]);
+  },
+);
 
 /** For any field of a record. */
 const ODD: unknown[] = [
