@@ -7,7 +7,7 @@ import { TeamState } from '@core/state/team-state';
 import { ConvoListState } from '../convo-list-state';
 import { RowCounts } from './row-counts';
 import type { ListEntry } from './row-values';
-import { flatList, RECENTS, RECENTS_STEP, sectionedList, type ShowMoreItem } from './sections';
+import { conversationsByName, flatList, RECENTS, RECENTS_STEP, sectionedList, type ShowMoreItem } from './sections';
 import { ThreadRows } from './thread-rows';
 
 /** The rows of the sidebar, and how the person has sorted and folded them. */
@@ -24,13 +24,17 @@ export class ListSections {
   private readonly showingRepeats = signal<ReadonlySet<string>>(new Set());
   private readonly numberOfRecents = this.state.numberOfRecents;
   private readonly collapseState = computed(() => this.preferences.getPreferences().collapseState ?? {});
+  private readonly byName = computed(() => {
+    const { uiListByName } = this.model;
+    return untracked(() => conversationsByName(uiListByName));
+  });
   private readonly unreadCountOf = (entry: ListEntry) => this.counts.getListItemUnreadCount(entry, this.withReplies());
 
   /** A conversation that is read stays here until its column closes, so that it does not jump from under the pointer. */
   private readonly unread = linkedSignal({
     source: () => ({ conversations: this.model.uiList, open: this.columns.getSelectedIds(), withReplies: this.withReplies() }),
     computation: ({ conversations, open }, before?: { value: readonly Conversation[] }): readonly Conversation[] =>
-      untracked(() =>
+      this.model.survey(() =>
         conversations.filter((entry) => this.unreadCountOf(entry) || (open.includes(entry.id) && before?.value.includes(entry))),
       ),
   });
@@ -45,7 +49,7 @@ export class ListSections {
   readonly convoListItems = computed(() => {
     const arrangement = {
       conversations: this.model.uiList,
-      allByName: this.model.listByName,
+      byName: this.byName(),
       threads: this.showArchivedConvo() ? [] : this.threads(),
       withReplies: this.withReplies(),
       unreadCountOf: this.unreadCountOf,
@@ -56,7 +60,7 @@ export class ListSections {
       numberOfRecents: this.numberOfRecents(),
     };
     const arrange = this.showArchivedConvo() || this.isSortedByTime() ? flatList : sectionedList;
-    return untracked(() => arrange(arrangement));
+    return this.model.survey(() => arrange(arrangement));
   });
 
   toggleArchive(): void {

@@ -45,10 +45,15 @@ export interface RepeatsToggleItem extends Item {
   showing: boolean;
 }
 
+export interface ConversationsByName {
+  groups: readonly Conversation[];
+  direct: readonly Conversation[];
+  inTeams: readonly Conversation[];
+}
+
 export interface Arrangement {
   conversations: readonly Conversation[];
-  /** Those that are not listed too. */
-  allByName: readonly Conversation[];
+  byName: ConversationsByName;
   threads: readonly ThreadRowItem[];
   /** A conversation's time counts the replies in its threads. */
   withReplies: boolean;
@@ -63,6 +68,15 @@ export interface Arrangement {
   numberOfRecents: number;
 }
 
+/** Of a list in the order of the names. */
+export function conversationsByName(conversations: readonly Conversation[]): ConversationsByName {
+  return {
+    groups: conversations.filter(({ type, team }) => type === 'group' && !team),
+    direct: conversations.filter(({ type }) => type !== 'group'),
+    inTeams: conversations.filter(({ team }) => team),
+  };
+}
+
 /** One list without labels: pinned first, then newest first. */
 export function flatList({ conversations, threads, withReplies }: Arrangement): ConvoListItem[] {
   const byTime = newestFirst([...conversations, ...threads], withReplies);
@@ -73,7 +87,7 @@ export function flatList({ conversations, threads, withReplies }: Arrangement): 
 
 /** The sections in their order. An entry belongs to the first open one that takes it, and is a repeat in later ones. */
 export function sectionedList(arrangement: Arrangement): ConvoListItem[] {
-  const { conversations, threads, withReplies, unreadCountOf, unread, teams } = arrangement;
+  const { conversations, byName, threads, withReplies, unreadCountOf, unread, teams } = arrangement;
   const { collapseState, showingRepeats, numberOfRecents } = arrangement;
   const claimed = new Set<ListEntry>();
 
@@ -102,9 +116,6 @@ export function sectionedList(arrangement: Arrangement): ConvoListItem[] {
     return items;
   };
 
-  const listed = new Set(conversations);
-  const where = (test: (conversation: Conversation) => unknown) =>
-    arrangement.allByName.filter((entry) => listed.has(entry) && test(entry));
   const items = [
     ...section(
       'PINNED',
@@ -112,14 +123,13 @@ export function sectionedList(arrangement: Arrangement): ConvoListItem[] {
     ),
     ...section('UNREAD', newestFirst([...unread, ...threads.filter(unreadCountOf)], withReplies)),
     ...section(RECENTS, newestFirst([...conversations, ...threads], withReplies)),
-    ...section('GROUPS', where(isGroupWithoutTeam)),
-    ...section('DIRECT MESSAGES', where(isDirect)),
+    ...section('GROUPS', byName.groups),
+    ...section('DIRECT MESSAGES', byName.direct),
   ];
   if (!teams) return items;
 
-  const inTeams = where(({ team }) => team);
   const teamSections = sortedBy(Object.values(teams), ({ teamName }) => teamName.toUpperCase())
-    .map((team) => ({ team, groups: inTeams.filter((entry) => entry.team?.teamId === team.id) }))
+    .map((team) => ({ team, groups: byName.inTeams.filter((entry) => entry.team?.teamId === team.id) }))
     .filter(({ groups }) => groups.length > 0);
   const isCollapsed = !!collapseState[TEAMS];
   items.push(label(TEAMS, { label: TEAMS, count: teamSections.length, isCollapsed, hasUnread: false }));
@@ -128,8 +138,6 @@ export function sectionedList(arrangement: Arrangement): ConvoListItem[] {
 }
 
 const isPinned = ({ pinned }: ListEntry) => pinned;
-const isGroupWithoutTeam = ({ type, team }: Conversation) => type === 'group' && !team;
-const isDirect = ({ type }: Conversation) => type !== 'group';
 
 function label(section: string, fields: Omit<SectionLabelItem, 'type' | keyof Item>): ConvoListItem {
   return { type: 'label', key: `${section}/${fields.team?.id ?? ''}`, section, ...fields };

@@ -24,6 +24,7 @@ export class ThreadRows {
   private readonly users = inject(UserState);
   private readonly state = inject(ConvoListState);
 
+  /** In their order. */
   private readonly held = signal<readonly ThreadRecord[]>([]);
   /** A read that was under way may still bring them. */
   private readonly deletedIds = new Set<string>();
@@ -88,13 +89,13 @@ export class ThreadRows {
   private addRead(records: ThreadRecord[]): void {
     const heldIds = new Set(this.held().map(({ id }) => id));
     const added = records.filter(({ id }) => !heldIds.has(id) && !this.deletedIds.has(id));
-    if (added.length > 0) this.held.set(this.worthARow([...this.held(), ...added]));
+    if (added.length > 0) this.held.set(this.worthARow(inThreadOrder([...this.held(), ...added])));
   }
 
   private followChange(thread: ThreadRecord): void {
     const before = this.held().find(({ id }) => id === thread.id);
     this.deletedIds.delete(thread.id);
-    this.held.set(this.worthARow([thread, ...this.held().filter((other) => other !== before)]));
+    this.held.set(this.worthARow(inThreadOrder([thread, ...this.held().filter((other) => other !== before)])));
     if (before && comesAfter(thread.sortingId, before.sortingId)) void this.refreshThreadListCandidates();
   }
 
@@ -106,13 +107,13 @@ export class ThreadRows {
 
   private worthARow(records: readonly ThreadRecord[]): ThreadRecord[] {
     const unreadIds = this.mostUnreadIds();
-    return inThreadOrder(records).filter(({ id, pinned }, index) => index < NEWEST_COUNT || pinned || unreadIds.has(id));
+    return records.filter(({ id, pinned }, index) => index < NEWEST_COUNT || pinned || unreadIds.has(id));
   }
 
   private rowOf(record: ThreadRecord): ThreadRowItem | undefined {
     const { id, conversationRefId, pinned, muted, lastMsgUpdateTime = 0 } = record;
     const conversation = this.conversations.getConversationById(conversationRefId);
-    if (!conversation || conversation.deleted) return undefined;
+    if (!conversation) return undefined;
     const unreadCount = this.unread().get(id)?.unreadCount ?? 0;
     const { users } = this;
     return {

@@ -8,6 +8,9 @@ import { Conversation, type ModelContext } from './conversation';
 import { isGroupMember } from './conversation-records';
 import { ConversationListChangeEvent as Change, type ConversationListEvent } from './conversation-list-event';
 
+/** What decides whether and where a conversation stands in a list by name. */
+const BY_NAME: readonly string[] = ['name', 'type', 'team', 'archived', 'isOnlyVisibleInContact', 'deleted'];
+
 /** Owns every conversation of the page. All that is read here is tracked as a signal. */
 @Injectable({ providedIn: 'root' })
 export class ConversationListModel {
@@ -30,33 +33,35 @@ export class ConversationListModel {
     users: inject(UserState),
     changed: (field) => {
       this.changes.update(next);
-      if (field === 'name') this.names.update(next);
+      if (BY_NAME.includes(field)) this.names.update(next);
     },
   };
   private readonly conversationById = new Map<string, Conversation>();
   private readonly membership = signal(0);
   /** Rises with every change of any conversation. */
   private readonly changes = signal(0);
-  /** These rise with a change of what the lists are sorted by, so that no other sorts them anew. */
-  private readonly activity = signal(0);
+  /** These rise when order or visibility may have changed, so that no other change of a conversation sorts a list. */
+  private readonly arrangement = signal(0);
   private readonly names = signal(0);
 
   private readonly sorted = computed(() => {
-    this.activity();
-    return this.sortedBy(({ sortingId }) => sortingId).reverse();
-  });
-  private readonly sortedByName = computed(() => {
-    this.names();
-    return this.sortedBy(({ name }) => name?.toLowerCase() ?? '');
+    this.membership();
+    this.arrangement();
+    return untracked(() => sortedBy([...this.conversationById.values()], ({ sortingId }) => sortingId).reverse());
   });
   private readonly shown = computed(() => this.listed(false));
   private readonly hidden = computed(() => this.listed(true));
+  private readonly shownByName = computed(() => {
+    this.membership();
+    this.names();
+    return untracked(() => sortedBy(this.shown(), ({ name }) => name?.toLowerCase() ?? ''));
+  });
 
   constructor() {
     this.subject.subscribe(({ type, data }) => {
       if (this.conversationById.get(data.id) !== data) return;
       if (type === Change.LastMessageUpdated && data.isOnlyVisibleInContact) data.isOnlyVisibleInContact = false;
-      if (type === Change.ApplySort) this.activity.update(next);
+      if ([Change.ApplySort, Change.Archived, Change.AddedContactIntoConversation].includes(type)) this.arrangement.update(next);
     });
   }
 
@@ -65,13 +70,14 @@ export class ConversationListModel {
     return this.sorted();
   }
 
-  get listByName(): readonly Conversation[] {
-    return this.sortedByName();
-  }
-
-  /** What the sidebar shows in its present mode; another list after every change of a conversation. */
+  /** What the sidebar shows in its present mode. */
   get uiList(): readonly Conversation[] {
     return this.showArchived() ? this.hidden() : this.shown();
+  }
+
+  /** The same without hidden ones, by name. */
+  get uiListByName(): readonly Conversation[] {
+    return this.shownByName();
   }
 
   get archivedUiList(): readonly Conversation[] {
@@ -157,16 +163,14 @@ export class ConversationListModel {
     return conversation;
   }
 
-  private sortedBy(keyOf: (conversation: Conversation) => string): Conversation[] {
-    this.membership();
-    return untracked(() => sortedBy([...this.conversationById.values()], keyOf));
-  }
-
   private listed(isArchived: boolean): Conversation[] {
-    return this.survey(() =>
-      this.sorted().filter((entry) => !!entry.archived === isArchived && !entry.isOnlyVisibleInContact && !entry.deleted),
-    );
+    const all = this.sorted();
+    return untracked(() => all.filter((entry) => isListed(entry, isArchived)));
   }
+}
+
+function isListed({ archived, isOnlyVisibleInContact, deleted }: Conversation, isArchived: boolean): boolean {
+  return !!archived === isArchived && !isOnlyVisibleInContact && !deleted;
 }
 
 function next(count: number): number {

@@ -47,6 +47,6 @@ export class UnreadBadge {
   }
 }
 
-function isCounted({ unreadCount, archived, hasLeftGroup, muted }: Conversation): boolean {
-  return !!unreadCount && !archived && !hasLeftGroup && !muted;
+function isCounted(conversation: Conversation): boolean {
+  return !!conversation.unreadCount && !conversation.archived && !conversation.hasLeftGroup && !conversation.muted;
 }
