@@ -4,7 +4,7 @@ import { Avatar } from '@ui/avatar';
 import { IconButton } from '@ui/icon-button';
 import { Icon } from '@ui/icon';
 import { InfoTickerComponent } from '@ui/info-ticker/info-ticker.component';
-import { Tooltip } from '@ui/tooltip';
+import { Name } from '@ui/name';
 import { call, chatbubblesOutline, ellipsisVertical, informationCircleOutline, planetOutline, videocam } from 'ionicons/icons';
 import { ChatThreadState, ColumnOutputs } from '../core';
 import { HeaderCalls } from './header-calls';
@@ -14,7 +14,7 @@ import { HeaderItems } from './header-items';
 @Component({
   selector: 'app-column-header',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Avatar, Icon, InfoTickerComponent, Tooltip, IconButton],
+  imports: [Avatar, Icon, InfoTickerComponent, Name, IconButton],
   providers: [HeaderCalls],
   host: { class: 'second-col-header' },
   template: `
@@ -44,8 +44,7 @@ import { HeaderItems } from './header-items';
         <button
           type="button"
           class="vm-icon-button"
-          aria-label="Thread List"
-          appTooltip="Thread List"
+          appName="Thread List"
           (click)="outputs.updateUiInfoOnMessageThreadsClickEmit()"
         >
           <app-icon [icon]="icons.threads" />

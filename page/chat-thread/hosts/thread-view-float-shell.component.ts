@@ -2,14 +2,14 @@ import { CdkTrapFocus } from '@angular/cdk/a11y';
 import { ChangeDetectionStrategy, Component, inject, output, viewChild, ViewContainerRef } from '@angular/core';
 import { ChatThreadInfoList } from '@core/columns';
 import { Icon } from '@ui/icon';
-import { Tooltip } from '@ui/tooltip';
+import { Name } from '@ui/name';
 import { chevronDownOutline } from 'ionicons/icons';
 
 /** The frame of the floating thread window. In the split view a rail beside it carries the dock button. */
 @Component({
   selector: 'thread-view-float-shell',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [CdkTrapFocus, Icon, Tooltip],
+  imports: [CdkTrapFocus, Icon, Name],
   template: `
     <div class="thread-float-shell__frame" role="dialog" aria-modal="true" aria-label="Thread" tabindex="-1" cdkTrapFocus>
       @if (showDockButton()) {
@@ -17,8 +17,7 @@ import { chevronDownOutline } from 'ionicons/icons';
           <button
             type="button"
             class="thread-float-shell__dock"
-            aria-label="Dock thread to conversation columns"
-            appTooltip="Dock thread to conversation columns"
+            appName="Dock thread to conversation columns"
             (click)="dockRequested.emit()"
           >
             <app-icon [icon]="dockIcon" />

@@ -5,6 +5,7 @@ import { ShellBridge } from '@core/shell/shell-bridge';
 import { CallContinuity, CallIndicator } from '@groups';
 import { Icon } from '@ui/icon';
 import { IconButton } from '@ui/icon-button';
+import { Name } from '@ui/name';
 import { Tooltip } from '@ui/tooltip';
 import { ListKeyboard } from '../list-keyboard';
 import { ListMenus } from '../list-menus';
@@ -14,7 +15,7 @@ import { ListSections } from '../rows/list-sections';
 @Component({
   selector: 'app-convo-toolbar',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [CallIndicator, Icon, Tooltip, IconButton],
+  imports: [CallIndicator, Icon, Name, Tooltip, IconButton],
   styles: `
     :host {
       display: flex;
@@ -74,12 +75,7 @@ import { ListSections } from '../rows/list-sections';
           <span class="label">New chat</span>
         </button>
         @if (shellBridge.isInShell) {
-          <button
-            class="vm-button vm-button--outlined"
-            aria-label="Start Meeting"
-            appTooltip="Start Meeting"
-            (click)="callContinuity.startMeeting()"
-          >
+          <button class="vm-button vm-button--outlined" appName="Start Meeting" (click)="callContinuity.startMeeting()">
             <app-icon [icon]="icons.videocamOutline" />
             <span class="label">Start meeting</span>
           </button>
@@ -88,9 +84,8 @@ import { ListSections } from '../rows/list-sections';
           #more
           id="convo_list_menu_button"
           class="vm-button vm-button--outlined vm-button--icon"
-          aria-label="More"
+          appName="More"
           aria-haspopup="menu"
-          appTooltip="More"
           (click)="menus.onTabsMenuPopover(more)"
         >
           <app-icon [icon]="icons.ellipsisHorizontal" />

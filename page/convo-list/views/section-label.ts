@@ -1,7 +1,7 @@
 import { ChangeDetectionStrategy, Component, inject, input } from '@angular/core';
 import { addOutline, chevronDownOutline, chevronForwardOutline, settingsOutline } from 'ionicons/icons';
 import { Icon } from '@ui/icon';
-import { Tooltip } from '@ui/tooltip';
+import { Name } from '@ui/name';
 import { ListMenus } from '../list-menus';
 import { ListSections } from '../rows/list-sections';
 import { type SectionLabelItem, TEAMS } from '../rows/sections';
@@ -9,7 +9,7 @@ import { type SectionLabelItem, TEAMS } from '../rows/sections';
 @Component({
   selector: 'app-section-label',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Icon, Tooltip],
+  imports: [Icon, Name],
   host: { '[attr.id]': 'item().team ? "team_header_" + item().team?.teamId : null' },
   styles: `
     :host {
@@ -36,22 +36,11 @@ import { type SectionLabelItem, TEAMS } from '../rows/sections';
       }
     </button>
     @if (label.team; as team) {
-      <button
-        #settings
-        class="vm-icon-button"
-        aria-label="Team options"
-        appTooltip="Team options"
-        (click)="menus.openTeamActionPopover(settings, team)"
-      >
+      <button #settings class="vm-icon-button" appName="Team options" (click)="menus.openTeamActionPopover(settings, team)">
         <app-icon class="vm-icon--sm" [icon]="icons.settingsOutline" />
       </button>
     } @else if (label.section === teams) {
-      <button
-        class="vm-icon-button"
-        aria-label="Create new team"
-        appTooltip="Create new team"
-        (click)="menus.goToTeamManagementPanel()"
-      >
+      <button class="vm-icon-button" appName="Create new team" (click)="menus.goToTeamManagementPanel()">
         <app-icon class="vm-icon--sm" [icon]="icons.addOutline" />
       </button>
     }

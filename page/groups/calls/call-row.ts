@@ -3,6 +3,7 @@ import { call, informationCircleOutline, openOutline, videocam } from 'ionicons/
 import { Avatar } from '@ui/avatar';
 import { IconButton } from '@ui/icon-button';
 import { Icon } from '@ui/icon';
+import { Name } from '@ui/name';
 import { Tooltip } from '@ui/tooltip';
 import { CallContinuity } from './call-continuity';
 import { type CallRoom, fitInto } from './call-rooms';
@@ -13,7 +14,7 @@ const FACES = 4;
 @Component({
   selector: 'app-call-row',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Avatar, Icon, Tooltip, IconButton],
+  imports: [Avatar, Icon, Name, Tooltip, IconButton],
   styles: `
     :host {
       display: flex;
@@ -57,7 +58,7 @@ const FACES = 4;
       </button>
       <button appIconButton="Open in browser" [icon]="icons.openOutline" (click)="callContinuity.openInBrowser(call())"></button>
     } @else {
-      <span class="vm-icon-button" role="note" tabindex="0" [attr.aria-label]="membersOnly" [appTooltip]="membersOnly">
+      <span class="vm-icon-button" role="note" tabindex="0" [appName]="membersOnly">
         <app-icon [icon]="icons.informationCircleOutline" />
       </span>
     }

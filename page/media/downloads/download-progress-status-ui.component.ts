@@ -4,7 +4,7 @@ import { UserState } from '@core/state/user-state';
 import { getDeviceId } from '@core/device/stored-keys';
 import { Icon } from '@ui/icon';
 import { IconButton } from '@ui/icon-button';
-import { Tooltip } from '@ui/tooltip';
+import { Name } from '@ui/name';
 import { closeOutline, downloadOutline } from 'ionicons/icons';
 import { isUnderWay } from './download-state';
 import { FileDownloadService } from './file-download.service';
@@ -13,7 +13,7 @@ import { FileDownloadService } from './file-download.service';
 @Component({
   selector: 'app-download-progress-status-ui',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Icon, Tooltip, IconButton],
+  imports: [Icon, Name, IconButton],
   styles: `
     :host {
       display: grid;
@@ -33,8 +33,7 @@ import { FileDownloadService } from './file-download.service';
       <button
         type="button"
         class="vm-ring"
-        aria-label="Stop download"
-        appTooltip="Stop download"
+        appName="Stop download"
         [class.vm-ring--spin]="!state()?.unformattedTotalSize"
         [style.--value]="state()?.completionPercentageLastDisplayed"
         (click)="downloads.abortDownload(message().messageId)"

@@ -2,7 +2,7 @@ import { ChangeDetectionStrategy, Component, inject, input } from '@angular/core
 import { codeOutline, codeSlashOutline, linkOutline, listOutline } from 'ionicons/icons';
 import { Icon } from '../icon';
 import { Overlays } from '../overlays';
-import { Tooltip } from '../tooltip';
+import { Name } from '../name';
 import type { TextFormat } from './editor-host';
 import { LinkPopover } from './link-popover';
 import type { RichEditor } from './rich-editor';
@@ -36,7 +36,7 @@ const GROUPS: FormatButton[][] = [
 @Component({
   selector: 'app-format-bar',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Icon, Tooltip],
+  imports: [Icon, Name],
   host: { role: 'group', 'aria-label': 'Formatting' },
   styles: `
     :host {
@@ -93,8 +93,7 @@ const GROUPS: FormatButton[][] = [
           class="vm-icon-button vm-icon-button--tiny"
           [class.is-active]="isActive"
           [attr.aria-pressed]="isActive"
-          [attr.aria-label]="button.label"
-          [appTooltip]="button.label"
+          [appName]="button.label"
           (click)="press(button.format, element)"
         >
           @if (button.icon) {

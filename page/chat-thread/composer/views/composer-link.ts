@@ -3,6 +3,7 @@ import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/c
 import { isYoutubeVideoUrl } from '@core/utils/youtube';
 import { hasThumbnail, MediaLoader, MediaViewer, ObjectUrlPipe } from '@media';
 import { Icon } from '@ui/icon';
+import { Name } from '@ui/name';
 import { Tooltip } from '@ui/tooltip';
 import { closeOutline, linkOutline, play } from 'ionicons/icons';
 import { LinkPreview } from '../link-preview';
@@ -11,7 +12,7 @@ import { LinkPreview } from '../link-preview';
 @Component({
   selector: 'app-composer-link',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [AsyncPipe, Icon, ObjectUrlPipe, Tooltip],
+  imports: [AsyncPipe, Icon, ObjectUrlPipe, Name, Tooltip],
   host: { '[attr.aria-busy]': '!preview.card()' },
   styles: `
     :host {
@@ -101,8 +102,7 @@ import { LinkPreview } from '../link-preview';
     <button
       type="button"
       class="vm-icon-button link_preview__cancel"
-      aria-label="Remove link preview"
-      appTooltip="Remove link preview"
+      appName="Remove link preview"
       (click)="preview.cancelLinkPreview()"
     >
       <app-icon class="vm-icon--sm" [icon]="icons.remove" />

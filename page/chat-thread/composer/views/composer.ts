@@ -2,7 +2,7 @@ import { ChangeDetectionStrategy, Component, computed, effect, type ElementRef, 
 import { FormatBar } from '@ui/editor/format-bar';
 import { MentionList } from '@ui/editor/mention-list';
 import { Icon } from '@ui/icon';
-import { Tooltip } from '@ui/tooltip';
+import { Name } from '@ui/name';
 import { attachOutline, send } from 'ionicons/icons';
 import { ChatThreadState, elementId, Presence } from '../../core';
 import { ComposerAttachments } from '../composer-attachments';
@@ -34,7 +34,7 @@ import { ReplyingComponent } from './replying.component';
     MediaButtonList,
     MentionList,
     ReplyingComponent,
-    Tooltip,
+    Name,
   ],
   host: {
     class: 'vm-composer',

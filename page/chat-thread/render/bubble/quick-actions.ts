@@ -2,7 +2,7 @@ import { ChangeDetectionStrategy, Component, computed, type ElementRef, inject, 
 import { isThreadAttachmentMessage, type RelayJson } from '@core/records';
 import { Icon } from '@ui/icon';
 import { IconButton } from '@ui/icon-button';
-import { Tooltip } from '@ui/tooltip';
+import { Name } from '@ui/name';
 import { arrowUndoOutline, chatbubblesOutline, documentTextOutline, ellipsisHorizontal, happyOutline } from 'ionicons/icons';
 import {
   canShowDragForwardHandle,
@@ -19,7 +19,7 @@ import { DragControls } from './drag-controls';
 @Component({
   selector: 'app-quick-actions',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [DragControls, Icon, Tooltip, IconButton],
+  imports: [DragControls, Icon, Name, IconButton],
   host: {
     class: 'vm-actions',
     '[class.is-awake]': 'isAwake() || canDrag()',
@@ -52,9 +52,8 @@ import { DragControls } from './drag-controls';
       #more
       type="button"
       class="vm-icon-button"
-      aria-label="More actions"
+      appName="More actions"
       aria-haspopup="menu"
-      appTooltip="More actions"
       (click)="actions.onRightClick(message(), more)"
     >
       @if (isAwake()) {

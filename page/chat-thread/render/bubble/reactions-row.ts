@@ -2,6 +2,7 @@ import { ChangeDetectionStrategy, Component, computed, inject, input } from '@an
 import type { RelayJson } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { Icon } from '@ui/icon';
+import { Name } from '@ui/name';
 import { Tooltip } from '@ui/tooltip';
 import { peopleOutline } from 'ionicons/icons';
 import { ChatThreadState, ColumnActions, shouldDisableContextMenuEmoji } from '../../core';
@@ -13,7 +14,7 @@ const MOST_NAMES = 10;
 @Component({
   selector: 'app-reactions-row',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Icon, Tooltip],
+  imports: [Icon, Name, Tooltip],
   host: { class: 'vm-reactions' },
   styles: '.vm-cut { max-width: 6em; font-size: 14px; } button:disabled { cursor: default; }',
   template: `
@@ -30,13 +31,7 @@ const MOST_NAMES = 10;
         <span class="vm-cut">{{ chip.emoji }}</span> {{ chip.count }}
       </button>
     }
-    <button
-      type="button"
-      class="vm-reaction"
-      aria-label="Show reactions"
-      appTooltip="Show reactions"
-      (click)="actions.openMessageReactions(message())"
-    >
+    <button type="button" class="vm-reaction" appName="Show reactions" (click)="actions.openMessageReactions(message())">
       <app-icon class="vm-icon--xs" [icon]="listIcon" />
     </button>
   `,

@@ -20,7 +20,7 @@ import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { QuoteThumbPipe, sameFiles } from '@media';
 import { Icon } from '@ui/icon';
-import { Tooltip } from '@ui/tooltip';
+import { Name } from '@ui/name';
 import { warning } from 'ionicons/icons';
 import { ColumnActions } from '../../core';
 
@@ -28,7 +28,7 @@ import { ColumnActions } from '../../core';
 @Component({
   selector: 'replied',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [AsyncPipe, Icon, QuoteThumbPipe, Tooltip],
+  imports: [AsyncPipe, Icon, QuoteThumbPipe, Name],
   host: {
     class: 'vm-quote',
     role: 'button',
@@ -73,8 +73,7 @@ import { ColumnActions } from '../../core';
         <button
           type="button"
           class="keeps-room"
-          aria-label="Could not load. Try again"
-          appTooltip="Could not load. Try again"
+          appName="Could not load. Try again"
           (click)="retry($event)"
           (keydown.enter)="$event.stopPropagation()"
         >

@@ -3,7 +3,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import type { RelayJson } from '@core/records';
 import { MessageInfoService } from '@relay/receipts/message-info.service';
 import { Icon } from '@ui/icon';
-import { Tooltip } from '@ui/tooltip';
+import { Name } from '@ui/name';
 import { chatbubblesOutline } from 'ionicons/icons';
 import { scan } from 'rxjs';
 import { ColumnActions } from '../../core';
@@ -12,16 +12,10 @@ import { ColumnActions } from '../../core';
 @Component({
   selector: 'app-replies-button',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Icon, Tooltip],
+  imports: [Icon, Name],
   template: `
     @let label = 'Open replies: ' + text();
-    <button
-      type="button"
-      class="vm-replies"
-      [attr.aria-label]="label"
-      [appTooltip]="label"
-      (click)="actions.openReplies(message())"
-    >
+    <button type="button" class="vm-replies" [appName]="label" (click)="actions.openReplies(message())">
       <app-icon [icon]="icon" />{{ text() }}
       @if (hasUnread()) {
         <i></i>

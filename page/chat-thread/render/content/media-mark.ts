@@ -1,7 +1,7 @@
 import { ChangeDetectionStrategy, Component, inject, input } from '@angular/core';
 import type { RelayJson } from '@core/records';
 import { Icon } from '@ui/icon';
-import { Tooltip } from '@ui/tooltip';
+import { Name } from '@ui/name';
 import { warning } from 'ionicons/icons';
 import { MediaHydration } from '../media-hydration';
 
@@ -9,7 +9,7 @@ import { MediaHydration } from '../media-hydration';
 @Component({
   selector: 'app-media-mark',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Icon, Tooltip],
+  imports: [Icon, Name],
   styles: `
     :host,
     button {
@@ -37,7 +37,7 @@ import { MediaHydration } from '../media-hydration';
   `,
   template: `
     @if (hydration.hasFailed(message())) {
-      <button type="button" aria-label="Could not load. Try again" appTooltip="Could not load. Try again" (click)="retry($event)">
+      <button type="button" appName="Could not load. Try again" (click)="retry($event)">
         <app-icon [icon]="warning" />
       </button>
     } @else {

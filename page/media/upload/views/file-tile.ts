@@ -3,7 +3,7 @@ import { ChangeDetectionStrategy, Component, computed, inject, input, output } f
 import { messageIconOf } from '@core/messages/message-kinds';
 import { contentOf, MessageContentType as Type, type RelayJson } from '@core/records';
 import { Icon } from '@ui/icon';
-import { Tooltip } from '@ui/tooltip';
+import { Name } from '@ui/name';
 import { closeOutline, play } from 'ionicons/icons';
 import { hasThumbnail, MediaLoader } from '../../loading/media-loader';
 import { ObjectUrlPipe } from '../../loading/media-pipes';
@@ -14,7 +14,7 @@ import { kindOfFile, previewOf } from '../preparation/chosen-files';
 @Component({
   selector: 'app-file-tile',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [AsyncPipe, FileKind, Icon, ObjectUrlPipe, Tooltip],
+  imports: [AsyncPipe, FileKind, Icon, ObjectUrlPipe, Name],
   host: { class: 'vm-attachment' },
   styles: `
     :host {
@@ -44,7 +44,7 @@ import { kindOfFile, previewOf } from '../preparation/chosen-files';
     }
   `,
   template: `
-    <button type="button" class="face" [attr.aria-label]="name()" [appTooltip]="name()" (click)="opened.emit()">
+    <button type="button" class="face" [appName]="name()" (click)="opened.emit()">
       @if (preview() | objectUrl | async; as url) {
         <img alt="" draggable="false" [src]="url" [class.page]="!icon()" />
         @if (isVideo()) {
@@ -56,7 +56,7 @@ import { kindOfFile, previewOf } from '../preparation/chosen-files';
         <app-file-kind [fileName]="name()" />
       }
     </button>
-    <button type="button" class="vm-attachment__remove" aria-label="Remove" appTooltip="Remove" (click)="removed.emit()">
+    <button type="button" class="vm-attachment__remove" appName="Remove" (click)="removed.emit()">
       <app-icon class="vm-icon--xs" [icon]="icons.remove" />
     </button>
   `,

@@ -2,7 +2,7 @@ import { ChangeDetectionStrategy, Component, computed, effect, inject, input } f
 import { formatBytes } from '@core/messages/content-json';
 import { contentOf, MessageContentType, type RelayJson } from '@core/records';
 import { Icon } from '@ui/icon';
-import { Tooltip } from '@ui/tooltip';
+import { Name } from '@ui/name';
 import { arrowUpOutline, closeOutline } from 'ionicons/icons';
 import { AttachmentRows } from '../attachment-rows';
 import { FileUploadService } from '../file-upload.service';
@@ -13,7 +13,7 @@ import { WebLinkSender } from '../web-link-sender';
 @Component({
   selector: 'app-upload-progress-status-ui',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Icon, Tooltip],
+  imports: [Icon, Name],
   host: {
     '[class.on-picture]': 'isOnPicture()',
     '(click)': '$event.stopPropagation()',
@@ -58,14 +58,14 @@ import { WebLinkSender } from '../web-link-sender';
   `,
   template: `
     @if (hasFailed()) {
-      <button type="button" aria-label="Not sent. Try again" appTooltip="Not sent. Try again" (click)="retryUpload()">
+      <button type="button" appName="Not sent. Try again" (click)="retryUpload()">
         <span class="retry"><app-icon class="vm-icon--sm" [icon]="icons.retry" /></span>
         @if (showsSize() && size()) {
           <span class="size">{{ size() }}</span>
         }
       </button>
     } @else if (!isLink()) {
-      <button type="button" aria-label="Stop upload" appTooltip="Stop upload" (click)="queue.cancelUpload(message().messageId)">
+      <button type="button" appName="Stop upload" (click)="queue.cancelUpload(message().messageId)">
         <span class="vm-ring" [class.vm-ring--spin]="!percentage()" [style.--value]="percentage()">
           <app-icon class="vm-icon--xs" [icon]="icons.stop" />
         </span>
