@@ -67,10 +67,10 @@ export class AttachmentPreparation {
   }
 
   private async pictureOf(original: File, path: string, signal: AbortSignal): Promise<Form> {
-    const { picture, thumbnail, width, height } = await smallerCopyOf(original).catch(async () =>
-      // The shell knows more kinds, but not which way up a picture is.
-      smallerCopyOf(await this.convert('image', original, path, signal), original.type),
-    );
+    // The shell knows more kinds, and HEIC takes it far less time, but of others it can't tell which way up they are.
+    const fromShell = async () => smallerCopyOf(await this.convert('image', original, path, signal), original.type);
+    const smaller = (await isHeicFile(original)) ? fromShell() : smallerCopyOf(original).catch(fromShell);
+    const { picture, thumbnail, width, height } = await smaller;
     const copy = new File([picture], nameFor(original.name, picture.type), { type: picture.type });
     const isSmaller = picture.size < original.size || !SHOWN_EVERYWHERE.test(original.type);
     const file = isSmaller ? copy : await withoutNotes(original).catch(() => copy);
