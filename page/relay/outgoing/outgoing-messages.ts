@@ -28,7 +28,7 @@ import { KeyedQueue } from '../keyed-queue';
 import { MessageInfoService } from '../receipts/message-info.service';
 import { MessageReactionService } from '../reactions/message-reaction.service';
 import { MessageThreadService } from '../threads/message-thread.service';
-import { MessageService } from '../publishing/message.service';
+import { MessageService, MessageTooLongError } from '../publishing/message.service';
 import { PendingTasks } from '../connection/pending-tasks';
 import { editRecord, newTextRecord, noteEditRecord, type Origin, originOf, quoteFor, tombstoneRecord } from './outgoing-records';
 import { type Addressee, showsTick } from '../connection/publication-rules';
@@ -141,8 +141,14 @@ export class OutgoingMessages {
       const joined = await this.db.messageTable.joinNote(received, this.users.getCurrentUserId());
       if (!joined || !conversation || conversation.isCutOff) return;
       const record = this.asNote(noteEditRecord(this.origin(conversation), joined.stored, Date.now()), joined.content);
-      const { copies } = await this.store(record, conversation);
-      void this.inboxQueue.idle().then(() => this.messageService.publish(record, conversation, copies));
+      try {
+        const { copies } = await this.store(record, conversation);
+        void this.inboxQueue.idle().then(() => this.messageService.publish(record, conversation, copies));
+      } catch (error) {
+        // The change has been taken in all the same.
+        if (!(error instanceof MessageTooLongError)) throw error;
+        this.logger.warn('OutgoingMessages: two changes of a note are too long for one', error.message);
+      }
     });
   }
 
