@@ -126,7 +126,7 @@ export class ListKeyboard {
     this.holdsKeyboard = true;
     this.afterDrawing(() => {
       if (this.search.showSearchResult()) this.searchKeyboard.restoreSearchFocus();
-      else this.setKeyboardFocus(this.wayBack(), false);
+      else this.setKeyboardFocus(this.wayBack() ?? this.place(), false);
     });
   }
 
@@ -197,9 +197,10 @@ export class ListKeyboard {
 
   /** From a chat that has no row, it leads to none: the next Enter would open somebody else's chat. */
   private wayBack(): string | undefined {
-    const [sequence, place] = [this.sequence(), this.place()];
-    if (place && sequence.includes(place)) return place;
-    return place && sequence.includes(ENTRIES.allThreads) ? ENTRIES.allThreads : this.rowKeys().at(0);
+    const rows = this.rowKeys();
+    const row = [this.place(), this.columnKey()].find((key) => key && rows.includes(key));
+    const isOutOfSight = this.columnKey() && !this.sections.showArchivedConvo();
+    return row ?? (isOutOfSight ? ENTRIES.allThreads : rows.at(0));
   }
 
   /** A row that goes leaves the keyboard to the one that takes its place. */
