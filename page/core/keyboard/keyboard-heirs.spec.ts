@@ -41,7 +41,7 @@ test.each<[string, string, (holder: HTMLElement) => void, string]>([
   const holder = element(id);
   holder.focus();
   lose(holder);
-  await Promise.resolve();
+  await new Promise((resolve) => setTimeout(resolve));
   expect(document.activeElement?.id).toBe(heir);
   document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true }));
   expect(document.activeElement?.id).toBe(heir || id);

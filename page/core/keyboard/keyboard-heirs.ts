@@ -98,9 +98,12 @@ export class KeyboardHeirs {
     if (this.document.activeElement !== this.document.body) heir.take();
   }
 
-  /** Whoever takes the keyboard on purpose does so by the end of the task. */
+  /** Whoever takes the keyboard on purpose, an embedded page among them, has it by the end of the task. */
   private handOnSoon(): void {
-    if (!this.leaving) queueMicrotask(() => this.handOn());
+    if (this.leaving) return;
+    setTimeout(() => {
+      if (this.document.activeElement?.matches('body, [role="dialog"]')) this.handOn();
+    });
   }
 
   /** First the holder gets it back, then whoever is around it, then others. A letter returns only to where one can write. */
