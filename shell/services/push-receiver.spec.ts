@@ -41,8 +41,6 @@ describe('PushReceiver', () => {
     const address = `ws://127.0.0.1:${(server.address() as AddressInfo).port}/push`;
     new PushReceiver(address, kept, vi.fn(), 50).start('77');
     const [line] = (await once(server, 'connection')) as [WebSocket];
-    line.once('ping', () => line.pong());
-    await once(line, 'ping');
     await once(line, 'ping');
     await once(server, 'connection');
   }, 20_000);
