@@ -8,6 +8,8 @@ export interface JournalEntry {
   readonly id: string;
   readonly topic: string;
   readonly text: string;
+  /** Of an envelope that has had to wait. */
+  readonly plaintext?: string;
 }
 
 const PREFIX = 'inbox_';
@@ -59,6 +61,11 @@ export class InboxJournal {
 
   has({ id }: JournalEntry): boolean {
     return this.rows.get(id) !== undefined;
+  }
+
+  /** Becomes durable as a removal does. */
+  update(entry: JournalEntry): void {
+    this.rows.put(entry.id, entry);
   }
 
   /** Becomes durable with the next write, together with every change of the sessions made before it. */

@@ -52,8 +52,9 @@ describe('InboxQueue', () => {
     });
   }
 
-  async function waitUntilWorkedOff(): Promise<void> {
-    await vi.waitFor(() => expect(device.get(InboxJournal).entries()).toEqual([]), { timeout: 10_000, interval: 5 });
+  async function waitUntilWorkedOff(heldUpCount = 0): Promise<void> {
+    const isWorkedOff = () => expect(device.get(InboxJournal).entries()).toHaveLength(heldUpCount);
+    await vi.waitFor(isWorkedOff, { timeout: 10_000, interval: 5 });
     await device.get(SealedRows).flush();
   }
 
@@ -121,7 +122,7 @@ describe('InboxQueue', () => {
     for (const payload of [held, next]) await arrive(payload);
     start((text) => text === 'held up' && new Promise(() => undefined));
     await waitUntilHandled('next');
-    await device.get(SealedRows).flush();
+    await waitUntilWorkedOff(1);
 
     device.restart();
     let answer!: () => void;
@@ -132,6 +133,24 @@ describe('InboxQueue', () => {
     await device.get(InboxQueue).idle();
     expect(handled).toEqual(['next', 'last', 'held up']);
     await waitUntilWorkedOff();
+  });
+
+  it('still reads what waited when the program was killed, however often both sides have taken turns since', async () => {
+    await arrive(envelope(ben, 'held up'));
+    start((text) => text === 'held up' && new Promise(() => undefined));
+    const turns = Array.from({ length: 7 }, (_, turn) => `turn ${turn}`);
+    for (const [index, text] of turns.entries()) {
+      await arrive(envelope(ben, text));
+      await waitUntilHandled(...turns.slice(0, index + 1));
+      device.learn(ben.user);
+      await ben.decrypt(await device.get(SignalManagerService).encryptMsg('ben', 'answer'));
+    }
+    await waitUntilWorkedOff(1);
+
+    device.restart();
+    start();
+    await waitUntilHandled(...turns, 'held up');
+    expect(missed).toEqual([]);
   });
 
   it('is idle only when it has taken in what had arrived, also what was still being written down', async () => {

@@ -156,10 +156,10 @@ export class InboxQueue {
   private async takeInNext(handler: PayloadHandler): Promise<void> {
     const run = await this.openNextRun(handler);
     const isHeldUp = run.length === 1 && !run[0].failure && handler.isHeldUp?.(run[0].incoming);
-    const work = this.takeIn(run, handler);
-    if (!isHeldUp) return work;
+    if (!isHeldUp) return this.takeIn(run, handler);
 
     const { id } = run[0].entry;
+    const work = this.takeIn([this.putBy(run[0])], handler);
     const release = () => {
       this.heldUp.delete(id);
       this.work();
@@ -197,7 +197,7 @@ export class InboxQueue {
     lastReadings: Map<string, Reading>,
   ): Promise<Opened | undefined> {
     if (!this.journal.has(entry)) return undefined;
-    const { topic } = entry;
+    const { topic, plaintext } = entry;
     const payload = await this.slices.run(() => tryParse(entry.text).value);
     if (!isJson(payload)) {
       this.logger.warn(`InboxQueue: dropped a publication on ${topic} that is no record`);
@@ -207,23 +207,33 @@ export class InboxQueue {
     const sender = `${topic} ${idOf(payload['from'])}`;
     if (this.pausedSenders.has(sender)) return undefined;
     try {
-      const reading = this.isOwnEnvelope(topic, payload) ? await this.read(payload, lastReadings) : undefined;
-      const incoming = { topic, payload, plaintext: reading?.plaintext };
+      const isSealed = plaintext === undefined && this.isOwnEnvelope(topic, payload);
+      const reading = isSealed ? await this.read(payload, lastReadings) : undefined;
+      const incoming = { topic, payload, plaintext: plaintext ?? reading?.plaintext };
       return { entry, sender, reading, incoming, independentId: handler.independentIdOf?.(incoming) };
     } catch (error) {
       return { entry, sender, failure: { error }, incoming: { topic, payload } };
     }
   }
 
-  private async settle(
-    { entry, sender, reading, incoming: { topic, payload } }: Opened,
-    failure: Opened['failure'],
-  ): Promise<void> {
+  /** What waits does so deciphered: others are read meanwhile, and a session keeps the keys to few messages from before them. */
+  private putBy(opened: Opened): Opened {
+    const { entry, reading } = opened;
+    if (!reading || !this.journal.has(entry)) return opened;
+    this.journal.update({ ...entry, plaintext: reading.plaintext });
+    void reading.keep();
+    return { ...opened, reading: undefined };
+  }
+
+  private async settle(opened: Opened, failure: Opened['failure']): Promise<void> {
+    const { entry, sender, reading } = opened;
+    const { topic, payload } = opened.incoming;
     if (isPassing(failure?.error)) {
       this.logger.warn(`InboxQueue: ${idOf(payload['messageId'])} on ${topic} has to wait`, failure.error.message);
       const tries = (this.failedTries.get(sender) ?? 0) + 1;
       this.failedTries.set(sender, tries);
       if (tries <= MOST_TRIES_IN_ORDER) this.pausedSenders.add(sender);
+      this.putBy(opened);
       return this.pause();
     }
     const isLost = failure && !(await this.isRepeat(payload, failure.error));
