@@ -1,5 +1,5 @@
 import { getUnprocessedMessages } from '@core/device/stored-keys';
-import { QueryType, type RelayJson, RelayMessageType } from '@core/records';
+import { QueryType, type RelayJson, RelayMessageType, type RelayPayload } from '@core/records';
 import { PingPongService } from '../connection/ping-pong.service';
 import { SealedRows } from '../encryption/sealed-rows';
 import { eventually, TestDesktop } from '../incoming/testing/test-desktop';
@@ -23,7 +23,10 @@ describe('a message that no key in use proves', () => {
 
   async function answer(count: number, ...payloads: RelayJson[]): Promise<void> {
     await eventually(() => expect(queries()).toHaveLength(count));
-    const { messageId, lastMessageId } = queries()[count - 1];
+    await answerTo(queries()[count - 1], ...payloads);
+  }
+
+  async function answerTo({ messageId, lastMessageId }: Partial<RelayPayload>, ...payloads: RelayJson[]): Promise<void> {
     const query = { messageId, lastMessageId, senderId: 'ana-desk', conversationRefId: 'ben' };
     await desk.fromPhone({ messageType: RelayMessageType.response, queryType: QueryType.message, ...query, payloads });
   }
@@ -83,6 +86,18 @@ describe('a message that no key in use proves', () => {
     await answer(1);
     await eventually(() => expect(missed()).toEqual([]));
     expect([queries().length, getUnprocessedMessages()]).toEqual([1, 0]);
+  });
+
+  it('in a chat that nobody knows is asked for when the one before has its answer, since thousands can be made up', async () => {
+    await desk.receive(desk.message());
+    const madeUp = ['x', 'y', 'z'].map((fromLinkId) => fromGoneDesktop({ fromLinkId }));
+    for (const record of [...madeUp, fromGoneDesktop()]) await desk.get(MissedMessages).fetch(record);
+    await desk.get(SealedRows).flush();
+    expect(queries().map(({ conversationRefId }) => conversationRefId)).toEqual(['x', 'ben']);
+    for (const query of queries()) await answerTo(query);
+    await answer(3);
+    await answer(4);
+    await eventually(() => expect(missed()).toEqual([]));
   });
 
   it('does not have the phone send its whole history for the garbage of somebody who writes "in 1970"', async () => {

@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { LoggerService } from '@core/logging/logger.service';
 import type { RelayJson } from '@core/records';
 import { UserState } from '@core/state/user-state';
@@ -24,6 +25,8 @@ interface MissedMessage {
 }
 
 const PREFIX = 'missed_';
+/** No id of a conversation. */
+const UNLISTED = '';
 
 /**
  * What no key in use proves counts once the own phone has it: messages that could not be read here, or whose sender's device
@@ -35,6 +38,7 @@ const PREFIX = 'missed_';
 export class MissedMessages {
   private readonly rows = inject(SealedRows);
   private readonly users = inject(UserState);
+  private readonly conversations = inject(ConversationListModel);
   private readonly db = inject(DbOperationService);
   private readonly connector = inject(MqttConnectorService);
   private readonly pingPong = inject(PingPongService);
@@ -54,6 +58,7 @@ export class MissedMessages {
   /** Asks for what an earlier run did not get. */
   async resume(): Promise<void> {
     await this.rows.open();
+    await this.rows.prepare((id) => id.startsWith(PREFIX));
     for (const conversationId of new Set(this.missed().map((message) => message.conversationId))) this.search(conversationId);
   }
 
@@ -89,17 +94,22 @@ export class MissedMessages {
     return this.rows.ids().flatMap((id) => (id.startsWith(PREFIX) ? (this.rows.get<MissedMessage>(id) ?? []) : []));
   }
 
+  /** Anybody can make up thousands of conversations, so the phone is asked for one at a time of those that are not listed. */
   private search(conversationId: string): void {
-    void this.searches.refresh(conversationId, async () => {
-      const messages = this.missed().filter((message) => message.conversationId === conversationId);
-      try {
-        if (messages.length > 0) await this.searchFor(messages);
-        for (const { messageId } of messages) this.rows.remove(PREFIX + messageId);
-        await this.rows.flush();
-      } catch (error) {
-        this.logger.error(`MissedMessages: the phone's copies for ${conversationId} could not be taken in`, error);
-      }
-    });
+    const search = () => this.searchIn(conversationId);
+    const isListed = this.conversations.isExistById(conversationId);
+    void this.searches.refresh(conversationId, isListed ? search : () => this.searches.run(UNLISTED, search));
+  }
+
+  private async searchIn(conversationId: string): Promise<void> {
+    const messages = this.missed().filter((message) => message.conversationId === conversationId);
+    try {
+      if (messages.length > 0) await this.searchFor(messages);
+      for (const { messageId } of messages) this.rows.remove(PREFIX + messageId);
+      await this.rows.flush();
+    } catch (error) {
+      this.logger.error(`MissedMessages: the phone's copies for ${conversationId} could not be taken in`, error);
+    }
   }
 
   /**
