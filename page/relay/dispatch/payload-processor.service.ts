@@ -28,7 +28,7 @@ import { Admission, type Admitted } from '../incoming/admission';
 import { InboxProcessor } from '../incoming/inbox-processor';
 import { OutgoingMessages } from '../outgoing/outgoing-messages';
 import { changeKindOf } from '../incoming/rules/change-rights';
-import { readRecord } from '../record-shape';
+import { isId, readRecord } from '../record-shape';
 
 /**
  * Where every payload of the relay enters the page. Its topic alone decides what it is. What the broker keeps for the
@@ -104,11 +104,13 @@ export class PayloadProcessorService {
     return busyId ? this.events.turns.run(busyId, () => this.dispatch(incoming)) : this.dispatch(incoming);
   }
 
-  /** The message's conversation, while an event about it is under way. */
+  /** Where a message belongs, or what the phone has deleted, while an event about that conversation is under way. */
   private busyConversationOf({ topic, payload, plaintext }: IncomingPayload): string | undefined {
-    const record = !this.events.turns.isIdle && topic.endsWith('inbox') ? readRecord(plaintext ?? payload) : undefined;
-    const id = record && this.conversationIdOf(record);
-    return id && this.events.turns.isBusy(id) ? id : undefined;
+    const { turns } = this.events;
+    if (turns.isIdle) return undefined;
+    const record = topic.endsWith('inbox') ? readRecord(plaintext ?? payload) : undefined;
+    const ids = record ? [this.conversationIdOf(record)] : deletedConversationsOf(payload);
+    return ids.find((id) => turns.isBusy(id));
   }
 
   private conversationIdOf({ from, groupId, receivers }: RelayJson): string {
@@ -173,6 +175,11 @@ export class PayloadProcessorService {
     if (isForThisDevice) this.userEvents$.next(event);
     return this.events.processEventPayload(event);
   }
+}
+
+function deletedConversationsOf(payload: unknown): string[] {
+  const ids = isJson(payload) ? payload['deletedConversations'] : undefined;
+  return Array.isArray(ids) ? ids.filter(isId) : [];
 }
 
 function isEvent(payload: unknown): payload is EventPayload {

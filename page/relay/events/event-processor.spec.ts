@@ -4,6 +4,7 @@ import {
   type EventData,
   EventType,
   MessagePayloadType,
+  RelayMessageType,
   type User,
 } from '@core/records';
 import { TeamState } from '@core/state/team-state';
@@ -117,6 +118,19 @@ it.each<[string, EventType, EventData]>([
   await Promise.all([...events, inGroup]);
   expect((await desk.texts('design')).at(-1)).toBe('Welcome');
   expect(lookUp.mock.calls.length).toBeLessThanOrEqual(2);
+});
+
+it('what waits for the answer about its group is gone when the phone has deleted the chat since', async () => {
+  let answer!: (group: ConversationRecord) => void;
+  vi.spyOn(desk.get(GroupDirectory), 'getConversationById').mockReturnValue(new Promise((resolve) => (answer = resolve)));
+  const event = desk.event(EventType.groupUpdated, { group_id: 'design' });
+  const inGroup = desk.receive(desk.message({ groupId: 'design' }));
+  const deletion = desk.fromPhone({ messageType: RelayMessageType.conversation, deletedConversations: ['design'] });
+  await desk.receive(desk.message());
+
+  answer(desk.groups.get('design')!);
+  await Promise.all([event, inGroup, deletion]);
+  expect([await desk.texts('design'), desk.conversation('design')!.isOnlyVisibleInContact]).toEqual([[], true]);
 });
 
 describe('other events', () => {
