@@ -18,6 +18,7 @@ it.each([
     merged: 'oat milk/milk, 2/bread',
   },
   { both: 'changed other lines', base: 'a//b//c', theirs: 'a, b//b//c', mine: 'a//b//d//c', merged: 'a, b//b//d//c' },
+  { both: 'emptied it and went on', base: 'milk', theirs: '', mine: 'milk/tea', merged: 'tea' },
   { both: 'began with nothing', base: '', theirs: 'milk', mine: 'tea', merged: 'milk/tea' },
 ])('keeps what both have done when they $both', ({ base, theirs, mine, merged }) => {
   const [from, them, me] = [base, theirs, mine].map((text) => text.replaceAll('/', '\n'));

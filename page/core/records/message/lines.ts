@@ -14,6 +14,7 @@ export function mergeLines(base: string, theirs: string, mine: string): string {
 
 /** The lines by name: equal ones are told apart by their number. Blank lines belong to the line below them. */
 export function linesOf(text: string): Map<string, string> {
+  if (!text) return new Map();
   const counts = new Map<string, number>();
   return new Map(
     text.split(/(?<=[^\n])\n/).map((line) => {

@@ -56,3 +56,16 @@ it('tells a tick that was taken back from one that nobody had seen', () => {
   expect(join([...titles, ...ticks.slice(0, 3)], ticks[3])).toBeUndefined();
   expect(join([...titles, ...ticks.slice(0, 2)], ticks[2])).toMatchObject({ title: 'Canoe', taskStatus: 1 });
 });
+
+it('keeps a line that somebody took away without having seen how it was changed', () => {
+  const details = 'Oars\nLong rope';
+  const mine = [note('me', 4, { details }), note('me', 9, { details, taskStatus: 1 })];
+  expect(join(mine, note('ben', 5, { details: 'Oars' }))?.details ?? details).toBe(details);
+});
+
+it('keeps all that was done while somebody was away for long', () => {
+  const labels = Array.from({ length: 150 }, (_, index) => `Label ${index}`);
+  const meanwhile = labels.map((_, index) => note('me', 1000 + 10 * index, { labels: labels.slice(0, index + 1) }));
+  const joined = join(meanwhile, note('ben', 2000, { labels: [], title: 'Ferry' }));
+  expect(joined).toMatchObject({ title: 'Ferry', labels });
+});

@@ -30,7 +30,7 @@ interface Reading extends WholeVersion {
 }
 
 /** Enough for whoever comes back after a week away. */
-const MOST_VERSIONS = 60;
+const MOST_VERSIONS = 100;
 /** In characters, since they are read with their message. */
 const MOST_LENGTH = 100_000;
 const DUE = 'allDay, timestamp';
@@ -53,11 +53,15 @@ function withVersion(versions: readonly NoteVersion[], note: RelayJson): readonl
   return shortened([...versions, { from, modifyAt, change: Object.fromEntries(changed.map((name) => [name, content[name]])) }]);
 }
 
-/** The oldest ones become one. */
+/** Those that stood for the shortest time go, since others will hardly have made theirs from them. */
 function shortened(versions: readonly NoteVersion[]): readonly NoteVersion[] {
-  const [first, second, ...others] = versions;
-  if (!second || (versions.length <= MOST_VERSIONS && JSON.stringify(versions).length <= MOST_LENGTH)) return versions;
-  return shortened([{ ...second, change: { ...first.change, ...second.change } }, ...others]);
+  if (versions.length < 2 || (versions.length <= MOST_VERSIONS && JSON.stringify(versions).length <= MOST_LENGTH))
+    return versions;
+  const times = versions.map(({ modifyAt }) => modifyAt);
+  const stoodFor = times.slice(0, -1).map((time) => Math.min(...times.filter((other) => other > time)) - time);
+  const shortest = stoodFor.indexOf(Math.min(...stoodFor));
+  const [gone, next] = versions.slice(shortest);
+  return shortened(versions.toSpliced(shortest, 2, { ...next, change: { ...gone.change, ...next.change } }));
 }
 
 /**
@@ -138,7 +142,7 @@ function read(version: WholeVersion, known: readonly Reading[]): Reading {
 /** The version that it was most likely made from. That an edit changes nothing is less likely than that it changes a choice. */
 function nearest(parts: ReadonlyMap<string, string>, known: readonly Reading[]): Reading | undefined {
   const distances = known.map((each) => distanceBetween(parts, each.parts) || 1.5);
-  return known[distances.lastIndexOf(Math.min(...distances))];
+  return known[distances.indexOf(Math.min(...distances))];
 }
 
 function distanceBetween(one: ReadonlyMap<string, string>, other: ReadonlyMap<string, string>): number {
