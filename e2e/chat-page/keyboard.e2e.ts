@@ -92,6 +92,13 @@ describe('whoever writes on in the same chat is heard there after', () => {
       await cellOf(page, allHands).click();
       await button('Cancel search').click();
     },
+    'a search that was thought better of, left by Escape': async () => {
+      await sidebar.box.click();
+      await page.keyboard.type('her');
+      await escape();
+      await sidebar.row(allHands).and(page.locator(':focus')).waitFor();
+      await escape();
+    },
     'a drop on the row of a chat without a column': async () => {
       await drag(words, sidebar.row(cleo));
       await button('Forward', page.getByRole('alertdialog')).click();

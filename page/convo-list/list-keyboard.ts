@@ -172,14 +172,20 @@ export class ListKeyboard {
     return !!entry;
   }
 
+  /** Out of the rows to the chat in use, where one writes on. */
   private escape(): boolean {
     if (this.sections.showArchivedConvo()) {
       this.toggleArchive();
       return true;
     }
     if (!this.isVisible()) return false;
-    this.isVisible.set(false);
-    this.heirs.letGo();
+    if (this.isUnrivalled()) {
+      this.isVisible.set(false);
+      this.heirs.letGo();
+    } else {
+      this.release();
+      this.heirs.passOn();
+    }
     return true;
   }
 
