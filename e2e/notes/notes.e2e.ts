@@ -145,6 +145,15 @@ it('lets a task be toggled and edited at the top of its thread, for every member
   await hero().waitFor({ state: 'detached' });
   await expect.poll(async () => (await cleosCopyOf(task)).details).toMatch(/Salt And hats\.$/);
   await column.row('Book the ferry').locator('app-note-kind.is-done').waitFor();
+
+  for (const field of [title, description]) {
+    await openTask('Book the ferry');
+    await field(hero()).click();
+    await press('Escape');
+    await field(hero()).and(page.locator(':not(:focus)')).waitFor();
+    await press('Escape');
+    await hero().waitFor({ state: 'detached' });
+  }
 });
 
 it('writes a task from nothing, and Escape in its pickers never closes the window', async () => {

@@ -1,5 +1,16 @@
-import { ChangeDetectionStrategy, Component, computed, type ElementRef, input, output, signal, viewChild } from '@angular/core';
+import {
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  type ElementRef,
+  inject,
+  input,
+  output,
+  signal,
+  viewChild,
+} from '@angular/core';
 import { MatAutocomplete, MatAutocompleteTrigger, MatOption } from '@angular/material/autocomplete';
+import { KeyboardHeirs } from '@core/keyboard';
 import { holdsText } from '@core/utils/search-text';
 import { FocusOnShow } from '@ui/focus-on-show';
 import { Subject } from 'rxjs';
@@ -46,7 +57,7 @@ const MAX_SUGGESTIONS = 100;
             [matAutocomplete]="list"
             (focus)="fieldFocused$.next()"
             (input)="labelInputText.set(field.value)"
-            (keydown.escape)="onEscape(field)"
+            (keydown.escape)="onEscape()"
             (keydown.enter)="onEnter($event, field)"
           />
         </span>
@@ -71,6 +82,7 @@ export class NoteLabels {
   readonly conversationId = input.required<string>();
   readonly changed = output<string[]>();
 
+  private readonly heirs = inject(KeyboardHeirs);
   private readonly add = viewChild<NoteChip>('add');
   private readonly field = viewChild<ElementRef<HTMLElement>>('field');
   private readonly trigger = viewChild(MatAutocompleteTrigger);
@@ -91,8 +103,8 @@ export class NoteLabels {
   }
 
   /** The list keeps every Escape in its field for itself, so one that has no list to close leaves the field. */
-  protected onEscape(field: HTMLInputElement): void {
-    if (!this.trigger()?.panelOpen) field.blur();
+  protected onEscape(): void {
+    if (!this.trigger()?.panelOpen) this.heirs.letGo();
   }
 
   protected addNewLabel(text: string, field: HTMLInputElement): void {
