@@ -36,7 +36,7 @@ import { DropTargets } from './drop-targets';
       <div class="drag-forward-selection-banner">
         <div class="words">
           <span role="status">Selected {{ count() }} {{ count() === 1 ? 'message' : 'messages' }}</span>
-          <span class="hint vm-cut">{{ use() }}. Press Esc or tap Clear to deselect</span>
+          <span class="hint">{{ use() }}. Press Esc or tap Clear to deselect</span>
         </div>
         <button type="button" class="vm-button" (click)="selection.clearDragForwardMultiSelect()">Clear</button>
       </div>
