@@ -85,13 +85,10 @@ export function latestContentBy(userId: string, versions: readonly NoteVersion[]
 /** Holds every change; of several to the same part the latest. */
 function joinVersions(versions: readonly NoteVersion[]): NoteContentJson {
   const readings: Reading[] = [];
-  for (const version of wholeVersions(versions))
-    readings.push(
-      read(
-        version,
-        readings.filter((known) => compareAge(known, version) < 0),
-      ),
-    );
+  for (const version of wholeVersions(versions)) {
+    const known = readings.filter((each) => compareAge(each, version) < 0);
+    readings.push(read(version, known));
+  }
   const newestFirst = readings.toSorted((a, b) => compareAge(b, a));
   const latest = (name: string) =>
     newestFirst.reduce((best, reading) => (sinceOf(reading, name) > sinceOf(best, name) ? reading : best));
