@@ -131,6 +131,15 @@ describe('split view', () => {
     expect(manager.enabledColumn()).toBeUndefined();
   });
 
+  it('enables the column that a narrow window leaves alone, without the list', () => {
+    start(1920, 'AB');
+    manager.addFocusToColumn('');
+    resizeTo(600);
+    expect(manager.enabledColumn()).toBeUndefined();
+    resizeTo(599);
+    expect(manager.enabledColumn()?.key).toBe('A');
+  });
+
   it('enables the neighbour of an enabled column that closes, and spares the enabled one at the limit', () => {
     start(1920, 'ABC');
     manager.addFocusToColumn('B');

@@ -280,7 +280,13 @@ export class ChatThreadInfoList {
       if (limit !== this.currentConversationLimit())
         this.list.update((list) => list.map((column) => ({ ...column, pinned: false })));
       this.fitToWidth();
+      this.enableOnlyPlace();
     });
+  }
+
+  /** With the list gone from its side, a column that nobody uses would leave the keyboard nowhere to go. */
+  private enableOnlyPlace(): void {
+    if (this.isNotActiveConversationList() && !this.enabledColumn()) this.addFocusToColumn(this.list().at(0)?.key ?? '');
   }
 
   private fitToWidth(): void {
