@@ -1,10 +1,12 @@
-import { type EditorState, TextSelection, type Transaction } from '@tiptap/pm/state';
+import { type EditorState, type Selection, TextSelection, type Transaction } from '@tiptap/pm/state';
 import { WEB_ADDRESS } from '../markdown/links';
 import { NAMED_LINK } from '../markdown/message-syntax';
 
 /** The editor has no form for links: they stand in it as they are typed, "[words](address)" or the address alone. */
 const TYPED_LINK = new RegExp(`${NAMED_LINK.source}|${WEB_ADDRESS.source}`, 'giu');
 const PARTS = /^(!?\[).*(\]\()(\S+).*\)$/d;
+/** An address right behind it would be read as a part of the word. */
+const ENDS_IN_WORD = /[\p{L}\d]$/u;
 /** Keeps the place of a mention or a line break. */
 const OBJECT = '\ufffc';
 
@@ -17,7 +19,8 @@ interface TypedLink {
 }
 type Range = readonly [from: number, to: number];
 
-export function linkAtCaret({ selection: { $head } }: EditorState): TypedLink | null {
+export function linkAtCaret(state: EditorState): TypedLink | null {
+  const { $head } = selectedText(state);
   const { parent, parentOffset } = $head;
   const text = parent.textBetween(0, parent.content.size, undefined, OBJECT);
   for (const { 0: source, index } of text.matchAll(TYPED_LINK)) {
@@ -37,13 +40,19 @@ export function linkAtCaret({ selection: { $head } }: EditorState): TypedLink | 
 
 /** Leads the link at the caret elsewhere, or makes one of the selected words. Without an address only the words stay. */
 export function setLink(state: EditorState, address: string): Transaction {
-  const { selection, tr } = state;
-  const { from, to, $from, $to } = selection;
+  const { schema, tr } = state;
+  const { from, to, empty, $from, $to } = selectedText(state);
   const link = linkAtCaret(state);
   if (link && address) tr.insertText(address, ...link.target);
   else if (link) for (const range of (link.brackets.length ? link.brackets : [link.whole]).toReversed()) tr.delete(...range);
   else if (!address) return tr;
-  else if (selection.empty || !$from.sameParent($to)) tr.insertText(address, to);
-  else tr.insertText(`](${address})`, to).insertText('[', from);
+  else if (empty || !$from.sameParent($to))
+    tr.insertText(ENDS_IN_WORD.test($to.nodeBefore?.text ?? '') ? ` ${address}` : address, to);
+  else tr.insert(to, schema.text(`](${address})`)).insert(from, schema.text('[')); // formats are the words' alone
   return tr.setSelection(TextSelection.create(tr.doc, tr.mapping.map(link?.whole[1] ?? to))).scrollIntoView();
+}
+
+/** Ctrl+A selects the paragraphs, and what is written beside them would become paragraphs of its own. */
+function selectedText({ selection: { $anchor, $head } }: EditorState): Selection {
+  return TextSelection.between($anchor, $head);
 }
