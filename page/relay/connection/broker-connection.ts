@@ -44,6 +44,9 @@ const LONGEST_PAUSE_MS = 5000;
 /** A broker may answer a forbidden publication by closing the connection. Repeated for ever, it would block all others. */
 const MOST_LOSSES = 3;
 
+/** The client's own way to text takes many times as long, which the phone's long lists would hold the page up with. */
+const decoder = new TextDecoder();
+
 /**
  * One connection to the broker that comes back by itself. Every attempt takes a new client; what has to outlive a client
  * (topics, unconfirmed publications) is kept here.
@@ -181,7 +184,7 @@ export class BrokerConnection {
     if (client !== this.client) return;
     const isBacklogFull = ++this.backlog > LONGEST_BACKLOG;
     try {
-      const received = this.settings.receive(packet.topic, packet.payload.toString());
+      const received = this.settings.receive(packet.topic, decoder.decode(packet.payload as Uint8Array));
       if (!isBacklogFull) readOn(NOT_CONFIRMED_YET);
       await received;
       if (client !== this.client) return;

@@ -45,13 +45,13 @@ describe('SealedRows', () => {
     expect(rows.get('late')).toBeUndefined();
   });
 
-  it('seals each value anew, and opens none that was moved to another row', async () => {
-    const seal = device.get(RowSealer).start();
-    const [value, again] = [seal('own', 'secret'), seal('own', 'secret')];
+  it.each([6, 60_000])('seals each value of %i bytes anew, and opens none that was moved to another row', async (length) => {
+    const [seal, secret] = [device.get(RowSealer).start(), 's'.repeat(length)];
+    const [value, again] = [await seal('own', secret), await seal('own', secret)];
     expect([...again.iv]).not.toEqual([...value.iv]);
 
     await device.get(DbOperationService).signalTable.commit(['own', 'other'].map((id) => ({ id, value })));
     await restart();
-    expect([rows.get('own'), rows.get('other'), rows.unreadableIds]).toEqual(['secret', undefined, ['other']]);
+    expect([rows.get('own'), rows.get('other'), rows.unreadableIds]).toEqual([secret, undefined, ['other']]);
   });
 });

@@ -108,7 +108,9 @@ export class SealedRows {
     changedIds.clear();
     try {
       const seal = this.sealer.start();
-      const puts = await Promise.all(state.map(({ id, value }) => this.slices.run(() => ({ id, value: seal(id, value) }))));
+      const puts = await Promise.all(
+        state.map(({ id, value }) => this.slices.run(async () => ({ id, value: await seal(id, value) }))),
+      );
       if (!this.isClosed) await this.table.commit(puts, deletes);
     } catch (error) {
       for (const id of ids) changedIds.add(id);

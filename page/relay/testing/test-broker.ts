@@ -58,7 +58,7 @@ export class TestClient {
   readonly topics = new Set<string>();
   readonly droppedTopics: string[] = [];
   readonly published: { topic: string; payload: Record<string, unknown>; confirm: () => void }[] = [];
-  handleMessage?: (packet: { topic: string; payload: string; qos: 1; messageId: number }, readOn: Callback) => void;
+  handleMessage?: (packet: { topic: string; payload: Uint8Array; qos: 1; messageId: number }, readOn: Callback) => void;
 
   private readonly confirmations: (() => void)[] = [];
   private readonly listeners = new Map<string, (detail?: unknown) => void>();
@@ -69,7 +69,8 @@ export class TestClient {
   deliver(topic: string, payload: unknown): Promise<void> {
     return new Promise((resolve) => {
       const messageId = this.confirmations.push(resolve);
-      this.handleMessage?.({ topic, payload: JSON.stringify(payload), qos: 1, messageId }, (error) => error || resolve());
+      const packet = { topic, payload: new TextEncoder().encode(JSON.stringify(payload)), qos: 1, messageId } as const;
+      this.handleMessage?.(packet, (error) => error || resolve());
     });
   }
 
