@@ -73,7 +73,15 @@ export const PREFERENCE_FLAGS = Object.keys(PREFERENCES) as (keyof Preferences)[
 export const COPIED_FIELDS = Object.keys(COPIED) as (keyof typeof COPIED)[];
 
 abstract class TrackedFields {
-  private readonly values: ConversationFields = { members: [], lastMsgUpdateTime: 0, threadLastMsgUpdateTime: 0 };
+  private readonly values: ConversationFields = {
+    members: [],
+    lastMsgUpdateTime: 0,
+    threadLastMsgUpdateTime: 0,
+    blocked: false,
+    archived: false,
+    muted: false,
+    pinned: false,
+  };
   private readonly revision = signal(0);
 
   static {

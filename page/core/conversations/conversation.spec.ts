@@ -121,6 +121,13 @@ it('keeps the sidebar in order as conversations are written in, pinned, hidden a
   expect(ids()).toBe('b');
 });
 
+it('leaves the list as it is when preferences arrive that are all off', () => {
+  const conversation = chat('a', 1);
+  const { list: before } = list;
+  conversation.updateUserPreference({ archived: false, blocked: false, muted: false, pinned: false });
+  expect(list.list).toBe(before);
+});
+
 it('comes back from its row as it was, and knows when it has left a group', () => {
   const rest = { group_id: 'g', group_name: 'Design', members: ['ana', 'ana-desk', 'ben'], edit_time: '2024-01-01T00:00:00' };
   const group = list.addOrUpdate(

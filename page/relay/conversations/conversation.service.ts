@@ -64,7 +64,12 @@ export class ConversationService {
       ? (answer.payloads as PhoneConversation[]).filter((entry) => isId(entry?.id))
       : [];
     this.loggerService.info('ConversationService: payload-has-arrived-for-conversations', entries.length);
-    for (const chunk of getParticipantsChunksList(entries)) await Promise.all(chunk.map((entry) => this.merge(entry)));
+    // All are listed before any is stored, so that the sidebar is arranged once and not for each of them.
+    const listed: (Conversation | undefined)[] = [];
+    for (const chunk of getParticipantsChunksList(entries))
+      listed.push(...(await Promise.all(chunk.map((entry) => this.merge(entry)))));
+    for (const chunk of getParticipantsChunksList(listed))
+      await Promise.all(chunk.flatMap((conversation) => (conversation ? this.store(conversation) : [])));
     // What came earlier was stored without knowing where its conversation ends.
     await this.db.messageTable.repairOrder();
     setConversationStoreCompleted(true);
@@ -114,18 +119,22 @@ export class ConversationService {
     this.conversationQueryMessageId = null;
   }
 
-  private async merge(entry: PhoneConversation): Promise<void> {
+  private async merge(entry: PhoneConversation): Promise<Conversation | undefined> {
     const lastMessage = readRecord(entry.lastMessageObj);
     const conversation = await this.getConversation(entry.id, entry.type === 'group' || !!lastMessage?.groupId);
-    if (!conversation) return;
+    if (!conversation) return undefined;
     if (lastMessage) {
-      const last = { ...lastMessage, conversationRefId: entry.id };
-      conversation.phoneLastMessageObj = last;
-      conversation.updateLastMessageObj(last);
-      await this.db.messageTable.markGapBefore(last);
+      conversation.phoneLastMessageObj = { ...lastMessage, conversationRefId: entry.id };
+      conversation.updateLastMessageObj(conversation.phoneLastMessageObj);
     }
     const activeAt = Number(entry.lastMsgUpdateTime) || Number(entry.modifyAt) || 0;
     conversation.lastMsgUpdateTime = Math.max(conversation.lastMsgUpdateTime, activeAt);
+    return conversation;
+  }
+
+  private async store(conversation: Conversation): Promise<void> {
+    const { phoneLastMessageObj } = conversation;
+    if (phoneLastMessageObj) await this.db.messageTable.markGapBefore(phoneLastMessageObj);
     void this.applyPreferences(conversation);
     await this.rows.save(conversation);
   }

@@ -55,7 +55,7 @@ export interface ConversationRecord extends Preferences {
   lastMessageObj?: ConversationLastMessage;
   threadLastMessageObj?: ConversationLastMessage;
   /** The phone's last message when this device was signed in. It need not be stored here, and precedes all that came since. */
-  phoneLastMessageObj?: ConversationLastMessage;
+  phoneLastMessageObj?: RelayJson;
   isThreadExist?: boolean;
   createdAt?: number;
   modifiedAt?: number;
