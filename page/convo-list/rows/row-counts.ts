@@ -11,7 +11,7 @@ export class RowCounts {
   /** Without `withReplies` a conversation leaves its replies to the rows of its threads. */
   getListItemUnreadCount(entry: ListEntry, withReplies: boolean): number {
     const count = entry.unreadCount ?? 0;
-    return entry.type === 'thread' || withReplies ? count : Math.max(count - this.getUnreadCountInThreads(entry), 0);
+    return withReplies || entry.type === 'thread' ? count : Math.max(count - this.getUnreadCountInThreads(entry), 0);
   }
 
   /** The conversation's whole count is the tracked one, and changes with every reply. */

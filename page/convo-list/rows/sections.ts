@@ -90,6 +90,7 @@ export function sectionedList(arrangement: Arrangement): ConvoListItem[] {
   const { conversations, byName, threads, withReplies, unreadCountOf, unread, teams } = arrangement;
   const { collapseState, showingRepeats, numberOfRecents } = arrangement;
   const claimed = new Set<ListEntry>();
+  const unreadEntries = new Set([...unread, ...threads].filter(unreadCountOf));
 
   const section = (key: string, candidates: readonly ListEntry[], team?: TeamRecord): ConvoListItem[] => {
     if (candidates.length === 0) return [];
@@ -97,18 +98,19 @@ export function sectionedList(arrangement: Arrangement): ConvoListItem[] {
     const showing = showingRepeats.has(key);
     const fresh = candidates.filter((entry) => !claimed.has(entry));
     const repeatCount = candidates.length - fresh.length;
-    const own = new Set(key === RECENTS ? fresh.slice(0, numberOfRecents) : fresh);
-    const shown = candidates.filter((entry) => own.has(entry) || (showing && claimed.has(entry)));
+    const own = key === RECENTS ? fresh.slice(0, numberOfRecents) : fresh;
+    const rest = new Set(showing ? fresh.slice(own.length) : []);
+    const shown = showing ? candidates.filter((entry) => !rest.has(entry)) : own;
 
     const count = key === RECENTS ? undefined : candidates.length;
-    const hasUnread = shown.some(unreadCountOf);
+    const hasUnread = shown.some((entry) => unreadEntries.has(entry));
     const head = label(key, { label: team?.teamName.toUpperCase() ?? key, count, isCollapsed, hasUnread, team });
     if (isCollapsed) return [head];
 
+    const items = [head, ...shown.map((entry) => row(entry, key, claimed.has(entry)))];
     for (const entry of own) claimed.add(entry);
-    const items = [head, ...shown.map((entry) => row(entry, key, !own.has(entry)))];
     if (key === RECENTS && fresh.length > RECENTS_STEP) {
-      items.push({ type: 'button', key: `${key}/more`, section: key, isExpanded: own.size === fresh.length });
+      items.push({ type: 'button', key: `${key}/more`, section: key, isExpanded: own.length === fresh.length });
     }
     if (repeatCount > 0) {
       items.push({ type: 'duplicatesToggle', key: `${key}/repeats`, section: key, hiddenDuplicateCount: repeatCount, showing });
@@ -121,7 +123,7 @@ export function sectionedList(arrangement: Arrangement): ConvoListItem[] {
       'PINNED',
       sortedBy([...conversations, ...threads].filter(isPinned), ({ name }) => name?.toLowerCase() ?? ''),
     ),
-    ...section('UNREAD', newestFirst([...unread, ...threads.filter(unreadCountOf)], withReplies)),
+    ...section('UNREAD', newestFirst([...unread, ...threads.filter((entry) => unreadEntries.has(entry))], withReplies)),
     ...section(RECENTS, newestFirst([...conversations, ...threads], withReplies)),
     ...section('GROUPS', byName.groups),
     ...section('DIRECT MESSAGES', byName.direct),

@@ -1,4 +1,4 @@
-import { computed, inject, Injectable, signal, untracked } from '@angular/core';
+import { computed, inject, Injectable, linkedSignal, signal, untracked } from '@angular/core';
 import { filter, map, Subject } from 'rxjs';
 import { LoggerService } from '../logging/logger.service';
 import type { ConversationRecord } from '../records';
@@ -44,10 +44,17 @@ export class ConversationListModel {
   private readonly arrangement = signal(0);
   private readonly names = signal(0);
 
-  private readonly sorted = computed(() => {
+  private readonly members = computed<readonly Conversation[]>(() => {
     this.membership();
-    this.arrangement();
-    return untracked(() => sortedBy([...this.conversationById.values()], ({ sortingId }) => sortingId).reverse());
+    return [...this.conversationById.values()];
+  });
+  /** Sorted from the order before: a message moves one conversation, and a list that is nearly in order is sorted in one pass. */
+  private readonly sorted = linkedSignal({
+    source: () => ({ members: this.members(), arrangement: this.arrangement() }),
+    computation: ({ members }, before?: { source: { members: unknown }; value: readonly Conversation[] }) => {
+      const former = before?.source.members === members ? before.value : members;
+      return untracked((): readonly Conversation[] => sortedBy(former, ({ sortingId }) => sortingId).reverse());
+    },
   });
   private readonly shown = computed(() => this.listed(false));
   private readonly hidden = computed(() => this.listed(true));
