@@ -106,7 +106,7 @@ test('an own deletion and the lines of a block do not stand between the person a
 
 test('a quote and an unread mark lead to messages that only the phone has', async () => {
   const { control } = shared.backend;
-  const { ana, ben, weekend, allHands, design } = seeded;
+  const { ana, ben, weekend, allHands, launch } = seeded;
   const onPhone = async (conversation: string) =>
     (await control.history({ person: ana, conversation })).find(
       ({ from, contentType }) => from !== ana && contentType === MessageContentType.text,
@@ -125,12 +125,12 @@ test('a quote and an unread mark lead to messages that only the phone has', asyn
   await expect.poll(column.idsOnScreen).toContain(marked.messageId);
   await count.waitFor({ state: 'detached' });
 
-  column = await Column.open(shared.page, design);
-  const { messageId } = await onPhone(design);
+  column = await Column.open(shared.page, launch);
+  const { messageId } = await onPhone(launch);
   await control.markUnread({ person: ana, messageId });
   await column.latestButton.getByText('1 New message').click();
   await expect.poll(column.idsOnScreen).toContain(messageId);
-  await shared.page.locator(`[id="unread_${design}"]`).waitFor({ state: 'detached' });
+  await shared.page.locator(`[id="unread_${launch}"]`).waitFor({ state: 'detached' });
 });
 
 test('an old message that is edited hides none, and the column goes to it with all that lies between', async () => {

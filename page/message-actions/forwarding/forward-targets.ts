@@ -26,11 +26,14 @@ export class ForwardTargets {
   private readonly blockedAtOpening = new Set(this.conversations.list.filter((chat) => this.isBlocked(chat)));
   private readonly self = computed(() => [this.users.getCurrentUserInfo() ?? []].flat());
 
-  private readonly recents = computed(() =>
-    this.conversations.list
-      .filter((chat) => this.blockedAtOpening.has(chat) || !this.isBlocked(chat))
-      .map((chat) => (chat.isOneToOne() ? this.chatRow(chat) : this.groupRow(chat))),
-  );
+  private readonly recents = computed(() => {
+    this.self(); // another list after each change of a person, whom `survey` does not follow
+    return this.conversations.survey(() =>
+      this.conversations.list
+        .filter((chat) => this.blockedAtOpening.has(chat) || !this.isBlocked(chat))
+        .map((chat) => (chat.isOneToOne() ? this.chatRow(chat) : this.groupRow(chat))),
+    );
+  });
   private readonly people = computed(() => {
     const others = this.userService.getOnlyLinkedUsersInfoListFromUserState(false).filter(({ blocked }) => !blocked);
     const withoutChat = [...others, ...this.self()].filter(({ linkId }) => !this.conversations.isExistById(linkId));
