@@ -19,7 +19,7 @@ beforeAll(async () => {
   for (const to of CONVERSATIONS) {
     await shared.backend.control.write({ from: seeded.ana, to, text: 'A line of **ordinary** length, number', count: PAGE_SIZE });
   }
-}, 120_000);
+});
 
 test('conversations that were opened and closed in the split view leave nothing behind', async () => {
   const { page } = shared;

@@ -5,7 +5,7 @@ import { eventually, startTestBackend, TestDesktop } from '../testing/test-deskt
 import type { CallRoom } from './call-rooms';
 import { startCallsStub } from './calls-stub';
 
-it('opens a room for requests that run together, which a guest with the code joins', { timeout: 30_000 }, async () => {
+it('opens a room for requests that run together, which a guest with the code joins', async () => {
   const backend = await startTestBackend();
   const desktop = await TestDesktop.signIn(backend);
   const rest = new RestClient(backend.deployment, desktop.tokens.access_token);

@@ -25,7 +25,7 @@ function readersOf(desktop: TestDesktop, { messageId }: RelayJson, ending = '/re
     .sort();
 }
 
-describe('the people', { timeout: 30_000 }, () => {
+describe('the people', () => {
   it('greet a new desktop, acknowledge, type and answer, on every device and also after registering anew', async () => {
     const backend = await startTestBackend({ cleoGreets: true });
     const desktop = await TestDesktop.signIn(backend);

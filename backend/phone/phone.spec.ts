@@ -17,7 +17,7 @@ async function wholeHistory(desktop: TestDesktop, place: Record<string, string>)
   }
 }
 
-describe('the phone', { timeout: 30_000 }, () => {
+describe('the phone', () => {
   it('answers a new desktop with contacts, conversations and the history in full pages', async () => {
     const desktop = await TestDesktop.signIn(await startTestBackend());
 

@@ -10,7 +10,7 @@ import { eventually, startTestBackend, TestDesktop } from '../testing/test-deskt
 const { ana, ben, cleo, dov, weekend, allHands, bookClub } = seeded;
 const textsOf = (desktop: TestDesktop) => desktop.messages.map(({ msg }) => msg);
 
-describe('the relay', { timeout: 30_000 }, () => {
+describe('the relay', () => {
   it('queues from the registration on, and keeps queue, sessions and history over a restart on the same ports', async () => {
     const folder = mkdtempSync(join(tmpdir(), 'velmora-backend-'));
     onTestFinished(() => rmSync(folder, { recursive: true }));

@@ -7,7 +7,7 @@ import { callApi, encryptMachineId, eventually, fetchGrant, startTestBackend, Te
 
 const { ana, ben, cleo, dov, design, weekend, allHands, bookClub, launch, team } = seeded;
 
-describe('tokens', { timeout: 30_000 }, () => {
+describe('tokens', () => {
   it('gives a grant to one machine, once, and renews tokens so that a lost answer locks nobody out', async () => {
     const { deployment } = await startTestBackend();
     const post = (token: string, path: string, body = {}) => callApi<TokenAnswer>(deployment, token, 'POST', path, body);
@@ -60,7 +60,7 @@ describe('tokens', { timeout: 30_000 }, () => {
   });
 });
 
-describe('the directory', { timeout: 30_000 }, () => {
+describe('the directory', () => {
   it('makes a device known to contacts and groups, and unknown again when it signs out', async () => {
     const backend = await startTestBackend();
     const bens = await TestDesktop.signIn(backend, ben);
@@ -227,4 +227,4 @@ it('fails requests as ordered, for real desktops only, and logs them without the
   expect((await control.requests('/linked')).map(({ status }) => status)).toEqual([500, 200, 401, 0, 200]);
   expect(JSON.stringify(await control.log())).not.toContain(desktop.tokens.access_token);
   expect((await fetch(`${backend.controlUrl}/log`, { headers: { origin: 'https://example.org' } })).status).toBe(403);
-}, 30_000);
+});

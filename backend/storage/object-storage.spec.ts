@@ -8,7 +8,7 @@ const WISH = { file_id: 'a.bin', file_type: 'upload', target_id: seeded.ben, tar
 const put = (url: string) => fetch(url, { method: 'PUT', body: 'content' });
 const statusOf = async (answer: Promise<Response>) => (await answer).status;
 
-describe('the storage', { timeout: 30_000 }, () => {
+describe('the storage', () => {
   it('serves a file only at its signed address, until that expires, and then at a new one', async () => {
     const backend = await startTestBackend({ addressLife: 600 });
     const desktop = await TestDesktop.register(backend);

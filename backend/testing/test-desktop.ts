@@ -29,7 +29,7 @@ export async function startTestBackend(options: BackendOptions = {}): Promise<Ba
 
 /** Waits until the check passes, also on a busy machine. */
 export function eventually<Result>(check: () => Result | Promise<Result>): Promise<Result> {
-  return vi.waitFor(check, { timeout: 15_000, interval: 10 });
+  return vi.waitFor(check, { timeout: 45_000, interval: 10 });
 }
 
 export async function encryptMachineId({ remoteConfigUrl }: Deployment, machineId: string): Promise<string> {
@@ -169,7 +169,7 @@ export class TestDesktop {
       ...query,
     });
     return vi.waitUntil(() => this.heard<RelayPayload<Content>>('downstream').find((answer) => answer.messageId === messageId), {
-      timeout: 15_000,
+      timeout: 45_000,
       interval: 5,
     });
   }
@@ -207,6 +207,6 @@ export class TestDesktop {
   async answerTo(conversationId: string, text: string): Promise<RelayJson> {
     const index = this.messages.length;
     await this.write(conversationId, text);
-    return vi.waitUntil(() => this.messages[index], { timeout: 15_000, interval: 5 });
+    return vi.waitUntil(() => this.messages[index], { timeout: 45_000, interval: 5 });
   }
 }

@@ -24,7 +24,7 @@ export async function openModule<Module>(file: string, workerFiles: string[] = [
     await browser.close();
     server.close();
     await rm(profile, { recursive: true, force: true });
-  }, 60_000);
+  });
 
   const [page] = browser.pages();
   await page.goto(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);

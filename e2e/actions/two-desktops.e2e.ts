@@ -17,7 +17,7 @@ beforeAll(async () => {
   here = shared.desktop;
   there = (await startSignedIn({ backend: shared.backend }, (cleanUp) => cleanUps.push(cleanUp))).desktop;
   return () => Promise.all(cleanUps.map((cleanUp) => cleanUp()));
-}, 120_000);
+});
 
 afterEach(async () => expect(await onBoth((desktop) => desktop.pageErrors())).toEqual([[], []]));
 

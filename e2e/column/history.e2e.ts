@@ -60,7 +60,7 @@ test("the phone's history comes whole, also where a message can't be read at fir
   expect(await scrollUntil(column.list, -330, all[0])).toEqual({ seen: all.toReversed(), faults: [] });
   expect(await scrollUntil(column.list, 330, all[COUNT - 1])).toEqual({ seen: all, faults: [] });
   expect(await shared.desktop.pageErrors()).toEqual([]);
-}, 240_000);
+});
 
 test('with the phone off the wait ends by itself, and asking again brings the history', async () => {
   const { control } = shared.backend;

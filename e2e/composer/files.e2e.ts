@@ -23,7 +23,7 @@ beforeAll(async () => {
   there = (await startSignedIn({ backend: shared.backend }, (cleanUp) => cleanUps.push(cleanUp))).desktop;
   [column] = await Promise.all([shared.desktop, there].map(({ page }) => Column.open(page, ben)));
   return () => Promise.all(cleanUps.map((cleanUp) => cleanUp()));
-}, 120_000);
+});
 
 beforeEach(async () => void (seenCount = (await shared.backend.control.received({ person: ben })).length));
 

@@ -278,7 +278,7 @@ test('formatted and hostile text looks the same on both sides', async () => {
   await theirs.root.getByRole('link', { name: 'https://a.test/b' }).click();
   await bens.desktop.opened(/^https:\/\/a\.test\/b$/);
   expect([await shared.desktop.pageErrors(), await bens.desktop.pageErrors()]).toEqual([[], []]);
-}, 180_000);
+});
 
 test('what was begun is hidden while one may not write, and comes back', async () => {
   const column = await openToWrite(cleo);

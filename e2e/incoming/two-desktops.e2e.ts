@@ -13,7 +13,7 @@ beforeAll(async () => {
   const second = await startSignedIn({ backend: shared.backend }, (cleanUp) => cleanUps.push(cleanUp));
   desktops = [shared.desktop, second.desktop];
   return () => Promise.all(cleanUps.map((cleanUp) => cleanUp()));
-}, 120_000);
+});
 
 afterEach(async () => expect(await onBoth((desktop) => desktop.pageErrors())).toEqual([[], []]));
 

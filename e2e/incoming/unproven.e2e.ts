@@ -83,7 +83,7 @@ async function anasDevices(): Promise<string[]> {
   return [ana, ...desktops.filter(({ linkId }) => linkId === ana).map(({ userId }) => userId)];
 }
 
-test('what no key in use proves is heard once the phone says so, and nothing else', { timeout: 180_000 }, async () => {
+test('what no key in use proves is heard once the phone says so, and nothing else', async () => {
   const { backend, desktop } = shared;
   stranger = await Stranger.signIn(backend);
   laptop = await TestDesktop.signIn(backend, ben);

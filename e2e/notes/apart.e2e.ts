@@ -107,7 +107,7 @@ async function startDesks(): Promise<{ backend: Backend; desks: OpenTask[]; line
   return { backend, desks: [new OpenTask(page), new OpenTask(bensPage)], line };
 }
 
-it('keeps what two people do to a task while one of them is cut off', { timeout: 240_000 }, async () => {
+it('keeps what two people do to a task while one of them is cut off', async () => {
   const { backend, desks, line } = await startDesks();
   const [ana, bens] = desks;
   const decided = 'Decided: we buy the old mill.';

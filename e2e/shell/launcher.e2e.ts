@@ -119,7 +119,7 @@ describe('the local back end', () => {
     await other.chooseInTray('Quit Velmora');
     expect(await launchers[1].exitCode).toBe(0);
     expect(isAlive(backend.pid)).toBe(false);
-  }, 180_000);
+  });
 
   it('keeps out of the folder of an installed program, and ends with a launcher that is interrupted while it starts', async () => {
     const home = temporaryFolder();

@@ -11,8 +11,6 @@ import { type Program, type ProgramOptions, startProgram } from './program';
 
 export { seeded };
 
-const START_TIME_MS = 120_000;
-
 export interface SignedInOptions {
   /** A link id; Ana's unless given. */
   person?: string;
@@ -50,14 +48,11 @@ export async function startSignedIn(options: SignedInOptions = {}, whenDone: Whe
 export function shareSignedIn(options: SignedInOptions = {}): SignedIn {
   const shared = {} as SignedIn;
   const cleanUps: (() => Promise<void>)[] = [];
-  beforeAll(
-    async () => void Object.assign(shared, await startSignedIn(options, (cleanUp) => cleanUps.unshift(cleanUp))),
-    START_TIME_MS,
-  );
+  beforeAll(async () => void Object.assign(shared, await startSignedIn(options, (cleanUp) => cleanUps.unshift(cleanUp))));
   afterEach(() => closeOverlays(shared.desktop.page));
   afterAll(async () => {
     for (const cleanUp of cleanUps) await cleanUp();
-  }, START_TIME_MS);
+  });
   return shared;
 }
 

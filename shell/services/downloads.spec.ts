@@ -133,7 +133,7 @@ describe('Downloads', () => {
       ++requests === 1 ? response.write(body.subarray(0, 1000)) : response.end(body),
     );
     const first = save('a.bin');
-    await vi.waitUntil(() => send.mock.calls.length > 0);
+    await expect.poll(() => send).toHaveBeenCalled();
     downloads.abortDownload('m1', true);
     expect(files()).toEqual([]);
     await Promise.all([first, save('a.bin')]);

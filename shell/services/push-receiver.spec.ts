@@ -20,7 +20,7 @@ describe('PushReceiver', () => {
     first.close();
     const [second, { url }] = await nextLine();
     second.send('{"token":"t2"}');
-    await vi.waitUntil(() => send.mock.calls.length === 3, 10_000);
+    await expect.poll(() => send).toHaveBeenCalledTimes(3);
     receiver.start('77'); // after a reload of the page
 
     expect(url).toBe('/push?sender=77&token=t1');
@@ -31,7 +31,7 @@ describe('PushReceiver', () => {
       ['push:started', 't2'],
     ]);
     expect(kept.write).toHaveBeenLastCalledWith({ 77: 't2' });
-  }, 20_000);
+  });
 
   it('opens a new line when the old one answers no more', async () => {
     const server = new WebSocketServer({ host: '127.0.0.1', port: 0, autoPong: false });
@@ -43,5 +43,5 @@ describe('PushReceiver', () => {
     const [line] = (await once(server, 'connection')) as [WebSocket];
     await once(line, 'ping');
     await once(server, 'connection');
-  }, 20_000);
+  });
 });

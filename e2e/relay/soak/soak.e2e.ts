@@ -14,7 +14,7 @@ const SEED = Number(process.env['VELMORA_SEED'] ?? 1);
 const TROUBLES = ['cut', 'offline', 'reversed', 'doubled', 'no-confirm', 'stop', 'kill'] as const;
 const STEPS_PER_ROUND = 7;
 
-test('whatever goes wrong on the way, in the end all hold the same conversations', { timeout: 300_000 }, async () => {
+test('whatever goes wrong on the way, in the end all hold the same conversations', async () => {
   process.stdout.write(`Soak with VELMORA_SEED=${SEED}\n`);
   const { backend, desktop: first } = await startSignedIn({ backend: { manner: 'receives' } });
   const { desktop: second } = await startSignedIn({ backend });

@@ -141,7 +141,7 @@ describe('groups', () => {
     expect(lookUps()).toHaveLength(20);
 
     TestBed.inject(ConnectionState).connectionStatus.next(true);
-    await vi.waitFor(() => expect(userState.getAllUsersFromStateAsArray()).toHaveLength(45), 4000);
+    await expect.poll(() => userState.getAllUsersFromStateAsArray()).toHaveLength(45);
     expect(lookUps()).toEqual(others.map((id) => `/v2/user/${id}?share-prekey=false`));
   });
 });
@@ -155,7 +155,7 @@ it('loads teams with their members, in one request whatever the count of pages',
   });
   const teams = TestBed.inject(TeamService);
   expect((await teams.loadTeamList()).topicList).toEqual(['team/events']);
-  await vi.waitFor(async () => expect(await teams.getTeamMembersById('team_ben')).toMatchObject({ userRole: 'guest' }), 4000);
+  await expect.poll(() => teams.getTeamMembersById('team_ben')).toMatchObject({ userRole: 'guest' });
   expect(Object.keys(TestBed.inject(TeamState).teamListMapById())).toEqual(['team']);
   expect(backend.paths).toEqual(['/v2/team/all', '/v2/team/t/team/members']);
 });

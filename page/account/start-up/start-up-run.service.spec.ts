@@ -56,7 +56,7 @@ function setUp(failures: Record<string, number> = {}) {
   const overlays = TestBed.inject(Overlays);
   const opened = vi.spyOn(overlays, 'open');
   const closeDialog = async (id: string) => {
-    await vi.waitUntil(() => overlays.isModalOpen(id), 4000);
+    await expect.poll(() => overlays.isModalOpen(id)).toBe(true);
     await overlays.dismissModal(undefined, id);
   };
   const run = () => TestBed.inject(StartUpRun).run();

@@ -193,7 +193,7 @@ describe('PhoneHistory', () => {
     const { messageTable } = TestBed.inject(DbOperationService);
     await messageTable.save({ ...fromAna(1), msg: 'Forged', modifyAt: genuine.modifyAt + 1 });
     answer([genuine]);
-    await vi.waitFor(() => expect(TestBed.inject(MessageWindow).oldest()).toMatchObject({ fromLinkId: 'me', msg: genuine.msg }));
+    await expect.poll(() => TestBed.inject(MessageWindow).oldest()).toMatchObject({ fromLinkId: 'me', msg: genuine.msg });
   });
 
   it('takes nothing that was deleted while the question waited for the phone, unless that was somebody without the right', async () => {
@@ -201,15 +201,15 @@ describe('PhoneHistory', () => {
     TestBed.inject(RecentDeletions).remember('m099', 'ana');
     TestBed.inject(RecentDeletions).remember('m098', 'ben');
     answer([fromAna(99), fromAna(98)]);
-    await vi.waitFor(() => expect(shown()).toEqual([98, 100]));
+    await expect.poll(shown).toEqual([98, 100]);
   });
 
   it('asks on while a full page holds little for the main line, and ends at a short one', async () => {
     const { conversation, history, answer, askedAfter } = await askPhone();
     answer(Array.from({ length: 25 }, (_, index) => fromAna(99 - index, index < 2 ? {} : { threadId: 'm001' })));
-    await vi.waitFor(() => expect(askedAfter()).toEqual(['m100', 'm075']), 4000);
+    await expect.poll(askedAfter).toEqual(['m100', 'm075']);
     answer([fromAna(2), fromAna(1)]);
-    await vi.waitFor(() => expect([shown(), history.isPaginationFromMobileCallActive()]).toEqual([[1, 2, 98, 99, 100], false]));
+    await expect.poll(() => [shown(), history.isPaginationFromMobileCallActive()]).toEqual([[1, 2, 98, 99, 100], false]);
     expect([conversation.oldestMsgSyncCompleted, conversation.isThreadExist]).toEqual([true, true]);
   });
 
@@ -220,11 +220,11 @@ describe('PhoneHistory', () => {
       ['m100', 'm100', 'm075'],
     ]) {
       answer([], { lastMessageId: 'm100', itemCount: 25, oldestId: 'm075' });
-      await vi.waitFor(() => expect(askedAfter()).toEqual(asked));
+      await expect.poll(askedAfter).toEqual(asked);
     }
     TestBed.inject(TestDatabase).failsWhen = ({ payload }) => JSON.stringify(payload ?? '').includes('Unfit');
     answer([fromAna(74), fromAna(73, { msg: 'Unfit' }), fromAna(72)]);
-    await vi.waitFor(() => expect(shown()).toEqual([72, 74, 100]));
+    await expect.poll(shown).toEqual([72, 74, 100]);
   });
 
   it('asks from a message that the phone knows, and shows nothing older than the held history until it joins on', async () => {
@@ -236,10 +236,10 @@ describe('PhoneHistory', () => {
     const { answer, askedAfter } = await askPhone([fromAna(50, island), ...unknown, fromAna(100)]);
     expect([shown(), askedAfter()]).toEqual([[98, 99, 100], ['m100']]);
     answer(Array.from({ length: 25 }, (_, index) => fromAna(97 - index)));
-    await vi.waitFor(() => expect(shown().slice(0, 2)).toEqual([73, 74]));
+    await expect.poll(() => shown().slice(0, 2)).toEqual([73, 74]);
     TestBed.inject(PhoneHistory).onLoadMessage();
     answer(Array.from({ length: 25 }, (_, index) => fromAna(72 - index)));
-    await vi.waitFor(() => expect(shown().slice(0, 4)).toEqual([48, 49, 50, 51]));
+    await expect.poll(() => shown().slice(0, 4)).toEqual([48, 49, 50, 51]);
   });
 
   it.each([1, 2, 3, 4])(
@@ -284,9 +284,7 @@ describe('PhoneHistory', () => {
           const page = onPhone.slice(Math.max(0, end - 25), end).reverse();
           const oldestId = page.at(-1)?.messageId ?? '';
           payloads.messageResponsePayload$.next({ ...answer, messageId, payloads: page, itemCount: page.length, oldestId });
-          await vi.waitFor(() =>
-            expect(history.isPaginationFromMobileCallActive() && lastQuery().messageId === messageId).toBe(false),
-          );
+          await expect.poll(() => history.isPaginationFromMobileCallActive() && lastQuery().messageId === messageId).toBe(false);
         }
       }
       expect(await messageTable.getMessagesByConvRefId('ana')).toHaveLength(80);

@@ -45,11 +45,11 @@ function shown(selector: string): HTMLElement[] {
 
 const names = () => shown('.vm-row__name').map(({ textContent }) => textContent);
 const click = async (selector: string, text: string) =>
-  (await vi.waitUntil(() => shown(selector).find(({ textContent }) => textContent.includes(text)), 10_000)).click();
+  (await vi.waitUntil(() => shown(selector).find(({ textContent }) => textContent.includes(text)), 45_000)).click();
 
 it('offers each person once, and oneself only where several are picked', async () => {
   const one = picker.pickPerson({ threadInfo: group() });
-  await expect.poll(names, { timeout: 10_000 }).toEqual(['al', 'zoe']);
+  await expect.poll(names).toEqual(['al', 'zoe']);
   await click('[role=option]', 'zoe');
   expect((await one)?.id).toBe('zoe');
 

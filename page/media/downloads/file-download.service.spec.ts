@@ -34,7 +34,7 @@ function setUp({ isInShell = true, answers = [] as StorageAnswer[] } = {}) {
     ...{ downloads, send, alert, presentToast, requests },
     tell: <Channel extends keyof ShellMessages>(channel: Channel, data: ShellMessages[Channel]) =>
       listeners.get(channel)!(null, data),
-    shellWasAsked: (times: number) => vi.waitUntil(() => requests().length === times),
+    shellWasAsked: (times: number) => expect.poll(requests).toHaveLength(times),
     statuses: () => downloads.downloadList().map(({ status }) => status),
     storedStatuses: async () =>
       (await TestBed.inject(DbOperationService).downloadTable.getAllDownloads()).map(({ status }) => status),
@@ -79,7 +79,7 @@ test('removing a row stops its own download only, and the row does not come back
 test('the shell is never sent to an address without a key', async () => {
   const { downloads, requests, statuses, alert } = setUp();
   downloads.downloadFileToDirectory({ ...message, attachmentKey: '' });
-  await vi.waitUntil(() => alert.mock.calls.length > 0);
+  await expect.poll(() => alert).toHaveBeenCalled();
   expect([statuses(), requests()]).toEqual([['download-failed'], []]);
 });
 

@@ -64,7 +64,7 @@ test('files that arrive after their message was deleted leave nothing behind', a
   const late = new Promise<'file'>((resolve) => (arrive = resolve));
   const { storage, db, message, stored, loader } = await setUp(fileMessage(Type.giphy), [late, late]);
   const loading = Promise.all([loader.thumbnail(message), loader.content(message)]);
-  await vi.waitUntil(() => storage.asked.length === 2);
+  await expect.poll(() => storage.asked).toHaveLength(2);
 
   await db.deleteSingleMessage(message.messageId);
   arrive('file');

@@ -104,7 +104,7 @@ test('a message attached to its own attachment takes each attachment along once,
   );
   await drop([root], onto('attach', 'm002'));
 
-  await vi.waitFor(() => expect(sent.at(-1)?.msg).toBe('Text 7'));
+  await expect.poll(() => sent.at(-1)?.msg).toBe('Text 7');
   expect(sent.map(({ msg, threadTitle }) => `${msg} under ${threadTitle}`)).toEqual([
     'Text 1 under Text 2',
     'Text 2 under Text 1',

@@ -49,8 +49,8 @@ it("goes on delivering a group's receipts when the first of two columns closes",
   const [left, right] = [{}, {}];
   for (const column of [left, right]) service.subscribeToChannel(CHANNEL, column);
   await service.init();
-  await vi.waitFor(() => expect(subscribed).toHaveBeenCalledExactlyOnceWith('design'));
+  await expect.poll(() => subscribed).toHaveBeenCalledExactlyOnceWith('design');
   service.unSubscribeFromChannel(CHANNEL, left);
   AgreeableSocket.last.tell({ push: { channel: CHANNEL, pub: { data: { message_id: 'm1', read: 1, delivered: 0 } } } });
-  await vi.waitFor(() => expect(counts).toHaveBeenCalled());
+  await expect.poll(() => counts).toHaveBeenCalled();
 });

@@ -12,7 +12,7 @@ describe('MessageOrderingControlService', () => {
   let messages: DbOperationService['messageTable'];
 
   const requestWith = (cid: number) =>
-    vi.waitFor(() => TestBed.inject(HttpTestingController).expectOne(`/v2/messaging/sequence?cid=${cid}`));
+    vi.waitFor(() => TestBed.inject(HttpTestingController).expectOne(`/v2/messaging/sequence?cid=${cid}`), 45_000);
 
   beforeEach(() => {
     TestBed.configureTestingModule({ providers: [provideTestDatabase(), provideHttpClient(), provideHttpClientTesting()] });

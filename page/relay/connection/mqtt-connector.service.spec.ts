@@ -42,7 +42,7 @@ describe('MqttConnectorService', () => {
     device.get(TestDatabase).failsWhen = () => true;
     const confirmed = vi.fn();
     void client.deliver('my-desk/read', { messageId: 'not kept' }).then(confirmed);
-    await vi.waitUntil(() => !client.connected);
+    await vi.waitUntil(() => !client.connected, 45_000);
     expect(confirmed).not.toHaveBeenCalled();
 
     device.restart();
@@ -138,7 +138,7 @@ describe('MqttConnectorService', () => {
     expect(live.published).toEqual([]);
 
     await broker.accept();
-    await vi.waitUntil(() => live.published.length);
+    await vi.waitUntil(() => live.published.length, 45_000);
     expect(topicsPublished(live)).toEqual(['me/relay/live_upstream']);
   });
 

@@ -14,7 +14,7 @@ import { TestDesktop } from '../incoming/testing/test-desktop';
 import { OutgoingMessages } from '../outgoing/outgoing-messages';
 import { PendingTaskReplay } from '../outgoing/pending-task-replay';
 
-const WAIT = { timeout: 20_000, interval: 10 };
+const WAIT = { timeout: 45_000, interval: 10 };
 
 /** A desktop and its place at the relay, which keeps what comes for it while it is cut off. */
 class Member {

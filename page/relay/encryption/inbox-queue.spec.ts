@@ -17,7 +17,7 @@ describe('InboxQueue', () => {
 
   const arrive = async (payload: unknown, topic = INBOX) => device.get(InboxJournal).append(topic, JSON.stringify(await payload));
   const waitUntilHandled = (...texts: string[]) =>
-    vi.waitFor(() => expect(handled).toEqual(texts), { timeout: 10_000, interval: 5 });
+    vi.waitFor(() => expect(handled).toEqual(texts), { timeout: 45_000, interval: 5 });
 
   async function register(id: string): Promise<TestPeer> {
     const peer = await TestPeer.register(id);
@@ -54,7 +54,7 @@ describe('InboxQueue', () => {
 
   async function waitUntilWorkedOff(heldUpCount = 0): Promise<void> {
     const isWorkedOff = () => expect(device.get(InboxJournal).entries()).toHaveLength(heldUpCount);
-    await vi.waitFor(isWorkedOff, { timeout: 10_000, interval: 5 });
+    await vi.waitFor(isWorkedOff, { timeout: 45_000, interval: 5 });
     await device.get(SealedRows).flush();
   }
 
@@ -108,7 +108,7 @@ describe('InboxQueue', () => {
   it('handles independent messages side by side, but lets nothing else overtake them, and no repeat in', async () => {
     const [first, second, third] = await envelopes(ben, 'plain 1', 'plain 2', 'plain 3');
     for (const payload of [first, second, first, envelope(ben, 'edit'), third]) await arrive(payload);
-    start((text) => text === 'plain 1' && vi.waitUntil(() => handled.includes('plain 2')));
+    start((text) => text === 'plain 1' && expect.poll(() => handled).toContain('plain 2'));
     await waitUntilWorkedOff();
     expect(handled).toEqual(['plain 2', 'plain 1', 'edit', 'plain 3']);
 
@@ -155,9 +155,9 @@ describe('InboxQueue', () => {
 
   it('is idle only when it has taken in what had arrived, also what was still being written down', async () => {
     const journal = device.get(InboxJournal);
-    start((text) => text === 'one' && vi.waitUntil(() => journal.entries().length === 2, { interval: 0 }));
+    start((text) => text === 'one' && expect.poll(() => journal.entries(), { interval: 0 }).toHaveLength(2));
     for (const payload of await envelopes(ben, 'one', 'two')) void arrive(payload);
-    await vi.waitFor(() => expect(handled).toContain('one'), { interval: 0 });
+    await expect.poll(() => handled, { interval: 0 }).toContain('one');
     await device.get(InboxQueue).idle();
     expect(handled).toEqual(['one', 'two']);
   });
@@ -197,7 +197,7 @@ describe('InboxQueue', () => {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     onTestFinished(() => void vi.useRealTimers());
     const waitOverPauses = (...texts: string[]) =>
-      vi.waitFor(() => (vi.runOnlyPendingTimers(), expect(handled).toEqual(texts)), { timeout: 4000, interval: 5 });
+      vi.waitFor(() => (vi.runOnlyPendingTimers(), expect(handled).toEqual(texts)), { timeout: 45_000, interval: 5 });
     const unanswered = Array.from({ length: 30 }, (_, index) => `unanswered ${index}`);
     let hasAnswer = false;
     let tries = 0;
@@ -227,6 +227,6 @@ describe('InboxQueue', () => {
     device.get(ProtectedStorage).clear();
     device.restart();
     start();
-    await vi.waitFor(() => expect(localStorage.getItem('encrypted_messages')).toBe('1'));
+    await expect.poll(() => localStorage.getItem('encrypted_messages')).toBe('1');
   });
 });

@@ -69,7 +69,7 @@ describe('the recorded cases, through the manager and the stored table', () => {
     };
   };
 
-  it.each(recordedConversations)('$name', { timeout: 60_000 }, async (conversation) => {
+  it.each(recordedConversations)('$name', async (conversation) => {
     const { outcomes, recorded } = await replay(conversation, createPlayer);
     expect(outcomes).toEqual(recorded);
   });

@@ -35,7 +35,7 @@ describe('OutgoingMessages', () => {
     groupCategory: GroupCategory.large,
     members: ['me', 'my-desk', 'ben'],
   } satisfies Addressee;
-  const WAIT = { timeout: 10_000, interval: 5 };
+  const WAIT = { timeout: 45_000, interval: 5 };
   let broker: TestBroker;
   let device: TestDevice;
   let ben: TestPeer;

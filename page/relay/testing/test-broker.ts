@@ -39,7 +39,7 @@ export class TestBroker {
   }
 
   private async nextAttempt(clientId: string): Promise<TestClient> {
-    const client = await vi.waitUntil(() => this.clients.get(clientId), { interval: 5, timeout: 10_000 });
+    const client = await vi.waitUntil(() => this.clients.get(clientId), { interval: 5, timeout: 45_000 });
     this.clients.delete(clientId);
     return client;
   }

@@ -26,10 +26,10 @@ it.each([
     field.value = text;
     field.dispatchEvent(new Event('input'));
   }
-  await vi.waitUntil(() => overlays.isModalOpen(alert), 4000);
+  await expect.poll(() => overlays.isModalOpen(alert)).toBe(true);
   expect([backend.paths, field.value]).toEqual([['/auth/verify-sms'], codeLeft]);
 
   await overlays.dismissModal(undefined, alert);
-  await vi.waitUntil(() => (beginsAnew ? navigate.mock.calls.length > 0 : document.activeElement === field));
+  await expect.poll(() => (beginsAnew ? navigate.mock.calls.length > 0 : document.activeElement === field)).toBe(true);
   expect(navigate.mock.calls.map(([url]) => url)).toEqual(beginsAnew ? ['/auth/welcome'] : []);
 });

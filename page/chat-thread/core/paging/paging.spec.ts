@@ -117,7 +117,7 @@ describe('the window of a column', () => {
     await save(1, { msg: 'Changed' });
     await save(42, attachment);
     await save(30, { ...attachment, quoteJson: { quoteType: QuoteType.deleted }, modifyAt: Date.now() });
-    await vi.waitFor(() => expect([textOf(1), attached()]).toEqual(['Changed', [3, 42]]));
+    await expect.poll(() => [textOf(1), attached()]).toEqual(['Changed', [3, 42]]);
     await paging.paginatePrevMessageFromDb();
     expect(shown()).toEqual(range(2, 42).filter((number) => number !== 30 && number !== 41));
     // Whoever fetches a message's files on its entering changes it by doing so.
@@ -157,7 +157,7 @@ describe('the window of a column', () => {
     expect([shown(), textOf(51)]).toEqual([range(36, 64), 'Changed']);
 
     await save(102, sentNow());
-    await vi.waitFor(() => expect(shown()).toEqual(range(78, 102)));
+    await expect.poll(shown).toEqual(range(78, 102));
   });
 
   it('shows what arrives while the page to its end is under way', async () => {
@@ -165,7 +165,7 @@ describe('the window of a column', () => {
     await open();
     await paging.loadMessageWithPageFromDB(toStoredMessage(testMessage(30)));
     await Promise.all([paging.paginateNextMessageFromDb(), save(61)]);
-    await vi.waitFor(() => expect(shown()).toEqual(range(16, 61)));
+    await expect.poll(shown).toEqual(range(16, 61));
   });
 
   it('stays with the reader when an own message that was sent before changes, as by the end of its upload', async () => {

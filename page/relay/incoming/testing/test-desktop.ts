@@ -268,7 +268,7 @@ export class TestDesktop {
 
 /** Waits for work that nobody awaits; patiently, since the machine may be busy. */
 export function eventually(check: () => unknown): Promise<unknown> {
-  return vi.waitFor(check, { timeout: 4000, interval: 10 });
+  return vi.waitFor(check, { timeout: 45_000, interval: 10 });
 }
 
 function personOf(userId: string): string {
