@@ -3,7 +3,7 @@ import type { RelayJson } from '@core/records';
 import { cellOf, resizeWindow, shownColumns } from '../support/chat-page';
 import { Column } from '../support/column';
 import { editorOf } from '../support/composer';
-import { drag } from '../support/dragging';
+import { drag, moveTo } from '../support/dragging';
 import { Sidebar } from '../support/sidebar';
 import { seeded, shareSignedIn } from '../support/signed-in';
 
@@ -129,6 +129,20 @@ describe('whoever writes on in the same chat is heard there after', () => {
     }
     await expect.poll(async () => (await textsIn(allHands)).slice(-2)).toEqual(lines);
   });
+});
+
+test('a link is dragged into the text, where the keyboard stays', async () => {
+  const editor = editorOf(column.root);
+  await editor.click();
+  await page.keyboard.type('See ');
+  await words.getByRole('link').hover();
+  await page.mouse.down();
+  await moveTo(editor);
+  await page.mouse.up();
+  await expect.poll(() => editor.innerText()).toBe('See https://example.org/boats');
+  await page.keyboard.press('End');
+  await page.keyboard.press('Enter');
+  await expect.poll(async () => (await textsIn(allHands)).at(-1)).toBe('See https://example.org/boats');
 });
 
 test('the second half of a double click presses nothing that the first has brought up or uncovered', async () => {

@@ -2,7 +2,7 @@ import { DOCUMENT, Injectable, inject } from '@angular/core';
 
 const TEXT_FIELD = 'input, textarea, [contenteditable="true"]';
 /** What does its work when it is pressed. */
-const CONTROL = 'button, a, label, [type="checkbox"], [type="radio"], [role="button"], [role="link"]';
+const CONTROL = 'button, label, [type="checkbox"], [type="radio"], [role="button"], [role="link"]';
 const PAUSE_MS = 1000;
 
 /**
@@ -56,10 +56,10 @@ export class KeyboardFocus {
 
 /**
  * The mouse presses a control, and the keyboard stays in the text where one writes: there the next blank would press the
- * control again. A press on anything else may begin a selection.
+ * control again. A press on anything else may begin a selection, and one on a link may drag it away.
  */
 function keepFromControls(event: MouseEvent): void {
-  const target = event.target instanceof Element && event.target.closest(`${CONTROL}, ${TEXT_FIELD}`);
+  const target = event.target instanceof Element && event.target.closest(`${CONTROL}, ${TEXT_FIELD}, a`);
   if (target && target.matches(CONTROL)) event.preventDefault();
 }
 

@@ -38,7 +38,7 @@ export class KeyboardHeirs {
     const listen = <Type extends keyof DocumentEventMap>(type: Type, follow: (event: DocumentEventMap[Type]) => void) =>
       fromEvent<DocumentEventMap[Type]>(this.document, type, { capture: true }).pipe(takeUntilDestroyed()).subscribe(follow);
     listen('pointerdown', () => (this.leaving = 'by press'));
-    for (const type of ['pointerup', 'pointercancel', 'keyup'] as const) listen(type, () => (this.leaving = null));
+    for (const type of ['pointerup', 'pointercancel', 'keyup'] as const) listen(type, () => this.endPress());
     listen('keydown', (event) => {
       if (event.key === 'Tab') this.leaving = 'by Tab';
       else if (isCharacter(event) || isShortcut(event, 'v')) this.handOn(true);
@@ -76,6 +76,13 @@ export class KeyboardHeirs {
     this.leaving = 'by press';
     this.holder?.blur();
     this.leaving = null;
+  }
+
+  /** A link has the keyboard while it is pressed, since no drag begins while the focus moves, and keeps it with a selection. */
+  private endPress(): void {
+    this.leaving = null;
+    const { activeElement } = this.document;
+    if (activeElement?.matches('a') && !activeElement.contains(this.document.getSelection()!.anchorNode)) this.handOn();
   }
 
   private follow(event: FocusEvent): void {
