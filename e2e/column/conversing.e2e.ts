@@ -43,6 +43,8 @@ test('a reader who has scrolled back stays there while messages come and go, unt
     .click({ position: { x: 4, y: 16 } });
   await page.keyboard.press('ArrowUp');
   await column.row('Earlier 21').locator('.selected-message').waitFor();
+  await page.keyboard.press('Shift+F10');
+  await page.getByRole('menuitem', { name: 'Copy', exact: true }).press('Escape');
   await column.row('Earlier 21').evaluate((row) => row.scrollIntoView());
   await column.latestButton.getByText('Latest messages').waitFor();
   const place = async () => Math.round((await column.row('Earlier 21').boundingBox())!.y);

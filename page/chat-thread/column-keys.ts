@@ -3,6 +3,7 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { isArrowShortcut, isCloseShortcut, isInTextEntry, KeyDispatcher, KeyRank } from '@core/keyboard';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { Overlays } from '@ui/overlays';
+import { fromEvent } from 'rxjs';
 import { ChatThreadState, ColumnActions, ColumnScroll, MessageHighlights, MessageWalk, MessageWindow } from './core';
 import { ThreadNavigation, ThreadReturn } from './navigation';
 
@@ -31,6 +32,9 @@ export class ColumnKeys {
       .subscribe(({ event, isInside, isInOverlay }) => {
         if (isInside || !isInOverlay) this.clickOut(isInside ? event.target : null);
       });
+    fromEvent(this.element, 'contextmenu')
+      .pipe(takeUntilDestroyed())
+      .subscribe((event) => this.handleMenuKey(event));
   }
 
   private handleKeyDown(event: KeyboardEvent): boolean {
@@ -60,6 +64,13 @@ export class ColumnKeys {
   /** A thread beside a picture lies in a dialog, which keeps the keys from all columns. It gets those pressed within it. */
   private isInTopDialog(event: KeyboardEvent): boolean {
     return this.state.threadShell() === 'modal' && !!this.overlays.getTop() && event.composedPath().includes(this.element);
+  }
+
+  /** It falls on the marked message as a whole, a press of the mouse on what lies in it. */
+  private handleMenuKey(event: Event): void {
+    if (!this.walk.isAt(event.target) || !this.openMenuOfSelection()) return;
+    event.preventDefault();
+    event.stopPropagation();
   }
 
   private openMenuOfSelection(): boolean {

@@ -35,6 +35,11 @@ export class MessageWalk {
     return index >= 0;
   }
 
+  /** The element is the marked message or date itself. */
+  isAt(element: EventTarget | null): boolean {
+    return !!this.holder && element === this.holder;
+  }
+
   /** Back to where the keyboard was before, else to the last message on screen. */
   enter(): void {
     const selection = this.indexOfSelection() >= 0 && this.highlights.selection();
