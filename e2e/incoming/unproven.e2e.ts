@@ -89,6 +89,8 @@ test('what no key in use proves is heard once the phone says so, and nothing els
   laptop = await TestDesktop.signIn(backend, ben);
   await laptop.write(ana, 'From the laptop, before it was stolen');
   await expect.poll(texts).toContain('From the laptop, before it was stolen');
+  // Nobody can tell at once what has become of it.
+  await control().switch('status', 500, { match: `/v2/user/${laptop.userId}`, times: 2 });
   await laptop.call('POST', '/auth/logout', {});
   await control().write({ from: ben, to: ana, text: 'Signed out' });
   await expect.poll(texts).toContain('Signed out');

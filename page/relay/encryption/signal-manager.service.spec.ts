@@ -2,6 +2,7 @@ import { getUserInformationFromUserObject, SignalErrorStatus } from '@core/recor
 import { ProtectedStorage } from '@core/shell/protected-storage';
 import { DbOperationService } from '@db/db-operation.service';
 import { TestDatabase } from '@db/testing/test-database';
+import { Directory } from '../directory';
 import { type CipherMessage, openingOf, readBundle } from '../signal';
 import { SignalDevice } from '../signal/testing/signal-device';
 import { type PlayerFactory, recordedConversations, replay } from '../signal/testing/vectors';
@@ -184,11 +185,27 @@ describe('SignalManagerService', () => {
     };
     await end();
     expect(await receive(ben, before)).toBe('1');
-    const renewal = manager().renew('ben', end);
+    await manager().doubt('ben');
+    const lookUp = manager().settleDoubt('ben', end);
     await expect(receive(ben, beside)).rejects.toThrow('no-session');
-    await renewal;
+    await lookUp;
     device.restart();
     await expect(receive(ben, behind)).rejects.toThrow('no-session');
+  });
+
+  it('believes no key of a device that there is news of, in this run or the next, until the directory has answered', async () => {
+    await expectConversation(ben);
+    const message = await ben.encrypt(device, 'perhaps from a thief');
+    device.isDirectoryDown = true;
+    await manager().doubt('ben');
+    await expect(manager().settleDoubt('ben', () => device.get(Directory).fetchUser('ben'))).rejects.toThrow(RetryLater);
+    await expect(receive(ben, message)).rejects.toThrow(RetryLater);
+    await device.get(SignalProtocolStore).flush();
+    device.restart();
+    await expect(receive(ben, message)).rejects.toThrow(RetryLater);
+
+    device.isDirectoryDown = false;
+    expect(await receive(ben, message)).toBe('perhaps from a thief');
   });
 
   it('takes a changed key only when the fresh record holds it too', async () => {

@@ -56,7 +56,8 @@ export class SignalManagerService {
   private readonly logger = inject(LoggerService);
   private readonly injector = inject(Injector);
 
-  private readonly renewals = new KeyedQueue();
+  /** By user id. */
+  private readonly lookUps = new KeyedQueue();
 
   /** Draws a new identity and its pre-keys, stores them, and gives their public half. Undefined when that fails. */
   async initialize(): Promise<PreKeyBundleUpload | undefined> {
@@ -106,7 +107,8 @@ export class SignalManagerService {
    */
   async read(userId: string, deviceId: number, message: protocol.CipherMessage, previous?: Reading): Promise<Reading> {
     await this.store.open();
-    await this.renewals.idle(userId);
+    await this.lookUps.idle(userId);
+    if (this.store.doubtOf(userId)) await this.settleDoubt(userId, () => this.directory.fetchUser(userId));
     const opening = protocol.openingOf(message);
     if (opening) await this.checkIdentity(userId, deviceId, opening.identityKey);
     const first = await this.slices.run(() => this.decrypt(userId, deviceId, message, previous?.after));
@@ -156,14 +158,21 @@ export class SignalManagerService {
   }
 
   /**
-   * For the event that a registration has changed or ended. What it wrote under its former keys came before the event, so those
-   * count no longer. What comes after it is read once the look-up has told the new keys.
+   * For the event that a registration has changed or ended. What it wrote under its former keys came before the event, so from
+   * now on none of its keys counts until a look-up has told those in use, however often that fails.
    */
-  renew(userId: string, lookUp: () => Promise<void>): Promise<void> {
-    return this.renewals.refresh(userId, async () => {
-      await lookUp();
-      await this.store.open();
+  async doubt(userId: string): Promise<void> {
+    await this.store.open();
+    this.store.doubt(userId);
+  }
+
+  /** What the device writes meanwhile is read afterwards. Rejects when the look-up does: the device's next message leads to another. */
+  settleDoubt(userId: string, lookUp: () => Promise<unknown>): Promise<void> {
+    return this.lookUps.refresh(userId, async () => {
+      const doubt = this.store.doubtOf(userId);
+      await orLater(userId, lookUp());
       this.store.removeRetiredPeer(userId);
+      if (this.store.doubtOf(userId) === doubt) this.store.settleDoubt(userId);
       void this.store.flush();
     });
   }
@@ -215,9 +224,7 @@ export class SignalManagerService {
     if (knownKey === identityKey) return;
 
     // Without asking for a pre-key, which would put any stranger on the contact list.
-    const fresh = await this.directory.fetchUser(userId).catch((cause: unknown) => {
-      throw new RetryLater(`The key of ${userId} cannot be checked`, { cause });
-    });
+    const fresh = await orLater(userId, this.directory.fetchUser(userId));
     if (keyOf(fresh) !== identityKey) throw new protocol.ProtocolError('identity-changed');
     if (this.store.loadPeer(userId, deviceId)?.identityKey !== identityKey) this.store.removeSessionFromUser(userId, deviceId);
   }
@@ -259,4 +266,10 @@ export class SignalManagerService {
       },
     };
   }
+}
+
+function orLater<Answer>(userId: string, lookUp: Promise<Answer>): Promise<Answer> {
+  return lookUp.catch((cause: unknown) => {
+    throw new RetryLater(`The keys of ${userId} cannot be checked`, { cause });
+  });
 }

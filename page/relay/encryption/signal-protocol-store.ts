@@ -9,6 +9,7 @@ const PRE_KEY = '25519KeypreKey';
 const SIGNED_PRE_KEY = '25519KeysignedKey';
 const SESSION = 'session';
 const RETIRED = 'retiredSession';
+const DOUBT = 'doubt';
 
 /** What the directory named for an address until its registration ended. */
 export type FormerHolder = Partial<Pick<User, 'linkId' | 'identity_public_key'>>;
@@ -108,6 +109,19 @@ export class SignalProtocolStore {
   /** Whose device it was that a user id stood for, if this is known. */
   retiredLinkIdOf(userId: string): string | undefined {
     return this.rows.get<RetiredPeer>(RETIRED + userId)?.linkId;
+  }
+
+  /** The directory has news of the device that nobody has looked up. A later doubt is another one. */
+  doubtOf(userId: string): object | undefined {
+    return this.rows.get(DOUBT + userId);
+  }
+
+  doubt(userId: string): void {
+    this.rows.put(DOUBT + userId, {});
+  }
+
+  settleDoubt(userId: string): void {
+    this.rows.remove(DOUBT + userId);
   }
 
   /** Empties the memory for the rest of the page's life; the table is not touched. */

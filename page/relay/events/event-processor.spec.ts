@@ -152,7 +152,7 @@ describe('other events', () => {
 
   it('follow a person who is renamed again and again, without holding up what comes next', async () => {
     let answer!: (user: User | null) => void;
-    const lookUp = vi.spyOn(desk.get(Directory), 'getUserById').mockReturnValue(new Promise((resolve) => (answer = resolve)));
+    const lookUp = vi.spyOn(desk.get(Directory), 'fetchUser').mockReturnValue(new Promise((resolve) => (answer = resolve)));
     for (let count = 0; count < 50; count++) await desk.event(EventType.userUpdate, { user_id: 'ben' });
     expect(lookUp).toHaveBeenCalledOnce();
     lookUp.mockResolvedValue({ ...desk.get(UserState).getUserFromState('ben')!, photo: 'latest.jpg' });

@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
+import { LoggerService } from '@core/logging/logger.service';
 import {
   ContactType,
   EventActionType,
@@ -38,15 +39,19 @@ export class UserEventHandler {
   private readonly preferences = inject(PreferenceDirectory);
   private readonly systemMessages = inject(SystemMessages);
   private readonly signalManager = inject(SignalManagerService);
+  private readonly logger = inject(LoggerService);
 
   /** Only what the same device writes next waits for its new record, which is fetched twice at most for a hundred changes. */
   async processUserUpdate({ user_id: userId, action_type: action }: EventData): Promise<void> {
     if (!userId) return;
+    await this.signalManager.doubt(userId);
     if (action === EventActionType.userDelete) {
       await this.db.userTable.deleteById(userId);
       this.dataShareService.userDeleted$.next({ isUserDeleted: true, userId });
     } else if (!action) {
-      void this.signalManager.renew(userId, () => this.renew(userId));
+      this.signalManager
+        .settleDoubt(userId, () => this.renew(userId))
+        .catch((error: unknown) => this.logger.warn(`UserEventHandler: ${userId} could not be looked up`, error));
     }
   }
 
@@ -88,7 +93,7 @@ export class UserEventHandler {
 
   /** Also how a new device becomes a recipient: its record is fetched with the keys to start a session. */
   private async renew(userId: string): Promise<void> {
-    const user = await this.directory.getUserById(userId, true);
+    const user = await this.directory.fetchUser(userId, true);
     const conversation = user && this.conversations.getConversationById(user.linkId);
     if (!conversation) return;
     // The record under the link id is the one that carries the address book's name.
