@@ -98,7 +98,9 @@ describe('groups', () => {
     ['a refusal', [membersPage(['a'], 5), 403], { members: [], memberVersion: 0 }],
     ['a failure', [membersPage(['a'], 5), 500], null],
   ])('have their members worked out from %s', async (_, answers: unknown[], result) => {
-    setUpDirectory().backend.answer = () => answers.shift();
+    const { backend, conversations } = setUpDirectory();
+    conversations.addOrUpdate({ id: 'group', type: 'group', memberVersion: 1 });
+    backend.answer = () => answers.shift();
     expect(await TestBed.inject(GroupService).getGroupMembersByGroupId('group')).toEqual(result);
   });
 
@@ -122,10 +124,25 @@ describe('groups', () => {
     expect(await db.conversationTable.getAllConversation()).toMatchObject([{ id: 'g1', memberVersion: 3 }, { id: 'g2' }]);
   });
 
+  it('that are new come with their members, for whose version one request is made', async () => {
+    const { backend, conversations } = setUpDirectory();
+    const group = { group_id: 'new', group_name: 'Group', members: ['ana-desk'] };
+    backend.answer = ({ path }) =>
+      path.includes('group-members') ? membersPage(['ana', 'ana-desk'], 3) : { success: { group_list: [group], total_page: 1 } };
+    await TestBed.inject(GroupService).loadGroupList();
+    expect(conversations.getConversationById('new')?.hasLeftGroup).toBe(false);
+
+    conversations.isGroupFetchingCompleted.set(true);
+    await TestBed.inject(GroupMemberSyncService).fetchUsersFromDb();
+    await vi.waitFor(() => expect(conversations.getConversationById('new')).toMatchObject({ memberVersion: 3 }), 4000);
+    expect(backend.paths.filter((path) => path.includes('group-members'))).toEqual(['/v2/group/group-members/new']);
+  });
+
   it('have their unknown members looked up in twenties; going offline stops that, and coming back finishes it', async () => {
     const { backend, userState, conversations, dataShare } = setUpDirectory();
     const others = Array.from({ length: 45 }, (_, index) => `person${index}`);
-    conversations.addOrUpdate({ id: 'all', type: 'group', groupCategory: GroupCategory.large, members: ['ana-desk', ...others] });
+    const members = ['ana-desk', ...others];
+    conversations.addOrUpdate({ id: 'all', type: 'group', groupCategory: GroupCategory.large, members, memberVersion: 1 });
     conversations.addOrUpdate({ id: 'left', type: 'group', members: ['stranger'] });
     conversations.isGroupFetchingCompleted.set(true);
     const lookUps = () => backend.paths.filter((path) => path.startsWith('/v2/user/'));

@@ -14,6 +14,7 @@ import {
   type TopicLists,
 } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import type { GroupDirectory } from '@relay/directory';
 import type { Observable } from 'rxjs';
@@ -47,16 +48,15 @@ export class GroupService implements GroupDirectory {
   private readonly dataShare = inject(DataShareService);
   private readonly progress = inject(SyncProgress);
   private readonly conversations = inject(ConversationListModel);
+  private readonly users = inject(UserState);
   private readonly db = inject(DbOperationService);
   private readonly logger = inject(LoggerService);
 
-  /** Pages count from 1. The groups come without members, which have versions of their own. */
+  /** Pages count from 1. */
   async getGroupList(page: number, category?: GroupCategory) {
     const query = category ? path`category=${category}&page=${page}` : path`page=${page}`;
     const { success } = await this.api.get<Success<GroupListPage>>(`/v2/group/group-list?${query}`);
-    const group_list = (success.group_list ?? [])
-      .filter(({ group_id }) => group_id)
-      .map((group) => constructConvoJsonFromApiCall({ ...group, members: undefined }));
+    const group_list = (success.group_list ?? []).filter(({ group_id }) => group_id).map(constructConvoJsonFromApiCall);
     return { success: { ...success, group_list } };
   }
 
@@ -89,12 +89,13 @@ export class GroupService implements GroupDirectory {
     }
   }
 
-  /** The listed group's members with every change since; it stores nothing. */
+  /** All members, or the listed group's with every change since their version; it stores nothing. */
   async getGroupMembersByGroupId(groupId: string): Promise<GroupMembers | null> {
     const held = this.conversations.getConversationById(groupId);
-    let memberVersion = held?.memberVersion ?? 0;
-    const members = new Set(held?.members);
     try {
+      if (!held?.memberVersion) return await this.getAllMembers(groupId);
+      let { memberVersion } = held;
+      const members = new Set(held.members);
       for (;;) {
         const { success: page } = await this.api.get<Partial<Success<Partial<GroupMembersPage>>>>(
           path`/v2/group/group-members/${groupId}?version=${memberVersion}`,
@@ -114,8 +115,7 @@ export class GroupService implements GroupDirectory {
   /** False also when the request fails. */
   async isAlreadyInGroup(groupId: string, userId: string): Promise<boolean> {
     try {
-      const { success } = await this.api.get<Success<GroupMembersPage>>(path`/v2/group/group-members/${groupId}`);
-      return success.members.includes(userId);
+      return (await this.getAllMembers(groupId)).members.includes(userId);
     } catch {
       return false;
     }
@@ -140,14 +140,20 @@ export class GroupService implements GroupDirectory {
     return generateGroupTopicList(groups);
   }
 
+  private async getAllMembers(groupId: string): Promise<GroupMembers> {
+    const { success } = await this.api.get<Success<GroupMembersPage>>(path`/v2/group/group-members/${groupId}`);
+    return { members: success.members, memberVersion: success.group_version };
+  }
+
   /**
-   * Members first: a group that is listed without them counts as one that the user has left. Those of a group that the user is
-   * in are known; `GroupMemberSyncService` asks what has changed.
+   * Members first: a group that is listed without them counts as one that the user has left. Those that the list or the last run
+   * knows will do, since `GroupMemberSyncService` asks for the current ones of all groups that the user is in.
    */
-  private async listGroup(group: ConversationRecord): Promise<void> {
+  private async listGroup({ members, ...group }: ConversationRecord): Promise<void> {
     const listed = () => this.conversations.getConversationById(group.id);
-    const isMember = listed()?.hasLeftGroup === false;
-    const record = isMember ? group : { ...group, ...(await this.getGroupMembersByGroupId(group.id)) };
+    const known = listed()?.members ?? members;
+    const isMember = known?.includes(this.users.getCurrentUserId());
+    const record = { ...group, ...(isMember ? { members: known } : await this.getGroupMembersByGroupId(group.id)) };
     const conversation = this.conversations.addOrUpdate(listed() ? record : constructConvoJsonFromGroupDetail(record));
     await this.db.conversationTable.save(conversation.mapToDbInterface());
   }
