@@ -92,7 +92,7 @@ test('files of every kind arrive in their order and whole, though their column h
     ['File', 'broken.png', '', 0],
     ['Image', 'pasted.jpg', '', 1],
   ]);
-  const [picture, small, bare, scanned, animation, gif, , audio, pdf, large] = messages;
+  const [picture, small, bare, scanned, animation, gif, , audio, pdf, large, film] = messages;
   expect([await pixelsOf(picture, picture.contentUrls), await pixelsOf(picture, picture.thumbUrls)]).toEqual([
     '1440x1080',
     '350x262',
@@ -103,6 +103,8 @@ test('files of every kind arrive in their order and whole, though their column h
   await expectContent(animation, moving);
   const { orientation, exif } = await sharp(await open(bare, bare.contentUrls?.[0])).metadata();
   expect([orientation, exif?.length]).toEqual([6, 32]);
+  const bareFilm = await open(film, film.contentUrls?.[0]);
+  expect([bareFilm.length, bareFilm.includes('udta')]).toEqual([sample('lake.mp4').length, false]);
   for (const message of [gif, audio, pdf]) await expectContent(message, sample(contentOf(message).name!));
   await expectContent(large, archive);
   expect(new Set(messages.map(({ attachmentKey }) => attachmentKey)).size).toBe(14);

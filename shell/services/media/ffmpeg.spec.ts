@@ -8,7 +8,7 @@ describe('transcodingOptions', () => {
     ['small, of unknown rate', { width: 640, height: 360 }, ''],
   ])('%s', (_, stream, limits) => {
     expect(transcodingOptions({ codec_type: 'video', ...stream }).join(' ')).toBe(
-      `-map_metadata -1 -vcodec libx264 -preset veryfast ${limits}`.trim(),
+      `-map_metadata:g -1 -vcodec libx264 -preset veryfast ${limits}`.trim(),
     );
   });
 });

@@ -44,7 +44,7 @@ export function transcodingOptions({ width, height, bit_rate, side_data_list }: 
   const isPortrait = isTurned ? height < width : width < height;
   const scale = isPortrait ? `scale=${maxResolution}:-2` : `scale=-2:${maxResolution}`;
   return [
-    ...['-map_metadata', '-1', '-vcodec', 'libx264', '-preset', 'veryfast'],
+    ...['-map_metadata:g', '-1', '-vcodec', 'libx264', '-preset', 'veryfast'],
     ...(Number(bit_rate) > maxBitRate * 1000 ? ['-b:v', `${maxBitRate}k`] : []),
     ...(Math.min(width, height) > maxResolution ? ['-filter:v', scale] : []),
   ];

@@ -5,7 +5,8 @@ import { type MessageContent, MessageContentType as Type } from '@core/records';
 import { getDeviceId } from '@core/device/stored-keys';
 import { isMoving, isPlainFile, previewOf, smallerCopyOf } from './chosen-files';
 import { generateVideoThumb, getAudioOrVideoDuration } from './media-utils';
-import { withoutNotes } from './media-notes';
+import { filmWithoutNotes } from './film-notes';
+import { pictureWithoutNotes } from './picture-notes';
 import { ShellMedia } from './shell-media';
 
 /** A file as it will be sent, still plain. */
@@ -37,18 +38,21 @@ export class AttachmentPreparation {
    */
   async prepare(chosen: File, isActualSize: boolean, path: string, signal: AbortSignal): Promise<PreparedFile> {
     const typed = await withType(chosen);
-    const { contentType, file, thumb, size, type } = await this.formOf(typed, path, isActualSize, signal).catch((error): Form => {
+    const form = await this.formOf(typed, path, isActualSize, signal).catch((error): Form => {
       signal.throwIfAborted();
       this.loggerService.warn('FileUploadService: the file could not be decoded, uploading as file..', error);
       return { contentType: Type.file, file: typed, type: 'File' };
     });
+    const { contentType, thumb, size, type } = form;
+    const isFilm = form.file.type.startsWith('video/');
+    const file = isFilm && !isActualSize ? await filmWithoutNotes(form.file) : form.file;
     const { width, height } = thumb ?? USUAL_SIZE;
     const content: MessageContent = {
       ...{ type: type ?? file.type, name: file.name, size: size ?? file.size, duration: await durationOf(file) },
       ...{ width, height, aspectRatio: width / height, uploadAsyncStatus: 1, uploadFrom: getDeviceId() ?? '' },
       ...(contentType === Type.giphy && { mediaId: file.name.split('.')[0] }),
     };
-    const isDocument = contentType === Type.file && !file.type.startsWith('video/');
+    const isDocument = contentType === Type.file && !isFilm;
     const thumbnail = thumb?.picture ?? (isDocument ? await previewOf(chosen) : null);
     return { contentType, content, file, thumbnail, isShowable: contentType !== Type.file && !(await isHeicFile(file)) };
   }
@@ -57,7 +61,7 @@ export class AttachmentPreparation {
     if (isPlainFile(file)) return { contentType: Type.file, file };
     if (await isMoving(file)) return { contentType: Type.giphy, file, thumb: await generateImageThumb(file) };
     if (file.type.startsWith('video/')) {
-      const film = isActualSize ? file : await this.smallerFilm(file, path, signal);
+      const film = isActualSize ? file : await this.convert('video', file, path, signal);
       return { contentType: Type.video, file: film, thumb: await generateVideoThumb(film) };
     }
     if (!file.type.startsWith('image/')) return { contentType: file.type.startsWith('audio/') ? Type.audio : Type.file, file };
@@ -73,13 +77,8 @@ export class AttachmentPreparation {
     const { picture, thumbnail, width, height } = await smaller;
     const copy = new File([picture], nameFor(original.name, picture.type), { type: picture.type });
     const isSmaller = picture.size < original.size || !SHOWN_EVERYWHERE.test(original.type);
-    const file = isSmaller ? copy : await withoutNotes(original).catch(() => copy);
+    const file = isSmaller ? copy : await pictureWithoutNotes(original).catch(() => copy);
     return { contentType: Type.image, file, size: original.size, thumb: { picture: thumbnail, width, height } };
-  }
-
-  private async smallerFilm(original: File, path: string, signal: AbortSignal): Promise<File> {
-    const film = await this.convert('video', original, path, signal);
-    return withoutNotes(film).catch(() => film); // without the shell's tools it is still the original
   }
 
   /** Without a path the shell would take the picture on the clipboard, which may long be another than the one pasted. */

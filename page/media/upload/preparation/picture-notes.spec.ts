@@ -1,4 +1,4 @@
-import { withoutNotes } from './media-notes';
+import { pictureWithoutNotes } from './picture-notes';
 
 const segment = (marker: number, ...content: number[]) => [0xff, marker, 0, content.length + 2, ...content];
 const text = (value: string) => [...new TextEncoder().encode(value)];
@@ -38,7 +38,7 @@ it.each<[string, number[], number[]]>([
   ['other notes', jpegWith(...segment(0xe1, ...NOTE), ...segment(0xed, ...NOTE), ...segment(0xfe, ...NOTE)), jpegWith()],
   ['a colour profile', jpegWith(...segment(0xe2, 8, 9)), jpegWith(...segment(0xe2, 8, 9))],
 ])('leaves the picture and how it is turned: %s', async (_, before, after) => {
-  const bare = await withoutNotes(new File([new Uint8Array(before)], 'photo.jpg', { type: 'image/jpeg' }));
+  const bare = await pictureWithoutNotes(new File([new Uint8Array(before)], 'photo.jpg', { type: 'image/jpeg' }));
   expect([...new Uint8Array(await bare.arrayBuffer())]).toEqual(after);
 });
 
@@ -46,18 +46,5 @@ it.each([
   ['image/png', text('…IHDR…eXIf…')],
   ['image/jpeg', [0xff, 0xd8, 0, 0, 0, 0, 0, 0]],
 ])('has a picture encoded anew where it cannot take the notes out: %s', async (type, bytes) => {
-  await expect(withoutNotes(new File([new Uint8Array(bytes)], 'photo', { type }))).rejects.toThrow();
-});
-
-it('leaves a film as long as it was, with all places in it', async () => {
-  const box = (type: string, ...content: number[]) => [0, 0, 0, content.length + 8, ...text(type), ...content];
-  const film = (notes: (type: string) => number[]) => [
-    ...box('ftyp', 1),
-    ...[0, 0, 0, 1, ...text('mdat'), 0, 0, 0, 0, 0, 0, 0, 18, 2, 3],
-    ...box('moov', ...notes('udta'), ...box('trak', 4), ...notes('meta')),
-    ...box('free', 5),
-  ];
-  const original = film((type) => box(type, ...NOTE));
-  const bare = await withoutNotes(new File([new Uint8Array(original)], 'film.mp4', { type: 'video/mp4' }));
-  expect([...new Uint8Array(await bare.arrayBuffer())]).toEqual(film(() => box('free', ...NOTE.map(() => 0))));
+  await expect(pictureWithoutNotes(new File([new Uint8Array(bytes)], 'photo', { type }))).rejects.toThrow();
 });

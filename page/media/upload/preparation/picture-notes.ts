@@ -1,8 +1,3 @@
-/** The boxes of a film's head that hold its notes: "udta" and "meta". */
-const NOTE_BOXES = [0x75647461, 0x6d657461];
-const [FILM_HEAD, UNUSED] = [0x6d6f6f76, 0x66726565]; // "moov" and "free"
-const BOX_HEAD_BYTES = 16;
-
 /** How the notes begin that a PNG or WebP can hold. */
 const NOTES = /eXIf|EXIF|XMP |adobe\.xmp|Raw profile/;
 
@@ -12,48 +7,14 @@ const [START_OF_SCAN, EXIF, COMMENT] = [0xffda, 0xffe1, 0xfffe];
 const NEEDED = [0xffe0, 0xffe2, 0xffee];
 
 /**
- * The same picture or film, as upright as it was, without what it tells beside: where and when it was taken, with what, by whom.
- * Rejects where only encoding it anew gets rid of that.
+ * The same picture, as upright as it was, without what it tells beside: where and when it was taken, with what, by whom. Rejects
+ * where only encoding it anew gets rid of that.
  */
-export async function withoutNotes(media: File): Promise<File> {
-  const parts = await (media.type.startsWith('video/') ? bareFilm(media) : barePicture(media));
-  return new File(parts, media.name, { type: media.type });
-}
-
-/** The notes become unused room of the same length, since the rest of the head names places in the file. */
-async function bareFilm(film: File): Promise<BlobPart[]> {
-  let start = 0;
-  let box = boxIn(new DataView(await film.slice(0, BOX_HEAD_BYTES).arrayBuffer()));
-  while (box.type !== FILM_HEAD) {
-    start += box.length;
-    box = boxIn(new DataView(await film.slice(start, start + BOX_HEAD_BYTES).arrayBuffer()));
-  }
-  const head = new Uint8Array(await film.slice(start, start + box.length).arrayBuffer());
-  const view = new DataView(head.buffer);
-  for (let at = 8; at < head.length;) {
-    const { length, type } = boxIn(view, at);
-    if (NOTE_BOXES.includes(type)) {
-      view.setUint32(at + 4, UNUSED);
-      head.fill(0, at + 8, at + length);
-    }
-    at += length;
-  }
-  return [film.slice(0, start), head, film.slice(start + head.length)];
-}
-
-/** Only the film itself can be so large that its length stands behind its type. */
-function boxIn(view: DataView, at = 0): { length: number; type: number } {
-  const [shortLength, type] = [view.getUint32(at), view.getUint32(at + 4)];
-  const length = shortLength === 1 ? Number(view.getBigUint64(at + 8)) : shortLength;
-  if (length < 8) throw new Error('No box where one should be');
-  return { length, type };
-}
-
-async function barePicture(picture: File): Promise<BlobPart[]> {
+export async function pictureWithoutNotes(picture: File): Promise<File> {
   const bytes = new Uint8Array(await picture.arrayBuffer());
-  if (/jpe?g$/.test(picture.type)) return bareParts(bytes);
+  if (/jpe?g$/.test(picture.type)) return new File(bareParts(bytes), picture.name, { type: picture.type });
   if (NOTES.test(new TextDecoder('latin1').decode(bytes))) throw new Error('The picture holds notes');
-  return [picture];
+  return picture;
 }
 
 function bareParts(jpeg: Uint8Array<ArrayBuffer>): Uint8Array<ArrayBuffer>[] {
