@@ -145,6 +145,20 @@ test('a link is dragged into the text, where the keyboard stays', async () => {
   await expect.poll(async () => (await textsIn(allHands)).at(-1)).toBe('See https://example.org/boats');
 });
 
+test('a key that comes right after a click goes where that has led, before anything is drawn', async () => {
+  const keyHolderAfter = (target: Locator) =>
+    target.evaluate((element: HTMLElement) => {
+      element.click();
+      document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true }));
+      return document.activeElement!.closest<HTMLElement>('chat-thread')?.dataset['conversationId'];
+    });
+  await editorOf(column.root).click();
+  expect(await keyHolderAfter(sidebar.row(cleo))).toBe(cleo);
+  const [, neighbour] = await shownColumns(page);
+  expect(await keyHolderAfter(button('Close conversation column (Ctrl+W)', cellOf(page, cleo)))).toBe(neighbour);
+  expect(await keyHolderAfter(sidebar.row(allHands))).toBe(allHands);
+});
+
 test('the second half of a double click presses nothing that the first has brought up or uncovered', async () => {
   const opened = () => page.getByRole('dialog').evaluateAll((dialogs) => dialogs.map(({ ariaLabel }) => ariaLabel));
   const columns = await shownColumns(page);

@@ -1,10 +1,21 @@
-import { ChangeDetectionStrategy, Component, DestroyRef } from '@angular/core';
+import { ChangeDetectionStrategy, Component, DestroyRef, signal } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
+import { FocusOnShow } from '@ui/focus-on-show';
 import { Overlays } from '@ui/overlays';
 import { KeyDispatcher, KeyRank } from '.';
 
 @Component({ changeDetection: ChangeDetectionStrategy.OnPush, template: '' })
 class Blank {}
+
+@Component({
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [FocusOnShow],
+  template: '@if (isOpen()) { <input appFocusOnShow (keydown)="keys.push($event.key)" /> }',
+})
+class Drawer {
+  readonly isOpen = signal(false);
+  readonly keys: string[] = [];
+}
 
 let asked: string[];
 
@@ -48,4 +59,12 @@ it('leaves a text field its letters and its composition', () => {
   expect(press('Enter', field, { isComposing: true })).toEqual([]);
   expect(press('k', field, { ctrlKey: true })).toEqual(['Page']);
   field.remove();
+});
+
+it('hands a key to what the press before it has opened, though that is not drawn yet', () => {
+  listen(KeyRank.Page, false);
+  const { isOpen, keys } = TestBed.createComponent(Drawer).componentInstance;
+  isOpen.set(true);
+  expect(press('Enter')).toEqual(['Page']);
+  expect(keys).toEqual(['Enter']);
 });

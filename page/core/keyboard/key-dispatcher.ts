@@ -1,4 +1,4 @@
-import { DOCUMENT, DestroyRef, Injectable, inject } from '@angular/core';
+import { ApplicationRef, DOCUMENT, DestroyRef, Injectable, inject } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { KeyboardFocus } from '@ui/keyboard-focus';
 import { Overlays } from '@ui/overlays';
@@ -36,6 +36,7 @@ export interface PageClick {
  */
 @Injectable({ providedIn: 'root' })
 export class KeyDispatcher {
+  private readonly application = inject(ApplicationRef);
   private readonly document = inject(DOCUMENT);
   private readonly overlays = inject(Overlays);
   private readonly focus = inject(KeyboardFocus);
@@ -43,6 +44,9 @@ export class KeyDispatcher {
   private listeners: readonly { rank: KeyRank; handler: KeyHandler }[] = [];
 
   constructor() {
+    fromEvent<KeyboardEvent>(window, 'keydown', { capture: true })
+      .pipe(takeUntilDestroyed())
+      .subscribe((event) => this.aim(event));
     fromEvent<KeyboardEvent>(this.document, 'keydown')
       .pipe(takeUntilDestroyed())
       .subscribe((event) => this.dispatch(event));
@@ -72,6 +76,19 @@ export class KeyDispatcher {
         return { event, isInside: path.includes(element), isInOverlay: path.some(isLayer) };
       }),
     );
+  }
+
+  /**
+   * A key is meant for what the last press has opened, even if it comes before that is drawn: the browser has aimed it at what
+   * had the keyboard until then. What it writes goes where the keyboard is by the end.
+   */
+  private aim(event: KeyboardEvent): void {
+    const target = this.document.activeElement;
+    this.application.tick();
+    const heir = this.document.activeElement;
+    if (!heir || heir === target) return;
+    event.stopImmediatePropagation();
+    if (!heir.dispatchEvent(new KeyboardEvent(event.type, event))) event.preventDefault();
   }
 
   private dispatch(event: KeyboardEvent): void {
