@@ -33,13 +33,6 @@ it('closes one overlay for each Escape, the topmost first', async () => {
   expect(overlays.isAnyModalOpen()).toBe(false);
 });
 
-it('has the keyboard before the next key comes', async () => {
-  const dialog = TestBed.inject(Overlays).open(Field);
-  await Promise.resolve();
-  expect(document.activeElement?.closest('cdk-dialog-container')).not.toBeNull();
-  await dialog.dismiss();
-});
-
 it('gives the keyboard back to what was used before, unless the person was still writing in the dialog', async () => {
   const before = document.body.appendChild(document.createElement('textarea'));
   for (const [key, isGivenBack] of [

@@ -1,16 +1,6 @@
 import { Dialog, type DialogRef } from '@angular/cdk/dialog';
 import { type ConnectedPosition, Overlay, type PositionStrategy } from '@angular/cdk/overlay';
-import {
-  ApplicationRef,
-  DOCUMENT,
-  Injectable,
-  Injector,
-  type Type,
-  afterNextRender,
-  computed,
-  inject,
-  signal,
-} from '@angular/core';
+import { DOCUMENT, Injectable, Injector, type Type, afterNextRender, computed, inject, signal } from '@angular/core';
 import { KeyboardFocus } from '../keyboard-focus';
 import { OpenOverlay } from './open-overlay';
 import { type DismissGuard, OverlayHandle, type OverlayKind } from './overlay-handle';
@@ -63,7 +53,6 @@ export class Overlays {
   private readonly dialog = inject(Dialog);
   private readonly overlay = inject(Overlay);
   private readonly injector = inject(Injector);
-  private readonly app = inject(ApplicationRef);
   private readonly focus = inject(KeyboardFocus);
   private readonly opened = signal<readonly OpenOverlay[]>([]);
   private count = 0;
@@ -110,8 +99,6 @@ export class Overlays {
     handle.attach(dialog);
     for (const [name, value] of Object.entries(options.inputs ?? {})) handle.setInput(name, value);
     if (options.backdropDismiss !== false) this.closeOnEscapeAndOutsideClick(entry, dialog);
-    // It takes the keyboard when it is first drawn. On a busy page the next key would come before that, and go to what lies beneath.
-    queueMicrotask(() => this.app.tick());
     return handle;
   }
 
