@@ -12,6 +12,7 @@ const mp4 = (...notes: [number[], number[]]) => [
   ...bytes(0, 0, 0, 1, 'mdat', 0, 0, 0, 0, 0, 0, 0, 18, 2, 3),
   ...box('moov', ...notes[0], ...box('trak', 4), ...notes[1]),
   ...box('free', 5),
+  ...bytes(0, 0, 0, 1, 'cut off'),
 ];
 
 const chunk = (type: string, content: string) => bytes(type, content.length, 0, 0, 0, content, content.length % 2 ? 0 : '');

@@ -16,9 +16,11 @@ const HEAD_BYTES = 24;
 const MP4: Container = {
   begins: /^.{4}(ftyp|moov|mdat|wide|free|skip)/s,
   elementAt(head) {
-    const length = head.getUint32(0);
+    let length = head.getUint32(0);
     // Only the film itself can be so large that its length stands behind its type.
-    return { type: textAt(head, 4), headLength: 8, length: length === 1 ? Number(head.getBigUint64(8)) : length };
+    if (length === 1) length = Number(head.getBigUint64(8));
+    // What is shorter than its own head is no element, nor is what follows.
+    return { type: textAt(head, 4), headLength: 8, length: length < 8 ? Infinity : length };
   },
   holders: ['moov'],
   notes: ['udta', 'meta'],
