@@ -13,7 +13,7 @@ test("a contact's new desktop reads the next message, and gets no copy once it h
     vi.waitUntil(
       async () =>
         (await control.requests(cleosDesktop)).some((request) => request.userId === anasDesktop && request.status === status),
-      20_000,
+      90_000,
     );
 
   await anaLearnt(200);

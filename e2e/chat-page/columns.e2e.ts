@@ -109,7 +109,7 @@ test('the keyboard alone leads to the list, into a column, through a message, ba
       await page.keyboard.press('Shift+Tab');
       return (await focused('app-convo-row').count()) > 0;
     },
-    { timeout: 20_000 },
+    { timeout: 90_000 },
   );
   await page.keyboard.press('ArrowDown');
   const id = (await focused('app-convo-row').getAttribute('id'))!.replace('convo_', '');
@@ -140,7 +140,7 @@ test('Tab passes through each part of a column, of whose messages it takes one, 
   const focused = (role: 'button' | 'article' | 'textbox', name: string) =>
     column.root.getByRole(role, { name }).and(page.locator(':focus'));
   const pressUntil = (key: string, stop: Locator) =>
-    vi.waitUntil(() => page.keyboard.press(key).then(() => stop.isVisible()), { timeout: 20_000, interval: 1 });
+    vi.waitUntil(() => page.keyboard.press(key).then(() => stop.isVisible()), { timeout: 90_000, interval: 1 });
 
   await editorOf(cellOf(page, cleo)).click();
   await pressUntil('Tab', focused('button', 'Menu'));

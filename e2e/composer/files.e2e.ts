@@ -393,7 +393,7 @@ async function discard(name: string): Promise<void> {
 /** What Ben's phone has got since this was last asked. */
 async function arrived(count: number): Promise<RelayJson[]> {
   const news = async () => (await shared.backend.control.received({ person: ben })).slice(seenCount);
-  await expect.poll(async () => (await news()).length, { timeout: 60_000 }).toBe(count);
+  await expect.poll(async () => (await news()).length).toBe(count);
   const messages = await news();
   seenCount += messages.length;
   return messages;

@@ -19,8 +19,6 @@ import { bubble, column, open } from './screen';
 import { authorOf, recordOf, Stranger, textsAt, waitingRows } from './stranger';
 
 const { ana, ben, cleo, dov, design, weekend, allHands } = seeded;
-/** For several pages of the phone's history. */
-const PATIENCE = { timeout: 40_000 };
 const shared = shareSignedIn({ backend: { manner: 'receives' } });
 
 afterEach(async () => expect(await shared.desktop.pageErrors()).toEqual([]));
@@ -202,7 +200,7 @@ test(
       .poll(async () => {
         if (await phoneButton.isVisible()) await phoneButton.click();
         return textsAt(another.page);
-      }, PATIENCE)
+      })
       .toEqual(expect.arrayContaining(honest));
     expect(await another.pageErrors()).toEqual([]);
   },

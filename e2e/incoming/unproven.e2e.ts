@@ -6,8 +6,6 @@ import { authorOf, recordOf, Stranger, textsAt, waitingRows } from './stranger';
 const { ana, ben, cleo, dov, weekend } = seeded;
 const shared = shareSignedIn({ backend: { manner: 'receives', eventDelay: 0 } });
 
-/** The phone's silence is noticed, and so is its end, within ten seconds each. */
-const PATIENCE = { timeout: 40_000 };
 /** These need no phone. */
 const PROVEN = ['a desktop that has signed out since', 'a desktop never seen before', 'a member who has left since'];
 
@@ -105,7 +103,7 @@ test('what no key in use proves is heard once the phone says so, and nothing els
   await chatPageOpen(await desktop.restart());
   await control().reset('phone');
 
-  await expect.poll(texts, PATIENCE).toEqual(expect.arrayContaining(honest.map(([text]) => text)));
-  await expect.poll(() => waiting('missed_'), PATIENCE).toEqual([]);
+  await expect.poll(texts).toEqual(expect.arrayContaining(honest.map(([text]) => text)));
+  await expect.poll(() => waiting('missed_')).toEqual([]);
   for (const [text] of forged) expect(await texts()).not.toContain(text);
 });

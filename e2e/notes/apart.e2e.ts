@@ -140,7 +140,7 @@ it('keeps what two people do to a task while one of them is cut off', async () =
     for (const step of steps) await step();
     line.mend();
     const wanted = { ...expected, title: expected.title === 'Mill' ? title : expected.title };
-    for (const desk of desks) await expect.poll(() => desk.shown(), { message: name, timeout: 40_000 }).toEqual(wanted);
+    for (const desk of desks) await expect.poll(() => desk.shown(), { message: name }).toEqual(wanted);
     const cleosCopy = async () =>
       contentOf(
         (await backend.control.history({ person: cleo, conversation: design })).find(

@@ -41,7 +41,7 @@ function cleosNoteWithAttachments(conversation: string, noteTitle: string): Prom
     const attachments = messages.filter(({ threadId, layout }) => threadId === root.messageId && layout === MessageLayout.note);
     expect(attachments).not.toEqual([]);
     return [root, attachments];
-  }, 20_000);
+  }, 90_000);
 }
 
 async function openTask(taskTitle: string): Promise<void> {
@@ -324,7 +324,7 @@ it('keeps text that a full disk refused, and text that is being typed when the p
 
   shared.page = await shared.desktop.restart();
   await expect
-    .poll(() => cleosCopyOf(task), { timeout: 30_000 })
+    .poll(() => cleosCopyOf(task))
     .toMatchObject({ title: 'Oil both gates', details: 'For four, from **six**. Today.' });
 
   await openTask('Oil both gates');

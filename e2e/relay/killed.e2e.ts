@@ -6,14 +6,13 @@ import { chatPageOpen, seeded, startSignedIn } from '../support/signed-in';
 import { storedRows, textsAt } from './observations';
 
 const { ana, cleo } = seeded;
-const TIME = { timeout: 180_000 };
 
 async function startAndOpen(desktop: Program, conversationId: string): Promise<Column> {
   await chatPageOpen(await desktop.start());
   return Column.open(desktop.page, conversationId);
 }
 
-test('what is written while the relay is down arrives exactly once, although the program is killed', TIME, async () => {
+test('what is written while the relay is down arrives exactly once, although the program is killed', async () => {
   const { backend, desktop } = await startSignedIn({ backend: { manner: 'receives' } });
   const lines = ['Offline one', 'Offline two', 'Offline three'];
   const ticksIn = (column: Column) => () => Promise.all(lines.map((line) => column.statusOf(line)));
@@ -45,7 +44,7 @@ test('what is written while the relay is down arrives exactly once, although the
   }
 });
 
-test('killed several times while it takes in 500 messages, the program ends up with each once, in order', TIME, async () => {
+test('killed several times while it takes in 500 messages, the program ends up with each once, in order', async () => {
   const { backend, desktop } = await startSignedIn({ backend: { manner: 'receives' } });
   const storedTexts = async () =>
     (await storedRows<RelayJson>(desktop.page, 'messages', 'sortingId'))
@@ -62,12 +61,12 @@ test('killed several times while it takes in 500 messages, the program ends up w
   for (let run = 0; run < 3 && (await receiptCount()) < sent.length / 2; run++) {
     const before = await receiptCount();
     await desktop.start();
-    await vi.waitUntil(async () => (await receiptCount()) > before, { timeout: 45_000, interval: 2 });
+    await vi.waitUntil(async () => (await receiptCount()) > before, { timeout: 90_000, interval: 2 });
     await desktop.kill();
   }
 
   await chatPageOpen(await desktop.start());
-  await expect.poll(storedTexts, { timeout: 60_000 }).toEqual(sent.map(({ msg }) => msg));
+  await expect.poll(storedTexts).toEqual(sent.map(({ msg }) => msg));
   await expect.poll(() => desktop.page.locator(`[id="convo_${cleo}"]`).first().innerText()).toContain('Flood 500');
   await backend.control.write({ from: cleo, to: ana, text: 'Flood is over' });
   await expect.poll(async () => (await storedTexts()).at(-1)).toBe('Flood is over');

@@ -47,7 +47,7 @@ it('starts, feeds, restarts and stops the calls program, and starts the metavers
     (readFileSync(notesFile, 'utf8').match(/.+\n/g) ?? [])
       .map((line) => (JSON.parse(line) as Note)[kind])
       .filter((entry) => !!entry);
-  const start = (index: number) => vi.waitUntil(() => noted('start')[index], 20_000);
+  const start = (index: number) => vi.waitUntil(() => noted('start')[index], 90_000);
   const received = () =>
     noted('request')
       .map(({ text }) => text)

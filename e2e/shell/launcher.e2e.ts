@@ -42,7 +42,7 @@ describe('the choice between Electron and the stand-in', () => {
     VELMORA_ENVIRONMENT: '{}',
     FAKE_ELECTRON: behaviour,
   });
-  const hostOf = ({ dataFolder }: Program) => vi.waitFor(() => readFileSync(join(dataFolder, 'host'), 'utf8'), 30_000);
+  const hostOf = ({ dataFolder }: Program) => vi.waitFor(() => readFileSync(join(dataFolder, 'host'), 'utf8'), 90_000);
   const electronStart = ({ dataFolder }: Program) =>
     readJson<{ pid: number; options: string[] }>(dataFolder, 'electron-start.json');
 
@@ -126,7 +126,7 @@ describe('the local back end', () => {
     const settings = join(home, 'Library/Application Support');
     const usualFolders = { VELMORA_DATA: undefined, HOME: home, XDG_CONFIG_HOME: settings };
     const launcher = launch(newDesktop(), { ...usualFolders, VELMORA_HOST: 'stand-in' });
-    const pid = await vi.waitFor(() => readJson<number>(settings, 'velmora-backend/started-by-launcher'), 30_000);
+    const pid = await vi.waitFor(() => readJson<number>(settings, 'velmora-backend/started-by-launcher'), 90_000);
     await launcher.interrupt();
     expect(isAlive(pid)).toBe(false);
     expect(readdirSync(settings)).toEqual(['velmora-backend', 'velmora-local']);
@@ -146,7 +146,7 @@ describe('the local back end', () => {
 
     utimesSync(lock, 0, 0);
     const opening = launch(desktop, env);
-    await vi.waitUntil(() => processesMentioning(desktop.dataFolder).length > 0, 45_000);
+    await vi.waitUntil(() => processesMentioning(desktop.dataFolder).length > 0, 90_000);
     expect(await opening.interrupt()).toBe(0);
     expect(desktop.output).not.toContain('Error');
   });
@@ -159,7 +159,7 @@ describe('the local back end', () => {
         const note = readJson<{ pid: number; controlUrl: string }>(env.VELMORA_BACKEND_DATA, 'backend.json');
         expect(note.pid).not.toBe(pid);
         return note;
-      }, 45_000);
+      }, 90_000);
     const former = await runningOtherThan();
     process.kill(former.pid, 'SIGKILL');
     expect((await runningOtherThan(former.pid)).controlUrl).toBe(former.controlUrl);

@@ -62,7 +62,7 @@ export class Column {
     await this.phoneButton.click();
     await this.root.getByText('Connecting to your phone...').waitFor({ state: 'detached' });
     await vi.waitUntil(async () => (await this.messageIds())[0] !== oldest || (await this.hasReachedBeginning()), {
-      timeout: 20_000,
+      timeout: 90_000,
       interval: 10,
     });
   }

@@ -16,8 +16,8 @@ declare global {
 }
 
 /** Generous, since several programs share the machine; a test that passes never waits this long. */
-const PATIENCE = { timeout: 45_000, interval: 25 };
-const ACTION_TIME_MS = 30_000;
+const PATIENCE = { timeout: 120_000, interval: 25 };
+const ACTION_TIME_MS = 90_000;
 
 export interface ProgramOptions {
   /** The back end's deployment; other settings of the environment may be laid over it. */

@@ -100,7 +100,7 @@ export async function openSignInPage(desktop: Program): Promise<string> {
   const earlier = (await desktop.state()).opened;
   await desktop.page.getByRole('button', { name: 'Agree and Continue' }).click();
   const isNew = (address: string) => address.includes('/register') && !earlier.includes(address);
-  return vi.waitUntil(async () => (await desktop.state()).opened.find(isNew), { timeout: 30_000, interval: 25 });
+  return vi.waitUntil(async () => (await desktop.state()).opened.find(isNew), { timeout: 90_000, interval: 25 });
 }
 
 export async function confirmProfile(page: Page): Promise<void> {

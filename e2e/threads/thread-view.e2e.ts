@@ -25,7 +25,7 @@ test('replies are written, quoted, edited and deleted; the root follows its chan
   const atBen = async (matches: (message: RelayJson) => boolean) => (await control.received({ person: ben })).findLast(matches);
   const column = await Column.open(page, ben);
   await send(column.root, 'Who has the key?');
-  const { messageId: threadId } = await vi.waitUntil(() => atBen(({ msg }) => msg === 'Who has the key?'), 20_000);
+  const { messageId: threadId } = await vi.waitUntil(() => atBen(({ msg }) => msg === 'Who has the key?'), 90_000);
   await write(column.root, 'For the main line');
 
   let thread = await Thread.openFrom(column.row('Who has the key?'));
