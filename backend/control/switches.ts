@@ -37,7 +37,7 @@ export interface SwitchValues {
   offline: Service | 'all';
   /** At once. */
   cut: 'broker' | 'channel';
-  /** True begins to hold; the others end it and let go what was held. */
+  /** True begins to hold; the others end it and let go what was held, then the confirmations for those whom it kept waiting. */
   hold: true | 'in-order' | 'reversed' | 'doubled';
   /** Publications are passed on, but their sender never learns it. */
   'no-confirm': true;

@@ -1,5 +1,5 @@
 import { Duplex, Readable } from 'node:stream';
-import { Aedes, type Client } from 'aedes';
+import { Aedes, type Client, type PublishPacket } from 'aedes';
 import type { WebSocket } from 'ws';
 import type { Letter } from './mailboxes';
 
@@ -15,14 +15,15 @@ export interface MqttHandlers {
   subscribe(client: Client, topic: string): boolean;
   unsubscribe(client: Client, topics: string[]): void;
   /** False leaves the publication unconfirmed. */
-  publish(client: Client, letter: Letter): boolean;
+  publish(client: Client, letter: Letter): boolean | Promise<boolean>;
   /** The client has confirmed the oldest letter that it had not confirmed yet. */
   confirmed(client: Client): void;
 }
 
 /**
  * Speaks MQTT over WebSockets, through Aedes, and leaves routing and queues to the handlers. Aedes' own would confirm a
- * publication before storing it, keep refused subscriptions, and let new publications overtake a returning client's queue.
+ * publication before storing it and before what it has just sent to that client, keep refused subscriptions, and let new
+ * publications overtake a returning client's queue.
  */
 export class MqttFront {
   private constructor(private readonly broker: Aedes) {}
@@ -39,7 +40,9 @@ export class MqttFront {
       authorizeSubscribe: (client, wanted, done) =>
         done(null, handlers.subscribe(client, wanted.topic) ? { ...wanted, qos: 1 } : null),
       authorizePublish: (client, packet, done) => {
-        if (client && !handlers.publish(client, { topic: packet.topic, payload: packet.payload.toString() })) packet.qos = 0;
+        const isTaken = !!client && handlers.publish(client, { topic: packet.topic, payload: packet.payload.toString() });
+        if (client && packet.qos === 1) void confirm(client, packet, isTaken);
+        packet.qos = 0;
         done();
       },
     });
@@ -55,12 +58,25 @@ export class MqttFront {
   }
 
   send(client: Client, { topic, payload }: Letter, qos: 0 | 1): void {
-    client.publish({ cmd: 'publish', topic, payload, qos, dup: false, retain: false }, () => undefined);
+    const writing = new Promise<void>((resolve) =>
+      client.publish({ cmd: 'publish', topic, payload, qos, dup: false, retain: false }, () => resolve()),
+    );
+    lastWriting.set(client, writing);
   }
 
   close(): Promise<void> {
     return new Promise((resolve) => this.broker.close(resolve));
   }
+}
+
+/** By client: settles when the last letter sent to it is on its way. */
+const lastWriting = new WeakMap<Client, Promise<void>>();
+
+async function confirm(client: Client, { messageId = 0 }: PublishPacket, isTaken: boolean | Promise<boolean>): Promise<void> {
+  if (!(await isTaken)) return;
+  await lastWriting.get(client);
+  const [puback, remainingLength] = [0x40, 2];
+  if (!client.closed) client.conn.write(Buffer.of(puback, remainingLength, messageId >> 8, messageId & 0xff));
 }
 
 const NO_ROUTING = {

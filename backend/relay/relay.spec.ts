@@ -90,7 +90,9 @@ describe('the relay', () => {
 
     await control.switch('hold', true, { match: `${desktop.userId}/inbox` });
     await control.write({ from: ben, to: ana, count: 2 });
+    const heardBeforeConfirmation = desktop.publish(`${ana}/read`, {}).then(() => desktop.heard('/inbox').length);
     await control.switch('hold', 'reversed');
+    expect(await heardBeforeConfirmation).toBe(2);
     await eventually(() => expect(textsOf(desktop)).toEqual(['Message 2', 'Message 1']));
 
     await control.switch('no-confirm', true, { times: 1 });

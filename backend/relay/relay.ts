@@ -38,6 +38,7 @@ export class Relay {
   private readonly lastStatus = new Map<string, Letter>();
   private readonly observers: ((publication: Publication) => void)[] = [];
   private held: Letter[] = [];
+  private heldConfirmations: (() => void)[] = [];
   private front!: MqttFront;
 
   constructor(
@@ -119,6 +120,7 @@ export class Relay {
     const letters = order === 'reversed' ? this.held.toReversed() : this.held;
     this.held = [];
     for (const letter of order === 'doubled' ? letters.flatMap((one) => [one, one]) : letters) this.route(letter);
+    for (const confirm of this.heldConfirmations.splice(0)) confirm();
   }
 
   async stop(): Promise<void> {
@@ -158,7 +160,7 @@ export class Relay {
   }
 
   /** A refused publication is confirmed and dropped: closing the line would only make the client repeat it for ever. */
-  private take(client: Client, letter: Letter): boolean {
+  private take(client: Client, letter: Letter): boolean | Promise<boolean> {
     const sender = this.deviceOf(client);
     if (!sender) return false;
     const { topic } = letter;
@@ -168,7 +170,11 @@ export class Relay {
     if (refused) return true;
     if (isJson(payload)) for (const observer of this.observers) observer({ sender, ...splitMqttTopic(topic), payload });
     this.holdOrRoute(letter);
-    return sender.isScripted || isLiveTopic(topic) || !this.switches.take('no-confirm', topic);
+    if (sender.isScripted || isLiveTopic(topic)) return true;
+    if (this.switches.take('no-confirm', topic)) return false;
+    // A client has one line: whatever was published for it before comes before the confirmation.
+    const isLineHeld = this.held.some((waiting) => this.mailboxes.subscribersOf(waiting.topic).has(client.id));
+    return !isLineHeld || new Promise((resolve) => this.heldConfirmations.push(() => resolve(true)));
   }
 
   private holdOrRoute(letter: Letter): void {

@@ -6,6 +6,7 @@ import { Column } from '../../support/column';
 import { attach, editorOf, send } from '../../support/composer';
 import type { Program } from '../../support/program';
 import { seeded } from '../../support/signed-in';
+import { storedRows } from '../observations';
 
 const { ana, cleo, dov, design, allHands } = seeded;
 
@@ -54,7 +55,7 @@ export class Desktop implements Writer {
     if (file) await attach(column.root, { picture: 'assets/appIcon.png', file: 'assets/icon.svg' }[file]);
     await send(column.root, text);
     // A program that ends during the upload leaves it to the person to send the file again.
-    if (file) await expect.poll(() => column.statusOf(text)).toMatch(/^(sent|delivered|seen)/);
+    if (file) await expect.poll(() => this.uploadStatusOf(text)).toBe('completed');
     return (await column.row(text).getAttribute('data-message-id'))!;
   }
 
@@ -90,6 +91,11 @@ export class Desktop implements Writer {
 
   open(conversation: string): Promise<Column> {
     return Column.open(this.program.page, idFor(this.person, conversation));
+  }
+
+  private async uploadStatusOf(text: string): Promise<string | undefined> {
+    const messages = await storedRows<RelayJson>(this.program.page, 'messages');
+    return messages.find(({ msg }) => msg === text)?.uploadStatus;
   }
 
   /** Brings the message to where nothing floats above it. */
