@@ -50,6 +50,8 @@ export class MissedMessages {
 
   /** By conversation id. */
   private readonly searches = new KeyedQueue();
+  /** The `lastArrival` of messages that are waiting, by their ids. */
+  private readonly lastArrivals = new Map<string, Promise<number>>();
 
   constructor() {
     this.admission.unproven$.subscribe((record) => void this.fetch(record));
@@ -62,10 +64,23 @@ export class MissedMessages {
     for (const conversationId of new Set(this.missed().map((message) => message.conversationId))) this.search(conversationId);
   }
 
+  /** For one that may turn out to be missed only after others have been taken in: these didn't come before it. */
+  async watch(message: Partial<RelayJson>, taking: Promise<void>): Promise<void> {
+    const { messageId } = message;
+    const conversationId = this.conversationIdOf(message);
+    if (isId(messageId) && isId(conversationId) && !this.lastArrivals.has(messageId))
+      this.lastArrivals.set(
+        messageId,
+        this.lastArrivalIn(conversationId).catch(() => 0),
+      );
+    await taking;
+    this.lastArrivals.delete(messageId!);
+  }
+
   /** For a record, or the envelope of one, as it came. What names neither itself nor its conversation is none. */
-  async fetch({ messageId, groupId, from, fromLinkId, receivers }: Partial<RelayJson>): Promise<void> {
-    const peerId = fromLinkId === this.users.getCurrentUserLinkId() ? receivers?.[0] : fromLinkId || from;
-    const conversationId = groupId || peerId;
+  async fetch(missed: Partial<RelayJson>): Promise<void> {
+    const { messageId, groupId } = missed;
+    const conversationId = this.conversationIdOf(missed);
     if (!isId(messageId) || !isId(conversationId)) return;
 
     await this.rows.open();
@@ -73,12 +88,18 @@ export class MissedMessages {
     const message: MissedMessage = { messageId, conversationId, isGroup: !!groupId, lastArrival: 0 };
     this.rows.put(PREFIX + messageId, message);
     try {
-      const lastArrival = await this.lastArrivalIn(conversationId);
+      const lastArrival = await (this.lastArrivals.get(messageId) ?? this.lastArrivalIn(conversationId));
+      this.lastArrivals.delete(messageId);
       this.rows.put(PREFIX + messageId, { ...message, lastArrival });
     } catch (error) {
       this.logger.warn(`MissedMessages: no bound for the search in ${conversationId}`, error);
     }
     this.search(conversationId);
+  }
+
+  private conversationIdOf({ groupId, from, fromLinkId, receivers }: Partial<RelayJson>): string | undefined {
+    const peerId = fromLinkId === this.users.getCurrentUserLinkId() ? receivers?.[0] : fromLinkId || from;
+    return groupId || peerId;
   }
 
   /**

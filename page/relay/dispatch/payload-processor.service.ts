@@ -20,14 +20,16 @@ import { Subject, type Subscription } from 'rxjs';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { type IncomingPayload, InboxQueue } from '../encryption/inbox-queue';
 import { EventProcessor, subjectOf } from '../events/event-processor';
+import { Turns } from '../events/turns';
 import { MissedMessages } from './missed-messages';
 import { PhonePayloads } from './phone-payloads';
 import { MessageInfoService } from '../receipts/message-info.service';
 import { isAckPayload } from '../receipts/receipt-rules';
-import { Admission, type Admitted } from '../incoming/admission';
+import { Admission, type Admitted, type Road } from '../incoming/admission';
 import { InboxProcessor } from '../incoming/inbox-processor';
 import { OutgoingMessages } from '../outgoing/outgoing-messages';
 import { changeKindOf } from '../incoming/rules/change-rights';
+import { KeyedQueue } from '../keyed-queue';
 import { isId, readRecord } from '../record-shape';
 
 /**
@@ -44,6 +46,7 @@ export class PayloadProcessorService {
   private readonly inbox = inject(InboxProcessor);
   private readonly outgoing = inject(OutgoingMessages);
   private readonly events = inject(EventProcessor);
+  private readonly turns = inject(Turns);
   private readonly phone = inject(PhonePayloads);
   private readonly missedMessages = inject(MissedMessages);
   private readonly messageInfoService = inject(MessageInfoService);
@@ -60,6 +63,8 @@ export class PayloadProcessorService {
   readonly messageResponsePayload$ = this.phone.messageResponsePayload$;
 
   private liveTraffic?: Subscription;
+  /** Anybody can make up thousands of senders, so the back end is asked about one at a time of those that are not listed. */
+  private readonly strangers = new KeyedQueue();
 
   init(): void {
     this.destroy();
@@ -83,49 +88,64 @@ export class PayloadProcessorService {
   }
 
   /** A new message that refers to no other, from a known sender into a listed conversation. */
-  private independentIdOf({ topic, payload, plaintext }: IncomingPayload): string | undefined {
-    const record = topic.endsWith('inbox') ? readRecord(plaintext ?? payload) : undefined;
+  private independentIdOf(incoming: IncomingPayload): string | undefined {
+    const record = recordIn(incoming);
     if (!record?.sequenceId || record.threadId || record.contentType === MessageContentType.reaction) return undefined;
     const { quoteType, deleteChat } = quoteOf(record);
     if (deleteChat || quoteType === QuoteType.edited || quoteType === QuoteType.deleted) return undefined;
-
-    const conversationId = this.conversationIdOf(record);
-    const isKnown = this.users.hasInUserState(record.from) && this.conversations.isExistById(conversationId);
-    return isKnown && !this.events.turns.isBusy(conversationId) ? record.messageId : undefined;
+    const isListed = this.conversations.isExistById(this.conversationIdOf(record, incoming));
+    return isListed && !this.mustWait(incoming, record) ? record.messageId : undefined;
   }
 
   private isHeldUp(incoming: IncomingPayload): boolean {
     const { topic, payload } = incoming;
-    return topic.endsWith('/events') ? isEvent(payload) && !!subjectOf(payload) : !!this.busyConversationOf(incoming);
+    if (topic.endsWith('/events')) return isEvent(payload) && !!subjectOf(payload);
+    const record = recordIn(incoming);
+    return !!this.busyAmongDeleted(incoming, record) || this.mustWait(incoming, record);
   }
 
   private dispatchInTurn(incoming: IncomingPayload): Promise<void> {
-    const busyId = this.busyConversationOf(incoming);
-    return busyId ? this.events.turns.run(busyId, () => this.dispatch(incoming)) : this.dispatch(incoming);
+    const dispatch = () => this.dispatch(incoming);
+    const record = recordIn(incoming);
+    const busyId = this.busyAmongDeleted(incoming, record);
+    if (busyId) return this.turns.followEvent(busyId, dispatch);
+    const message = incoming.decrypt ? (incoming.payload as EncryptedInboxEnvelope) : record;
+    if (!message || !this.mustWait(incoming, record)) return dispatch();
+
+    const conversationId = this.conversationIdOf(message, incoming);
+    const isKnown = () => this.users.hasInUserState(message.from) && this.conversations.isExistById(conversationId);
+    const take = () => (isKnown() ? dispatch() : this.strangers.run('', dispatch));
+    const taking = this.turns.takeMessage(conversationId, authorOf(message), take);
+    return this.mustAsk(incoming, record) ? this.missedMessages.watch(message as Partial<RelayJson>, taking) : taking;
   }
 
-  /** Where a message belongs, or what the phone has deleted, while an event about that conversation is under way. */
-  private busyConversationOf({ topic, payload, plaintext }: IncomingPayload): string | undefined {
-    const { turns } = this.events;
-    if (turns.isIdle) return undefined;
-    const record = topic.endsWith('inbox') ? readRecord(plaintext ?? payload) : undefined;
-    const ids = record ? [this.conversationIdOf(record)] : deletedConversationsOf(payload);
-    return ids.find((id) => turns.isBusy(id));
+  /** For the back end, or for a payload before it. */
+  private mustWait(incoming: IncomingPayload, record: RelayJson | undefined): boolean {
+    const isBehind = !!record && this.turns.holdsUp(this.conversationIdOf(record, incoming), authorOf(record));
+    return isBehind || this.mustAsk(incoming, record);
   }
 
-  private conversationIdOf({ from, groupId, receivers }: RelayJson): string {
-    const linkId = this.users.getUserFromState(from)?.linkId;
-    const peerId = linkId === this.users.getCurrentUserLinkId() ? receivers?.[0] : linkId;
-    return groupId || peerId || '';
+  private mustAsk(incoming: IncomingPayload, record: RelayJson | undefined): boolean {
+    return record ? !this.admission.knowsEnoughFor(record, roadOf(incoming)) : !!incoming.decrypt;
   }
 
-  private async dispatch({ topic, payload, plaintext }: IncomingPayload): Promise<void> {
+  /** Of the conversations that go with all they hold, one in which something is still about to be stored. */
+  private busyAmongDeleted(incoming: IncomingPayload, record: RelayJson | undefined): string | undefined {
+    const own = record && quoteOf(record).deleteChat ? [this.conversationIdOf(record, incoming)] : [];
+    return (record ? own : deletedConversationsOf(incoming.payload)).find((id) => this.turns.isBusy(id));
+  }
+
+  private conversationIdOf(message: RelayJson | EncryptedInboxEnvelope, incoming: IncomingPayload): string {
+    return this.admission.conversationIdOf(message, roadOf(incoming).envelope);
+  }
+
+  private async dispatch({ topic, payload, plaintext, decrypt }: IncomingPayload): Promise<void> {
     if (!isJson(payload)) return;
     const { id, suffix } = splitMqttTopic(topic);
     const ownUserId = this.users.getCurrentUserId();
     switch (suffix) {
       case 'inbox':
-        return id === ownUserId ? this.takeFromInbox(payload, plaintext) : undefined;
+        return id === ownUserId ? this.takeFromInbox({ topic, payload, plaintext: plaintext ?? (await decrypt?.()) }) : undefined;
       case 'ginbox':
         // What this device sent comes back to it, and would undo its "Message was deleted".
         return payload['from'] === ownUserId ? undefined : this.takeFromGroup(payload, id);
@@ -150,13 +170,13 @@ export class PayloadProcessorService {
     }
   }
 
-  private async takeFromInbox(payload: object, plaintext: string | undefined): Promise<void> {
-    const envelope = plaintext === undefined ? undefined : (payload as EncryptedInboxEnvelope);
-    const admitted = await this.admission.admit(plaintext ?? payload, { envelope });
+  private async takeFromInbox(incoming: IncomingPayload): Promise<void> {
+    const road = roadOf(incoming);
+    const admitted = await this.admission.admit(incoming.plaintext ?? incoming.payload, road);
     if (!admitted) return;
     // A large group's messages are notified when they come on the group's own topic.
     const isLargeGroup = this.conversations.getConversationById(admitted.record.groupId)?.groupCategory === GroupCategory.large;
-    await this.takeIn(admitted, !!envelope || !isLargeGroup);
+    await this.takeIn(admitted, !!road.envelope || !isLargeGroup);
   }
 
   private async takeFromGroup(payload: object, topicGroupId: string): Promise<void> {
@@ -175,6 +195,22 @@ export class PayloadProcessorService {
     if (isForThisDevice) this.userEvents$.next(event);
     return this.events.processEventPayload(event);
   }
+}
+
+/** A message that can be read already. */
+function recordIn({ topic, payload, plaintext, decrypt }: IncomingPayload): RelayJson | undefined {
+  return topic.endsWith('inbox') && !decrypt ? readRecord(plaintext ?? payload) : undefined;
+}
+
+function roadOf({ topic, payload, plaintext }: IncomingPayload): Road {
+  const { id, suffix } = splitMqttTopic(topic);
+  if (suffix === 'ginbox') return { topicGroupId: id };
+  return plaintext === undefined ? {} : { envelope: payload as EncryptedInboxEnvelope };
+}
+
+/** One for each conversation in which a device writes, whatever is known of it here. */
+function authorOf({ from, groupId, receivers }: RelayJson | EncryptedInboxEnvelope): string {
+  return `${from} ${groupId || receivers?.[0]}`;
 }
 
 function deletedConversationsOf(payload: unknown): string[] {

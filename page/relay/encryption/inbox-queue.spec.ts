@@ -38,8 +38,8 @@ describe('InboxQueue', () => {
 
   function start(beforeHandling: (text: string) => unknown = () => undefined): void {
     device.get(InboxQueue).start({
-      handle: async ({ payload, plaintext }) => {
-        const text = plaintext ?? (payload as { id: string }).id;
+      handle: async ({ payload, plaintext, decrypt }) => {
+        const text = plaintext ?? (await decrypt?.()) ?? (payload as { id: string }).id;
         await beforeHandling(text);
         handled.push(text);
       },
@@ -133,6 +133,21 @@ describe('InboxQueue', () => {
     await device.get(InboxQueue).idle();
     expect(handled).toEqual(['next', 'last', 'held up']);
     await waitUntilWorkedOff();
+  });
+
+  it('goes on past a device that must be looked up first, also one that has registered anew', async () => {
+    const [cleo, benAnew] = [await TestPeer.register('cleo'), await TestPeer.register('ben')];
+    let answer!: () => void;
+    device.answered = new Promise((resolve) => (answer = resolve));
+    for (const payload of [envelope(cleo, 'cleo 1'), envelope(benAnew, 'anew'), envelope(ben, 'ben')]) await arrive(payload);
+    start();
+    await waitUntilHandled('ben');
+
+    for (const { user } of [cleo, benAnew]) device.directory.set(user.id, user);
+    answer();
+    await waitUntilWorkedOff();
+    expect(handled.toSorted()).toEqual(['anew', 'ben', 'cleo 1']);
+    expect(missed).toEqual([]);
   });
 
   it('still reads what waited when the program was killed, however often both sides have taken turns since', async () => {

@@ -5,7 +5,7 @@ import { UserState } from '@core/state/user-state';
 import { setUndecryptedMessages } from '@core/device/stored-keys';
 import { DbOperationService } from '@db/db-operation.service';
 import { isId } from '../record-shape';
-import { isRefusal, ProtocolError } from '../signal';
+import { type CipherMessage, isRefusal, ProtocolError } from '../signal';
 import { InboxJournal, type JournalEntry } from './inbox-journal';
 import { RetryLater } from './retry-later';
 import { type Reading, SignalManagerService } from './signal-manager.service';
@@ -17,6 +17,8 @@ export interface IncomingPayload {
   readonly payload: unknown;
   /** The decrypted text, when the payload is an envelope on the own inbox. */
   readonly plaintext?: string;
+  /** Gives that text where the back end has to be asked about the sender first. */
+  readonly decrypt?: () => Promise<string>;
 }
 
 export interface PayloadHandler {
@@ -37,13 +39,14 @@ export interface PayloadHandler {
 }
 
 type Payload = Record<string, unknown>;
+type Sealed = [userId: string, deviceId: number, message: CipherMessage];
 
 /** An entry that has been parsed and, as far as that worked, decrypted. Nothing has changed yet. */
 interface Opened {
   readonly entry: JournalEntry;
   readonly incoming: IncomingPayload & { payload: Payload };
   readonly sender: string;
-  readonly reading?: Reading;
+  reading?: Reading;
   readonly independentId?: string;
   readonly failure?: { error: unknown };
 }
@@ -155,8 +158,9 @@ export class InboxQueue {
 
   private async takeInNext(handler: PayloadHandler): Promise<void> {
     const run = await this.openNextRun(handler);
-    const isHeldUp = run.length === 1 && !run[0].failure && handler.isHeldUp?.(run[0].incoming);
-    if (!isHeldUp) return this.takeIn(run, handler);
+    const isHeldUp = ({ incoming, failure, independentId }: Opened) =>
+      !failure && !independentId && (!!incoming.decrypt || handler.isHeldUp?.(incoming));
+    if (run.length !== 1 || !isHeldUp(run[0])) return this.takeIn(run, handler);
 
     const { id } = run[0].entry;
     const work = this.takeIn([this.putBy(run[0])], handler);
@@ -207,8 +211,13 @@ export class InboxQueue {
     const sender = `${topic} ${idOf(payload['from'])}`;
     if (this.pausedSenders.has(sender)) return undefined;
     try {
-      const isSealed = plaintext === undefined && this.isOwnEnvelope(topic, payload);
-      const reading = isSealed ? await this.read(payload, lastReadings) : undefined;
+      const sealed = plaintext === undefined && this.isOwnEnvelope(topic, payload) ? sealedIn(payload) : undefined;
+      if (sealed && (await this.signalManager.mustAskAbout(...sealed))) {
+        const decrypt = async () => (opened.reading = await this.signalManager.read(...sealed)).plaintext;
+        const opened: Opened = { entry, sender, incoming: { topic, payload, decrypt } };
+        return opened;
+      }
+      const reading = sealed && (await this.read(sealed, lastReadings));
       const incoming = { topic, payload, plaintext: plaintext ?? reading?.plaintext };
       return { entry, sender, reading, incoming, independentId: handler.independentIdOf?.(incoming) };
     } catch (error) {
@@ -250,12 +259,9 @@ export class InboxQueue {
     return payload['cipherType'] != null && topic === parseMqttTopic('inbox', this.users.getCurrentUserId());
   }
 
-  private async read(envelope: Payload, lastReadings: Map<string, Reading>): Promise<Reading> {
-    const { from, sessionId, cipherType, msg } = envelope as Partial<Record<keyof EncryptedInboxEnvelope, unknown>>;
-    if (!isId(from) || typeof msg !== 'string' || !Number.isInteger(sessionId)) throw new ProtocolError('malformed');
-    const device = `${from} ${Number(sessionId)}`;
-    const message = { type: Number(cipherType), body: msg };
-    const reading = await this.signalManager.read(from, Number(sessionId), message, lastReadings.get(device));
+  private async read(sealed: Sealed, lastReadings: Map<string, Reading>): Promise<Reading> {
+    const device = `${sealed[0]} ${sealed[1]}`;
+    const reading = await this.signalManager.read(...sealed, lastReadings.get(device));
     lastReadings.set(device, reading);
     return reading;
   }
@@ -290,6 +296,12 @@ export class InboxQueue {
     clearTimeout(this.pauseTimer);
     this.pauseTimer = undefined;
   }
+}
+
+function sealedIn(envelope: Payload): Sealed {
+  const { from, sessionId, cipherType, msg } = envelope as Partial<Record<keyof EncryptedInboxEnvelope, unknown>>;
+  if (!isId(from) || typeof msg !== 'string' || !Number.isInteger(sessionId)) throw new ProtocolError('malformed');
+  return [from, Number(sessionId), { type: Number(cipherType), body: msg }];
 }
 
 /** A look-up may get its answer later, and a full disk may get room. */

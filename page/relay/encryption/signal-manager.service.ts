@@ -101,6 +101,14 @@ export class SignalManagerService {
     this.store.storePeer(userId, deviceId, protocol.addSession(this.store.loadPeer(userId, deviceId), session));
   }
 
+  /** Whether the directory has to tell who the sender is, which may take long, before the message can be read. */
+  async mustAskAbout(userId: string, deviceId: number, message: protocol.CipherMessage): Promise<boolean> {
+    await this.store.open();
+    if (this.lookUps.isBusy(userId) || this.store.doubtOf(userId)) return true;
+    const opening = protocol.openingOf(message);
+    return !!opening && !this.isKnownIdentity(userId, deviceId, opening.identityKey);
+  }
+
   /**
    * Several messages of one device are read one upon the `previous`, whether or not that one is kept in the end. Rejects with a
    * `ProtocolError`, or with `RetryLater` when the sender's key must be checked and the directory is silent.
@@ -111,7 +119,12 @@ export class SignalManagerService {
     if (this.store.doubtOf(userId)) await this.settleDoubt(userId, () => this.directory.fetchUser(userId));
     const opening = protocol.openingOf(message);
     if (opening) await this.checkIdentity(userId, deviceId, opening.identityKey);
-    const first = await this.slices.run(() => this.decrypt(userId, deviceId, message, previous?.after));
+    const first = await this.slices.run(() => {
+      // Not before now: a message of the former holder, read meanwhile, would have brought his session back.
+      if (opening && !this.isKnownIdentity(userId, deviceId, opening.identityKey))
+        this.store.removeSessionFromUser(userId, deviceId);
+      return this.decrypt(userId, deviceId, message, previous?.after);
+    });
     return {
       ...first,
       keep: async () => {
@@ -216,17 +229,19 @@ export class SignalManagerService {
     return message;
   }
 
+  private isKnownIdentity(userId: string, deviceId: number, identityKey: string): boolean {
+    if (this.store.loadRetiredPeer(userId, deviceId)?.identityKey === identityKey) return true;
+    const liveKey = this.store.loadPeer(userId, deviceId)?.identityKey;
+    return (liveKey ?? keyOf(this.users.getUserFromState(userId), deviceId)) === identityKey;
+  }
+
   /** A key that is new for the address counts only when the sender's fresh record holds it too. */
   private async checkIdentity(userId: string, deviceId: number, identityKey: string): Promise<void> {
-    if (this.store.loadRetiredPeer(userId, deviceId)?.identityKey === identityKey) return;
-    const keyOf = (user?: User | null) => (user?.device_id === deviceId && user.identity_public_key) || undefined;
-    const knownKey = this.store.loadPeer(userId, deviceId)?.identityKey ?? keyOf(this.users.getUserFromState(userId));
-    if (knownKey === identityKey) return;
+    if (this.isKnownIdentity(userId, deviceId, identityKey)) return;
 
     // Without asking for a pre-key, which would put any stranger on the contact list.
     const fresh = await orLater(userId, this.directory.fetchUser(userId));
-    if (keyOf(fresh) !== identityKey) throw new protocol.ProtocolError('identity-changed');
-    if (this.store.loadPeer(userId, deviceId)?.identityKey !== identityKey) this.store.removeSessionFromUser(userId, deviceId);
+    if (keyOf(fresh, deviceId) !== identityKey) throw new protocol.ProtocolError('identity-changed');
   }
 
   private async decrypt(userId: string, deviceId: number, message: protocol.CipherMessage, before?: Sessions) {
@@ -272,4 +287,8 @@ function orLater<Answer>(userId: string, lookUp: Promise<Answer>): Promise<Answe
   return lookUp.catch((cause: unknown) => {
     throw new RetryLater(`The keys of ${userId} cannot be checked`, { cause });
   });
+}
+
+function keyOf(user: User | null | undefined, deviceId: number): string | undefined {
+  return (user?.device_id === deviceId && user.identity_public_key) || undefined;
 }

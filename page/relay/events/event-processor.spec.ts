@@ -120,6 +120,26 @@ it.each<[string, EventType, EventData]>([
   expect(lookUp.mock.calls.length).toBeLessThanOrEqual(2);
 });
 
+it('a device that must be looked up keeps its order and its rights, and holds up nobody else, not even in its group', async () => {
+  let answer!: () => void;
+  const answered = new Promise<void>((resolve) => (answer = resolve));
+  const { fetchUser } = desk.get(Directory);
+  vi.spyOn(desk.get(Directory), 'fetchUser').mockImplementation((id) => answered.then(() => fetchUser(id)));
+  const quickLines = ['one', 'two'].map((msg) => desk.receive(desk.message({ from: 'eve-desk', msg })));
+  const lastWords = desk.receive(desk.message({ from: 'cleo-new', groupId: 'design', msg: 'Last words' }));
+  changeGroup({ members: ['ana', 'ben'] });
+  const leaving = desk.event(EventType.groupMemberLeft, { group_id: 'design', target_user_id_list: ['cleo'] });
+  await desk.receive(desk.message({ msg: 'Hello Ana' }));
+  expect(await desk.texts('ben')).toEqual(['Hello Ana']);
+
+  answer();
+  await Promise.all([...quickLines, lastWords, leaving]);
+  expect([await desk.texts('eve'), await desk.texts('design')]).toEqual([
+    ['one', 'two'],
+    ['Last words', 'Cleo left'],
+  ]);
+});
+
 it('what waits for the answer about its group is gone when the phone has deleted the chat since', async () => {
   let answer!: (group: ConversationRecord) => void;
   vi.spyOn(desk.get(GroupDirectory), 'getConversationById').mockReturnValue(new Promise((resolve) => (answer = resolve)));

@@ -2,10 +2,10 @@ import { inject, Injectable } from '@angular/core';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { LoggerService } from '@core/logging/logger.service';
 import { type ConversationRecord, type EventPayload, EventType } from '@core/records';
-import { KeyedQueue } from '../keyed-queue';
 import { MessageThreadService } from '../threads/message-thread.service';
 import { GroupEventHandler } from './group-event-handler';
 import { TeamEventHandler } from './team-event-handler';
+import { Turns } from './turns';
 import { UserEventHandler } from './user-event-handler';
 
 const GROUP_CHANGES = [
@@ -28,13 +28,8 @@ export class EventProcessor {
   private readonly teams = inject(TeamEventHandler);
   private readonly users = inject(UserEventHandler);
   private readonly threads = inject(MessageThreadService);
+  private readonly turns = inject(Turns);
   private readonly loggerService = inject(LoggerService);
-
-  /**
-   * By group, team or conversation. An event may wait for the back end: what is about the same waits with it, to come after its
-   * line and under its rights, and all else is taken in meanwhile.
-   */
-  readonly turns = new KeyedQueue();
 
   /** A failure is logged and not repeated: a later event or the next start brings the state back in line. */
   processEventPayload(event: EventPayload): Promise<void> {
@@ -42,7 +37,7 @@ export class EventProcessor {
     // Asked for now and not at the event's turn, so that one answer serves all that wait.
     const group = groupId && GROUP_CHANGES.includes(event.type) ? this.groups.fetch(groupId) : undefined;
     const subject = subjectOf(event);
-    return subject ? this.turns.run(subject, () => this.follow(event, group)) : this.follow(event);
+    return subject ? this.turns.followEvent(subject, () => this.follow(event, group)) : this.follow(event);
   }
 
   private async follow(event: EventPayload, group?: Promise<ConversationRecord>): Promise<void> {

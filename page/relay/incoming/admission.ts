@@ -82,6 +82,24 @@ export class Admission {
     }
   }
 
+  /** Whether the record can be admitted at once, as far as one can tell. Otherwise the back end is asked, which may take long. */
+  knowsEnoughFor(record: RelayJson, { envelope, topicGroupId }: Road): boolean {
+    const linkId = this.knownLinkIdOf(record.from, envelope);
+    const isInClear = !envelope && !topicGroupId;
+    if (!linkId || (isInClear && !hasKeys(this.users.getUserFromState(record.from)))) return false;
+    const conversationId = this.conversationIdOf(record, envelope);
+    if (!record.groupId) return this.users.hasInUserState(conversationId);
+    const standing = this.standingOf(linkId, record, this.conversations.getConversationById(conversationId));
+    return standing.isMember && mayApply(record, null, standing);
+  }
+
+  /** As far as it is known here; it may be that of a record that can't be read yet. */
+  conversationIdOf({ from, groupId, receivers }: RelayJson | EncryptedInboxEnvelope, envelope?: EncryptedInboxEnvelope): string {
+    const linkId = this.knownLinkIdOf(from, envelope);
+    const peerId = linkId === this.users.getCurrentUserLinkId() ? receivers?.[0] : linkId;
+    return groupId || peerId || '';
+  }
+
   /**
    * A deletion is final, even where an edit from another device bears a later time, and where the phone answers before it has
    * heard of it.
@@ -111,7 +129,6 @@ export class Admission {
 
   /** This desktop always has keys, so whoever has some himself could have proved who he is by enciphering. */
   private async checkInClear({ from }: RelayJson): Promise<void> {
-    const hasKeys = (sender: User | null | undefined) => !!sender?.identity_public_key;
     if (hasKeys(this.users.getUserFromState(from)) || hasKeys(await this.lookUp(from)))
       throw new Unproven('could have been enciphered');
   }
@@ -122,11 +139,14 @@ export class Admission {
    */
   private async linkIdOf({ from, fromLinkId }: RelayJson, { envelope, topicGroupId, isPhoneCopy }: Road): Promise<string> {
     if (isPhoneCopy && fromLinkId) return fromLinkId;
-    const held = this.users.getUserFromState(from)?.linkId;
-    const former = held || !envelope ? undefined : this.signalManager.formerLinkIdOf(from);
-    const linkId = held ?? former ?? (await this.lookUp(from))?.linkId;
+    const linkId = this.knownLinkIdOf(from, envelope) ?? (await this.lookUp(from))?.linkId;
     if (!linkId && !topicGroupId) throw new Unproven('the sender is unknown');
     return linkId ?? (fromLinkId || from);
+  }
+
+  private knownLinkIdOf(userId: string, envelope: EncryptedInboxEnvelope | undefined): string | undefined {
+    const held = this.users.getUserFromState(userId)?.linkId;
+    return held || !envelope ? held : this.signalManager.formerLinkIdOf(userId);
   }
 
   private async lookUp(userId: string): Promise<User | null> {
@@ -206,4 +226,8 @@ export class Admission {
     const person = { linkId, userIds: this.users.getLinkedUserIds(linkId) };
     return standingIn(person, record, conversation, this.users.getCurrentUserLinkId());
   }
+}
+
+function hasKeys(sender: User | null | undefined): boolean {
+  return !!sender?.identity_public_key;
 }

@@ -18,6 +18,8 @@ export class TestDevice {
   /** What the back end answers to a look-up. */
   readonly directory = new Map<string, User>();
   isDirectoryDown = false;
+  /** A look-up takes until then. */
+  answered = Promise.resolve();
 
   private readonly indexedDB = new IDBFactory();
   private readonly usersInMemory = new Map<string, User>();
@@ -74,11 +76,12 @@ export class TestDevice {
     return readBundle({ ...upload, pre_key: upload.pre_keys[this.preKeysHandedOut++] })!;
   }
 
-  private fetchUser(id: string): Promise<User | null> {
-    if (this.isDirectoryDown) return Promise.reject(new Error('No answer'));
+  private async fetchUser(id: string): Promise<User | null> {
+    await this.answered;
+    if (this.isDirectoryDown) throw new Error('No answer');
     const user = this.directory.get(id);
     if (user) this.learn(user);
-    return Promise.resolve(user ?? null);
+    return user ?? null;
   }
 }
 
