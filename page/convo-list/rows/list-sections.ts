@@ -1,13 +1,14 @@
-import { computed, inject, Injectable, linkedSignal, signal, untracked } from '@angular/core';
+import { computed, inject, Injectable, linkedSignal, signal } from '@angular/core';
 import { ChatThreadInfoList } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { ScreenPreferences } from '@core/preferences';
 import { TeamState } from '@core/state/team-state';
+import { SortOrder } from '@core/utils/lists';
 import { ConvoListState } from '../convo-list-state';
 import { RowCounts } from './row-counts';
-import type { ListEntry } from './row-values';
-import { conversationsByName, flatList, RECENTS, RECENTS_STEP, sectionedList, type ShowMoreItem } from './sections';
+import { getListItemDisplayTime, type ListEntry } from './row-values';
+import { type ConvoListItem, flatList, RECENTS, RECENTS_STEP, sectionedList, type ShowMoreItem } from './sections';
 import { ThreadRows } from './thread-rows';
 
 /** The rows of the sidebar, and how the person has sorted and folded them. */
@@ -24,19 +25,24 @@ export class ListSections {
   private readonly showingRepeats = signal<ReadonlySet<string>>(new Set());
   private readonly numberOfRecents = this.state.numberOfRecents;
   private readonly collapseState = computed(() => this.preferences.getPreferences().collapseState ?? {});
-  private readonly byName = computed(() => {
-    const { uiListByName } = this.model;
-    return untracked(() => conversationsByName(uiListByName));
-  });
+  private readonly byName = {
+    pinned: this.rankByName(({ pinned }) => pinned),
+    groups: this.rankByName(({ type, team }) => type === 'group' && !team),
+    direct: this.rankByName(({ type }) => type !== 'group'),
+    inTeams: this.rankByName(({ team }) => team),
+  };
+  private readonly byTime = this.model.rankShown((entry) => getListItemDisplayTime(entry, false));
+  private readonly byTimeWithReplies = this.model.rankShown((entry) => getListItemDisplayTime(entry, true));
   private readonly unreadCountOf = (entry: ListEntry) => this.counts.getListItemUnreadCount(entry, this.withReplies());
 
   /** A conversation that is read stays here until its column closes, so that it does not jump from under the pointer. */
   private readonly unread = linkedSignal({
     source: () => ({ conversations: this.model.uiList, open: this.columns.getSelectedIds(), withReplies: this.withReplies() }),
     computation: ({ conversations, open }, before?: { value: readonly Conversation[] }): readonly Conversation[] =>
-      this.model.survey(() =>
-        conversations.filter((entry) => this.unreadCountOf(entry) || (open.includes(entry.id) && before?.value.includes(entry))),
-      ),
+      this.model.survey(() => {
+        const former = (before?.value ?? []).filter((entry) => open.includes(entry.id) && conversations.includes(entry));
+        return [...new Set([...this.model.unread().filter(this.unreadCountOf), ...former])];
+      }),
   });
 
   readonly showArchivedConvo = this.model.showArchived.asReadonly();
@@ -47,10 +53,17 @@ export class ListSections {
   readonly isSortedByTime = computed(() => this.preferences.getPreferences().convoSortingCriteria === 'alphabetical');
 
   readonly convoListItems = computed(() => {
+    if (this.showArchivedConvo()) return this.flatList(this.model.archivedUiList);
+    const conversations = this.withReplies() ? this.byTimeWithReplies() : this.byTime();
+    const threads = this.threads();
+    if (this.isSortedByTime()) return this.flatList([...conversations, ...threads]);
     const arrangement = {
-      conversations: this.model.uiList,
-      byName: this.byName(),
-      threads: this.showArchivedConvo() ? [] : this.threads(),
+      conversations,
+      pinned: this.byName.pinned(),
+      groups: this.byName.groups(),
+      direct: this.byName.direct(),
+      inTeams: this.byName.inTeams(),
+      threads,
       withReplies: this.withReplies(),
       unreadCountOf: this.unreadCountOf,
       unread: this.unread(),
@@ -59,8 +72,7 @@ export class ListSections {
       showingRepeats: this.showingRepeats(),
       numberOfRecents: this.numberOfRecents(),
     };
-    const arrange = this.showArchivedConvo() || this.isSortedByTime() ? flatList : sectionedList;
-    return this.model.survey(() => arrange(arrangement));
+    return this.model.survey(() => sectionedList(arrangement));
   });
 
   toggleArchive(): void {
@@ -88,5 +100,14 @@ export class ListSections {
     const sections = new Set(this.showingRepeats());
     if (!sections.delete(section)) sections.add(section);
     this.showingRepeats.set(sections);
+  }
+
+  private flatList(entries: readonly ListEntry[]): ConvoListItem[] {
+    const withReplies = this.withReplies();
+    return this.model.survey(() => flatList(entries, withReplies));
+  }
+
+  private rankByName(belongs: (conversation: Conversation) => unknown) {
+    return this.model.rankShown((entry) => (belongs(entry) ? (entry.name?.toLowerCase() ?? '') : undefined), SortOrder.ascending);
   }
 }

@@ -1,5 +1,5 @@
 /** Turns conversations and threads into the rows of the sidebar. */
-import type { Conversation } from '@core/conversations/conversation';
+import { Conversation } from '@core/conversations/conversation';
 import type { TeamRecord } from '@core/records';
 import { sortedBy } from '@core/utils/lists';
 import { getListItemDisplayTime, type ListEntry, type ThreadRowItem } from './row-values';
@@ -45,15 +45,14 @@ export interface RepeatsToggleItem extends Item {
   showing: boolean;
 }
 
-export interface ConversationsByName {
+export interface Arrangement {
+  /** Newest first. */
+  conversations: readonly Conversation[];
+  /** By name, as are the next three. */
+  pinned: readonly Conversation[];
   groups: readonly Conversation[];
   direct: readonly Conversation[];
   inTeams: readonly Conversation[];
-}
-
-export interface Arrangement {
-  conversations: readonly Conversation[];
-  byName: ConversationsByName;
   threads: readonly ThreadRowItem[];
   /** A conversation's time counts the replies in its threads. */
   withReplies: boolean;
@@ -68,18 +67,9 @@ export interface Arrangement {
   numberOfRecents: number;
 }
 
-/** Of a list in the order of the names. */
-export function conversationsByName(conversations: readonly Conversation[]): ConversationsByName {
-  return {
-    groups: conversations.filter(({ type, team }) => type === 'group' && !team),
-    direct: conversations.filter(({ type }) => type !== 'group'),
-    inTeams: conversations.filter(({ team }) => team),
-  };
-}
-
 /** One list without labels: pinned first, then newest first. */
-export function flatList({ conversations, threads, withReplies }: Arrangement): ConvoListItem[] {
-  const byTime = newestFirst([...conversations, ...threads], withReplies);
+export function flatList(entries: readonly ListEntry[], withReplies: boolean): ConvoListItem[] {
+  const byTime = newestFirst(entries, withReplies);
   return [...byTime.filter(({ pinned }) => pinned), ...byTime.filter(({ pinned }) => !pinned)].map((entry) =>
     row(entry, '', false),
   );
@@ -87,7 +77,7 @@ export function flatList({ conversations, threads, withReplies }: Arrangement): 
 
 /** The sections in their order. An entry belongs to the first open one that takes it, and is a repeat in later ones. */
 export function sectionedList(arrangement: Arrangement): ConvoListItem[] {
-  const { conversations, byName, threads, withReplies, unreadCountOf, unread, teams } = arrangement;
+  const { conversations, pinned, groups, direct, inTeams, threads, withReplies, unreadCountOf, unread, teams } = arrangement;
   const { collapseState, showingRepeats, numberOfRecents } = arrangement;
   const claimed = new Set<ListEntry>();
   const unreadEntries = new Set([...unread, ...threads].filter(unreadCountOf));
@@ -118,28 +108,32 @@ export function sectionedList(arrangement: Arrangement): ConvoListItem[] {
     return items;
   };
 
+  /** As many as the section can show, and one more, which tells that there are others. */
+  const recents = () => {
+    const newest = conversations.slice(0, numberOfRecents + claimed.size + 1);
+    return newestFirst([...new Set([...newest, ...threads, ...claimed])], withReplies);
+  };
+
   const items = [
     ...section(
       'PINNED',
-      sortedBy([...conversations, ...threads].filter(isPinned), ({ name }) => name?.toLowerCase() ?? ''),
+      sortedBy([...pinned, ...threads.filter((entry) => entry.pinned)], ({ name }) => name?.toLowerCase() ?? ''),
     ),
     ...section('UNREAD', newestFirst([...unread, ...threads.filter((entry) => unreadEntries.has(entry))], withReplies)),
-    ...section(RECENTS, newestFirst([...conversations, ...threads], withReplies)),
-    ...section('GROUPS', byName.groups),
-    ...section('DIRECT MESSAGES', byName.direct),
+    ...section(RECENTS, recents()),
+    ...section('GROUPS', groups),
+    ...section('DIRECT MESSAGES', direct),
   ];
   if (!teams) return items;
 
   const teamSections = sortedBy(Object.values(teams), ({ teamName }) => teamName.toUpperCase())
-    .map((team) => ({ team, groups: byName.inTeams.filter((entry) => entry.team?.teamId === team.id) }))
+    .map((team) => ({ team, groups: inTeams.filter((entry) => entry.team?.teamId === team.id) }))
     .filter(({ groups }) => groups.length > 0);
   const isCollapsed = !!collapseState[TEAMS];
   items.push(label(TEAMS, { label: TEAMS, count: teamSections.length, isCollapsed, hasUnread: false }));
   if (isCollapsed) return items;
   return items.concat(teamSections.flatMap(({ team, groups }) => section(`T_${team.teamName.toUpperCase()}`, groups, team)));
 }
-
-const isPinned = ({ pinned }: ListEntry) => pinned;
 
 function label(section: string, fields: Omit<SectionLabelItem, 'type' | keyof Item>): ConvoListItem {
   return { type: 'label', key: `${section}/${fields.team?.id ?? ''}`, section, ...fields };
@@ -148,7 +142,7 @@ function label(section: string, fields: Omit<SectionLabelItem, 'type' | keyof It
 /** A row keeps its key from section to section, so that its element moves with it. */
 function row(entry: ListEntry, section: string, isRepeat: boolean): ConvoListItem {
   // A peer chooses the id of a thread, and may take that of a conversation.
-  const key = entry.type === 'thread' ? `thread:${entry.id}` : entry.id;
+  const key = entry instanceof Conversation ? entry.id : `thread:${entry.id}`;
   return { type: 'row', key: isRepeat ? `${section}/${key}` : key, section, entry, isRepeat };
 }
 

@@ -1,15 +1,13 @@
-import { computed, inject, Injectable, linkedSignal, signal, untracked } from '@angular/core';
+import { computed, DestroyRef, inject, Injectable, type Signal, signal, untracked } from '@angular/core';
 import { filter, map, Subject } from 'rxjs';
 import { LoggerService } from '../logging/logger.service';
 import type { ConversationRecord } from '../records';
 import { UserState } from '../state/user-state';
-import { sortedBy } from '../utils/lists';
+import { SortOrder } from '../utils/lists';
 import { Conversation, type ModelContext } from './conversation';
 import { isGroupMember } from './conversation-records';
 import { ConversationListChangeEvent as Change, type ConversationListEvent } from './conversation-list-event';
-
-/** What decides whether and where a conversation stands in a list by name. */
-const BY_NAME: readonly string[] = ['name', 'type', 'team', 'archived', 'isOnlyVisibleInContact', 'deleted'];
+import { type KeyOf, Ranking } from './ranking';
 
 /** Owns every conversation of the page. All that is read here is tracked as a signal. */
 @Injectable({ providedIn: 'root' })
@@ -31,60 +29,35 @@ export class ConversationListModel {
   private readonly context: ModelContext = {
     subject: this.subject,
     users: inject(UserState),
-    changed: (field) => {
-      this.changes.update(next);
-      if (BY_NAME.includes(field)) this.names.update(next);
-    },
+    changed: (conversation) => this.follow(conversation),
   };
   private readonly conversationById = new Map<string, Conversation>();
   private readonly membership = signal(0);
   /** Rises with every change of any conversation. */
   private readonly changes = signal(0);
-  /** These rise when order or visibility may have changed, so that no other change of a conversation sorts a list. */
-  private readonly arrangement = signal(0);
-  private readonly names = signal(0);
+  private readonly rankings = new Set<Ranking<Conversation>>();
 
-  private readonly members = computed<readonly Conversation[]>(() => {
-    this.membership();
-    return [...this.conversationById.values()];
-  });
-  /** Sorted from the order before: a message moves one conversation, and a list that is nearly in order is sorted in one pass. */
-  private readonly sorted = linkedSignal({
-    source: () => ({ members: this.members(), arrangement: this.arrangement() }),
-    computation: ({ members }, before?: { source: { members: unknown }; value: readonly Conversation[] }) => {
-      const former = before?.source.members === members ? before.value : members;
-      return untracked((): readonly Conversation[] => sortedBy(former, ({ sortingId }) => sortingId).reverse());
-    },
-  });
-  private readonly shown = computed(() => this.listed(false));
-  private readonly hidden = computed(() => this.listed(true));
-  private readonly shownByName = computed(() => {
-    this.membership();
-    this.names();
-    return untracked(() => sortedBy(this.shown(), ({ name }) => name?.toLowerCase() ?? ''));
-  });
+  private readonly all = this.rank(({ sortingId }) => sortingId);
+  private readonly shown = this.rankShown(({ sortingId }) => sortingId);
+  private readonly hidden = this.rank((entry) => (isListed(entry, true) ? entry.sortingId : undefined));
+  /** The conversations with unread messages, without hidden ones. */
+  readonly unread = this.rankShown(({ unreadCount, sortingId }) => (unreadCount ? sortingId : undefined));
 
   constructor() {
     this.subject.subscribe(({ type, data }) => {
       if (this.conversationById.get(data.id) !== data) return;
       if (type === Change.LastMessageUpdated && data.isOnlyVisibleInContact) data.isOnlyVisibleInContact = false;
-      if ([Change.ApplySort, Change.Archived, Change.AddedContactIntoConversation].includes(type)) this.arrangement.update(next);
     });
   }
 
   /** Pinned ones first, then by last activity. */
   get list(): readonly Conversation[] {
-    return this.sorted();
+    return this.all();
   }
 
   /** What the sidebar shows in its present mode. */
   get uiList(): readonly Conversation[] {
     return this.showArchived() ? this.hidden() : this.shown();
-  }
-
-  /** The same without hidden ones, by name. */
-  get uiListByName(): readonly Conversation[] {
-    return this.shownByName();
   }
 
   get archivedUiList(): readonly Conversation[] {
@@ -109,9 +82,16 @@ export class ConversationListModel {
    * looks for it among all others.
    */
   survey<Result>(work: () => Result): Result {
-    this.membership();
     this.changes();
     return untracked(work);
+  }
+
+  /**
+   * The conversations that get a key, in its order, without hidden ones. A change of one leaves the others unread. The list lasts
+   * as long as the caller; call this where `inject` works.
+   */
+  rankShown(keyOf: KeyOf<Conversation>, order = SortOrder.descending): Signal<readonly Conversation[]> {
+    return this.rank((entry) => (isListed(entry, false) ? keyOf(entry) : undefined), order);
   }
 
   getConversationById(id: string | null | undefined): Conversation | undefined {
@@ -142,6 +122,7 @@ export class ConversationListModel {
     if (!conversation) return false;
     this.conversationById.delete(id);
     this.membership.update(next);
+    this.follow(conversation);
     this.subject.next({ type: Change.Deleted, data: conversation });
     return true;
   }
@@ -156,7 +137,9 @@ export class ConversationListModel {
   }
 
   clear(): void {
+    const conversations = [...this.conversationById.values()];
     this.conversationById.clear();
+    for (const conversation of conversations) this.follow(conversation);
     this.showArchived.set(false);
     this.isGroupFetchingCompleted.set(false);
     this.membership.update(next);
@@ -166,13 +149,23 @@ export class ConversationListModel {
     const conversation = new Conversation(record, this.context);
     this.conversationById.set(conversation.id, conversation);
     this.membership.update(next);
+    this.follow(conversation);
     this.subject.next({ type: Change.Added, data: conversation });
     return conversation;
   }
 
-  private listed(isArchived: boolean): Conversation[] {
-    const all = this.sorted();
-    return untracked(() => all.filter((entry) => isListed(entry, isArchived)));
+  private rank(keyOf: KeyOf<Conversation>, order = SortOrder.descending): Signal<readonly Conversation[]> {
+    const isHeld = (entry: Conversation) => this.conversationById.get(entry.id) === entry;
+    const ranking = new Ranking<Conversation>((entry) => (isHeld(entry) ? keyOf(entry) : undefined), order);
+    this.conversationById.forEach((conversation) => ranking.follow(conversation));
+    this.rankings.add(ranking);
+    inject(DestroyRef).onDestroy(() => this.rankings.delete(ranking));
+    return computed(() => this.survey(() => ranking.current()));
+  }
+
+  private follow(conversation: Conversation): void {
+    this.rankings.forEach((ranking) => ranking.follow(conversation));
+    this.changes.update(next);
   }
 }
 

@@ -8,6 +8,7 @@ import {
 } from '../records';
 import { ShellBridge } from '../shell/shell-bridge';
 import { UserState } from '../state/user-state';
+import { Conversation } from './conversation';
 import { ConversationListModel } from './conversation-list.model';
 import { constructConvoJsonFromApiCall, constructConvoJsonFromGroupDetail } from './conversation-records';
 import { ThreadUnreadCounts } from './thread-unread-counts';
@@ -41,6 +42,7 @@ beforeEach(() => {
 afterEach(() => {
   localStorage.clear();
   vi.useRealTimers();
+  vi.restoreAllMocks();
 });
 
 it.each<[string, ConversationLastMessage, string]>([
@@ -119,6 +121,16 @@ it('keeps the sidebar in order as conversations are written in, pinned, hidden a
   expect(ids()).toBe('ad');
   list.toggleArchived();
   expect(ids()).toBe('b');
+});
+
+it('looks at no other conversation when one has changed', () => {
+  const chats = Array.from({ length: 100 }, (_, index) => chat(`chat${index}`, index));
+  const ids = () => list.uiList.map(({ id }) => id);
+  expect(ids().slice(0, 2)).toEqual(['chat99', 'chat98']);
+  const looks = vi.spyOn(Conversation.prototype, 'sortingId', 'get');
+  chats[50].updateLastMessageObj(message('second', 200));
+  expect(ids().slice(0, 2)).toEqual(['chat50', 'chat99']);
+  expect(new Set(looks.mock.contexts)).toEqual(new Set([chats[50]]));
 });
 
 it('leaves the list as it is when preferences arrive that are all off', () => {

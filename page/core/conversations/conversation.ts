@@ -28,7 +28,7 @@ export interface ModelContext {
   readonly subject: Subject<ConversationListEvent>;
   readonly users: UserState;
   /** Called after a field took a different value. */
-  readonly changed: (field: keyof ConversationFields) => void;
+  readonly changed: (conversation: Conversation) => void;
 }
 
 const SNAPSHOT_FIELDS = [
@@ -217,7 +217,7 @@ export class Conversation extends ConversationBase {
   }
 
   protected override changed(field: keyof ConversationFields): void {
-    this.context.changed(field);
+    this.context.changed(this);
     switch (field) {
       case 'lastMsgUpdateTime':
       case 'modifiedAt':

@@ -19,9 +19,10 @@ export class UnreadBadge {
 
   /** Without what is hidden, muted or left. */
   readonly badgeCount = computed(() => {
-    const counts = this.conversations.survey(
-      () => new Map(this.conversations.list.filter(isCounted).map(({ id, unreadCount = 0 }) => [id, unreadCount])),
-    );
+    const counts = this.conversations.survey(() => {
+      const counted = this.conversations.unread().filter(isCounted);
+      return new Map(counted.map(({ id, unreadCount = 0 }) => [id, unreadCount]));
+    });
     const unread = [...counts.values()].reduce((sum, count) => sum + count, 0);
     return Math.max(unread - this.threads.getTotalThreadMuted((id) => counts.has(id)), 0);
   });
@@ -47,6 +48,6 @@ export class UnreadBadge {
   }
 }
 
-function isCounted(conversation: Conversation): boolean {
-  return !!conversation.unreadCount && !conversation.archived && !conversation.hasLeftGroup && !conversation.muted;
+function isCounted({ hasLeftGroup, muted }: Conversation): boolean {
+  return !hasLeftGroup && !muted;
 }
