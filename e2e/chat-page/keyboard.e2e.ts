@@ -99,6 +99,11 @@ describe('whoever writes on in the same chat is heard there after', () => {
       await sidebar.row(allHands).and(page.locator(':focus')).waitFor();
       await escape();
     },
+    'the same, from the row where that leaves the keyboard': async () => {
+      await sidebar.box.click();
+      await escape();
+      await sidebar.row(allHands).and(page.locator(':focus')).waitFor();
+    },
     'a drop on the row of a chat without a column': async () => {
       await drag(words, sidebar.row(cleo));
       await button('Forward', page.getByRole('alertdialog')).click();
@@ -143,6 +148,15 @@ test('a link is dragged into the text, where the keyboard stays', async () => {
   await page.keyboard.press('End');
   await page.keyboard.press('Enter');
   await expect.poll(async () => (await textsIn(allHands)).at(-1)).toBe('See https://example.org/boats');
+});
+
+test('letters typed at the row of another chat begin a search', async () => {
+  await sidebar.row(allHands).focus();
+  await page.keyboard.press('ArrowDown');
+  await sidebar.row(allHands).and(page.locator(':focus')).waitFor({ state: 'detached' });
+  await page.keyboard.type('her');
+  expect(await sidebar.box.inputValue()).toBe('her');
+  await escape();
 });
 
 test('a key that comes right after a click goes where that has led, before anything is drawn', async () => {

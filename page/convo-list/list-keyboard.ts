@@ -13,7 +13,7 @@ import {
 import { takeUntilDestroyed, toObservable } from '@angular/core/rxjs-interop';
 import { debounceTime, filter, fromEvent, skip } from 'rxjs';
 import { type ChatColumn, ChatThreadInfoList } from '@core/columns';
-import { isInTextEntry, type KeyboardHeir, KeyboardHeirs, KeyDispatcher, KeyRank } from '@core/keyboard';
+import { isCharacter, isInTextEntry, type KeyboardHeir, KeyboardHeirs, KeyDispatcher, KeyRank } from '@core/keyboard';
 import { ThreadViews } from '@core/state/thread-views';
 import { KeyboardFocus } from '@ui/keyboard-focus';
 import { initKeyboardDebugLog } from './keyboard-debug';
@@ -141,6 +141,8 @@ export class ListKeyboard {
     const isUnclaimed = event.target === document.body && !this.columns.enabledColumn() && this.focus.mayMove();
     if (!(this.holdsKeyboard || isUnclaimed) || this.element.inert || !this.element.checkVisibility()) return false;
     if (this.searchKeyboard.handleSearchResultNavigation(event)) return true;
+    // A blank presses the button that has the focus.
+    if (isCharacter(event) && event.key !== ' ') return this.writeOn();
     if (this.search.showSearchResult() || isInTextEntry(event)) return false;
     switch (event.key) {
       case 'ArrowDown':
@@ -172,6 +174,15 @@ export class ListKeyboard {
     return !!entry;
   }
 
+  /** The list has no use for letters. They belong to the chat in use while the keyboard is at its row, and else to the search. */
+  private writeOn(): false {
+    const key = this.columnKey();
+    const isAtColumn = !!key && !!this.place()?.endsWith(key) && !this.isUnrivalled();
+    if (isAtColumn && !this.search.showSearchResult()) this.leave();
+    else this.searchKeyboard.focusSearchInput();
+    return false;
+  }
+
   /** Out of the rows to the chat in use, where one writes on. */
   private escape(): boolean {
     if (this.sections.showArchivedConvo()) {
@@ -183,10 +194,14 @@ export class ListKeyboard {
       this.isVisible.set(false);
       this.heirs.letGo();
     } else {
-      this.release();
-      this.heirs.passOn();
+      this.leave();
     }
     return true;
+  }
+
+  private leave(): void {
+    this.release();
+    this.heirs.passOn();
   }
 
   private setKeyboardFocus(key: string | undefined, scroll = true): void {

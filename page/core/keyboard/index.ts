@@ -1,4 +1,4 @@
 export { arrowShortcutLabel, closeShortcutLabel, isArrowShortcut, isCloseShortcut } from './column-shortcuts';
 export { KeyDispatcher, type KeyHandler, KeyRank, type PageClick } from './key-dispatcher';
 export { type KeyboardHeir, KeyboardHeirs } from './keyboard-heirs';
-export { isInTextEntry, isShortcut } from './keys';
+export { isCharacter, isInTextEntry, isShortcut } from './keys';

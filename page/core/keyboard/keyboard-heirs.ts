@@ -65,10 +65,11 @@ export class KeyboardHeirs {
     if (this.focus.mayMove() && heir.isOpen() && place.isConnected && this.isWithinReach(place) && !isAtWork) heir.take();
   }
 
-  /** Takes the keyboard from its holder for whoever is next. */
+  /** Takes the keyboard from its holder for whoever is next, who has it at once. */
   passOn(): void {
     this.holder?.blur();
     this.holder = undefined;
+    this.handOn();
   }
 
   /** Takes the keyboard from its holder for nobody. */
