@@ -54,6 +54,7 @@ async function edit(panel: Locator, field: string, text: string): Promise<void> 
 async function choosePhoto(within: Locator): Promise<void> {
   await within.locator('#fileUpload').setInputFiles(PHOTO);
   await button(within.page(), 'Done').click();
+  await within.page().locator('app-image-cropper-modal').waitFor({ state: 'detached' });
 }
 
 async function createdGroup(page: Page, name: string): Promise<{ id: string; column: Column }> {
@@ -241,6 +242,16 @@ test('a late answer undoes neither a newer change nor what is being typed', asyn
   await page.keyboard.type(' thought');
   expect(await panel.getByRole('textbox', { name: 'Announcement' }).inputValue()).toBe('Second thought');
   expect(await panel.locator('.name b').innerText()).toBe('Later');
+  await button(panel, 'Close').click();
+});
+
+test('a text that was saved with the mouse is not opened again by the next blank', async () => {
+  const panel = await openInformation(shared.page, launch);
+  await button(panel, 'Edit announcement').click();
+  await panel.getByRole('textbox').fill('Sails are up');
+  await button(panel, 'Save announcement').click();
+  await panel.getByText('Sails are up').waitFor();
+  await shared.page.locator('group-info:focus').waitFor();
   await button(panel, 'Close').click();
 });
 

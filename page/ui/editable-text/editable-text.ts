@@ -88,13 +88,11 @@ export class EditableText {
     if (takesFocus) afterNextRender(() => this.field()?.nativeElement.focus(), { injector: this.injector });
   }
 
-  protected confirm(event: Event): void {
-    event.preventDefault();
-    if (this.isMissing()) return;
+  protected confirm(isByMouse: boolean): void {
     const text = this.draft().trim();
     if (this.accepts()?.(text) === false) return this.field()?.nativeElement.focus();
     if (text !== this.value() && (text || this.isFreeText())) this.changed.emit(text);
-    this.endEditing();
+    this.endEditing(isByMouse);
   }
 
   protected cancel(event: Event): void {
@@ -103,8 +101,9 @@ export class EditableText {
     this.endEditing();
   }
 
-  private endEditing(): void {
+  /** Keys go on from the button. After the mouse they stay away from it, or the next blank would begin another edit. */
+  private endEditing(isByMouse = false): void {
     this.isEditing.set(false);
-    afterNextRender(() => this.editButton()?.nativeElement.focus(), { injector: this.injector });
+    if (!isByMouse) afterNextRender(() => this.editButton()?.nativeElement.focus(), { injector: this.injector });
   }
 }
