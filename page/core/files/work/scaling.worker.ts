@@ -1,4 +1,5 @@
 /** Scales the picture that it is sent, to each of the sizes; see pictures.ts. */
+import { decode } from './decoding';
 import { type ScaledPicture, scaledSize, type Scaling, type Size } from './scaling';
 
 onmessage = ({ data }: MessageEvent<{ source: Blob | ImageBitmap; scalings: Scaling[] }>) => {
@@ -9,7 +10,7 @@ onmessage = ({ data }: MessageEvent<{ source: Blob | ImageBitmap; scalings: Scal
 };
 
 async function scale(source: Blob | ImageBitmap, scalings: Scaling[]): Promise<ScaledPicture[]> {
-  const whole = source instanceof Blob ? await createImageBitmap(source) : source;
+  const whole = source instanceof Blob ? await decode(source) : source;
   const size = { width: whole.width, height: whole.height };
   const canvases = scalings.map((scaling) => draw(whole, scaledSize(size, scaling)));
   whole.close();

@@ -1,3 +1,5 @@
+import { orientationIn } from '@core/files/orientation';
+
 /** How the notes begin that a PNG or WebP can hold. */
 const NOTES = /eXIf|EXIF|XMP |adobe\.xmp|Raw profile/;
 
@@ -26,21 +28,10 @@ function bareParts(jpeg: Uint8Array<ArrayBuffer>): Uint8Array<ArrayBuffer>[] {
     const segment = jpeg.subarray(at, (at += 2 + view.getUint16(at + 2)));
     const isAdded = (marker >= 0xffe0 && marker <= 0xffef) || marker === COMMENT;
     if (!isAdded || NEEDED.includes(marker)) parts.push(segment);
-    const orientation = marker === EXIF ? orientationIn(segment) : 1;
+    const orientation = marker === EXIF ? orientationIn(new DataView(jpeg.buffer, segment.byteOffset + 4)) : 1;
     if (orientation > 1) parts.push(exifWith(orientation));
   }
   return [...parts, jpeg.subarray(at)];
-}
-
-/** How a viewer has to turn the picture; 1 when it need not. */
-function orientationIn(segment: Uint8Array): number {
-  const tiff = new DataView(segment.buffer, segment.byteOffset + 10, segment.length - 10);
-  const isLittleEndian = tiff.getUint16(0) === 0x4949;
-  if (tiff.getUint16(2, isLittleEndian) !== 42) return 1; // the same marker has other uses
-  const directory = tiff.getUint32(4, isLittleEndian);
-  const entries = Array.from({ length: tiff.getUint16(directory, isLittleEndian) }, (_, index) => directory + 2 + 12 * index);
-  const entry = entries.find((entry) => tiff.getUint16(entry, isLittleEndian) === 0x0112);
-  return entry ? tiff.getUint16(entry + 8, isLittleEndian) : 1;
 }
 
 function exifWith(orientation: number): Uint8Array<ArrayBuffer> {
