@@ -45,6 +45,7 @@ test('files of every kind arrive in their order and whole, though their column h
     .withMetadata({ orientation: 6 })
     .jpeg({ quality: 20 })
     .toBuffer();
+  const turned = sharp({ create: { width: 400, height: 300, channels: 3, background: 'grey' } }).withMetadata({ orientation: 6 });
   const pages = sharp([drawing, sample('lake.jpg')], { join: { animated: true } });
   const [scan, moving] = [await pages.tiff().toBuffer(), await pages.webp().toBuffer()];
   const archive = randomBytes(9_000_001);
@@ -62,20 +63,21 @@ test('files of every kind arrive in their order and whole, though their column h
     onDisk('archive.bin', archive),
     onDisk('lake.mkv', sample('lake.mp4')),
     onDisk('empty.txt', ''),
+    onDisk('turned.webp', await turned.webp().toBuffer()),
   );
   await hand('drop', 'broken.png', 'image/png', Buffer.from('no picture'));
   await hand('paste', 'pasted', '', sample('lake.jpg'));
   await write(column.root, 'From the lake');
   await Column.open(page, cleo);
   column = await Column.open(page, ben);
-  await expect.poll(() => column.root.locator('app-file-tile').count()).toBe(15);
+  await expect.poll(() => column.root.locator('app-file-tile').count()).toBe(16);
   rmSync(gone);
   await send(column.root, '');
   await confirmAlert("Couldn't upload file gone.bin. Please try again.");
   await discard('gone.bin');
   await Column.open(page, cleo);
 
-  const messages = await arrived(14);
+  const messages = await arrived(15);
   expect(messages.map((it) => [it.contentType, contentOf(it).name, it.msg, it.thumbUrls?.length])).toEqual([
     ['Image', 'photo.jpg', 'From the lake', 1],
     ['Image', 'drawing.png', '', 1],
@@ -89,10 +91,11 @@ test('files of every kind arrive in their order and whole, though their column h
     ['File', 'archive.bin', '', 0],
     ['File', 'lake.mkv', '', 0],
     ['File', 'empty.txt', '', 0],
+    ['Image', 'turned.webp', '', 1],
     ['File', 'broken.png', '', 0],
     ['Image', 'pasted.jpg', '', 1],
   ]);
-  const [picture, small, bare, scanned, animation, gif, , audio, pdf, large, film] = messages;
+  const [picture, small, bare, scanned, animation, gif, , audio, pdf, large, film, , upright] = messages;
   expect([await pixelsOf(picture, picture.contentUrls), await pixelsOf(picture, picture.thumbUrls)]).toEqual([
     '1440x1080',
     '350x262',
@@ -101,13 +104,17 @@ test('files of every kind arrive in their order and whole, though their column h
   await expectContent(small, drawing);
   await expectContent(scanned, scan);
   await expectContent(animation, moving);
+  expect([await pixelsOf(upright, upright.contentUrls), await pixelsOf(upright, upright.thumbUrls)]).toEqual([
+    '300x400',
+    '262x350',
+  ]);
   const { orientation, exif } = await sharp(await open(bare, bare.contentUrls?.[0])).metadata();
   expect([orientation, exif?.length]).toEqual([6, 32]);
   const bareFilm = await open(film, film.contentUrls?.[0]);
   expect([bareFilm.length, bareFilm.includes('udta')]).toEqual([sample('lake.mp4').length, false]);
   for (const message of [gif, audio, pdf]) await expectContent(message, sample(contentOf(message).name!));
   await expectContent(large, archive);
-  expect(new Set(messages.map(({ attachmentKey }) => attachmentKey)).size).toBe(14);
+  expect(new Set(messages.map(({ attachmentKey }) => attachmentKey)).size).toBe(15);
   expect(JSON.stringify(messages)).not.toContain(tempFolder);
   expect(readdirSync(join(shared.desktop.dataFolder, 'conversions'))).toEqual([]);
 
@@ -219,15 +226,22 @@ test('a typed link gets its card, is tried again after a failure, and is edited 
   await editorOf(column.root).fill(article);
   await send(column.root, '');
   expect(await arrived(1), 'before there is a card for the new link').toMatchObject([{ ...bare, msg: article }]);
-  await beginEdit(edit);
-  await write(column.root, ' again');
-  await card.getByText(ARTICLE.title).waitFor();
-  await send(column.root, '');
-  expect(await arrived(1)).toMatchObject([{ messageId, contentType: 'WebLink' }]);
-  await beginEdit(edit);
+  const addCard = async (text: string) => {
+    await beginEdit(edit);
+    await editorOf(column.root).fill(text);
+    await card.getByText(ARTICLE.title).waitFor();
+    await send(column.root, '');
+    expect(await arrived(1)).toMatchObject([{ messageId, contentType: 'WebLink' }]);
+    await beginEdit(edit);
+  };
+  await addCard(`${article} again`);
   await button(card, 'Remove link preview').click();
   await send(column.root, '');
   expect(await arrived(1), 'without the preview').toMatchObject([{ ...bare, msg: `${article} again` }]);
+  await addCard(`${article} once more`);
+  await editorOf(column.root).fill('Never mind');
+  await send(column.root, '');
+  expect(await arrived(1), 'without the link').toMatchObject([{ ...bare, msg: 'Never mind' }]);
   for (const desktop of [shared.desktop, there]) {
     await rowOf(edit, desktop).locator('web-link-preview').waitFor({ state: 'detached' });
   }

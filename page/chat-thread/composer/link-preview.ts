@@ -38,18 +38,24 @@ export class LinkPreview {
     });
   }
 
-  /** Looks at the text as it is now. A card stays when its link is taken out. */
+  /** Looks at the text as it is now. */
   detect(): void {
     if (!this.isInShell || this.composer.hasAttachments()) return;
-    const address = firstAddressIn(this.editor.getMarkdownFromHtml());
-    if (!address) this.lastFetchedUrl = '';
-    else if (address !== this.lastFetchedUrl) void this.getUrlMetaData(address);
+    const text = this.editor.getMarkdownFromHtml();
+    const address = firstAddressIn(text);
+    if (!address) {
+      this.lastFetchedUrl = '';
+      this.card.set(this.cardFor(text));
+    } else if (address !== this.lastFetchedUrl) void this.getUrlMetaData(address);
   }
 
-  /** The card that goes with this text: none when its link took the place of another one a moment ago. */
+  /**
+   * The card that goes with this text: none when its link took the place of another one a moment ago. Without its link a card
+   * stays, unless that was sent already: whoever takes it out of a message takes it back.
+   */
   cardFor(text: string): ShownCard | null {
-    const address = firstAddressIn(text);
-    return !address || address === this.lastFetchedUrl ? this.card() : null;
+    const [address, sentText] = [firstAddressIn(text), this.composer.draft().edit?.message.msg ?? ''];
+    return (address ? address === this.lastFetchedUrl : !firstAddressIn(sentText)) ? this.card() : null;
   }
 
   cancelLinkPreview(): void {

@@ -39,7 +39,7 @@ export class MessageSender {
     const { composer } = this;
     const [key, text] = [this.state.getThreadId(), this.editor.getMarkdownFromHtml().trimEnd()];
     if (!key || !composer.canWrite()) return;
-    const hasContent = !!text || composer.hasAttachments() || !!this.linkPreview.card();
+    const hasContent = !!text || composer.hasAttachments() || !!this.linkPreview.cardFor(text);
     if (!composer.isEditing()) return hasContent ? this.newMessageHandler(key, text) : undefined;
     return hasContent ? this.updateMessageHandler(text) : this.toasts.presentToast('Message cannot be empty', 2200);
   }
