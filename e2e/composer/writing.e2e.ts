@@ -100,7 +100,7 @@ test('keys, buttons and pastes make the Markdown that the peer gets', async () =
   await linkButton.click();
   await press('https://a.test/b{Enter}');
   await expectSent('see the [plan](https://a.test/plan) now or https://a.test/b');
-  await press('**all** of it');
+  await press('**all** of [it]');
   for (const address of ['a.test', 'b.test']) {
     await press('{Control+a}');
     await linkButton.click();
@@ -109,8 +109,12 @@ test('keys, buttons and pastes make the Markdown that the peer gets', async () =
   await press(' at');
   await linkButton.click();
   await press('c.test{Enter}');
-  await expectSent('[\u2060**\u2060all\u2060**\u2060 of it](https://b.test) at https://c.test');
+  await expectSent('[\u2060**\u2060all\u2060**\u2060 of [it]](https://b.test) at https://c.test');
   await column.root.locator('a[href="https://b.test"] strong').getByText('all').waitFor();
+  await press('1] that{Control+a}');
+  await linkButton.click();
+  await press('c.test{Enter}');
+  await expectSent('1] that https://c.test');
 
   await press('x ');
   await paste(column, { 'text/plain': '**a** | b\n\n<i>c</i>' });

@@ -1,10 +1,11 @@
 import { type EditorState, type Selection, TextSelection, type Transaction } from '@tiptap/pm/state';
 import { WEB_ADDRESS } from '../markdown/links';
-import { NAMED_LINK } from '../markdown/message-syntax';
+import { LINK_NAME, NAMED_LINK } from '../markdown/message-syntax';
 
 /** The editor has no form for links: they stand in it as they are typed, "[words](address)" or the address alone. */
 const TYPED_LINK = new RegExp(`${NAMED_LINK.source}|${WEB_ADDRESS.source}`, 'giu');
 const PARTS = /^(!?\[).*(\]\()(\S+).*\)$/d;
+const IS_NAME = new RegExp(`^${LINK_NAME.source}$`);
 /** An address right behind it would be read as a part of the word. */
 const ENDS_IN_WORD = /[\p{L}\d]$/u;
 /** Keeps the place of a mention or a line break. */
@@ -46,7 +47,7 @@ export function setLink(state: EditorState, address: string): Transaction {
   if (link && address) tr.insertText(address, ...link.target);
   else if (link) for (const range of (link.brackets.length ? link.brackets : [link.whole]).toReversed()) tr.delete(...range);
   else if (!address) return tr;
-  else if (empty || !$from.sameParent($to))
+  else if (empty || !$from.sameParent($to) || !IS_NAME.test(tr.doc.textBetween(from, to)))
     tr.insertText(ENDS_IN_WORD.test($to.nodeBefore?.text ?? '') ? ` ${address}` : address, to);
   else tr.insert(to, schema.text(`](${address})`)).insert(from, schema.text('[')); // formats are the words' alone
   return tr.setSelection(TextSelection.create(tr.doc, tr.mapping.map(link?.whole[1] ?? to))).scrollIntoView();

@@ -51,6 +51,7 @@ describe('a message as it is read', () => {
       '[a](a.test) https://hotel:8080',
       '<div><a href="https://a.test" title="https://a.test">a</a> <a href="https://hotel:8080">https://hotel:8080</a></div>',
     ],
+    ['[plan [2]](https://a.test)', '<div><a href="https://a.test" title="https://a.test">plan [2]</a></div>'],
     ['`get https://a.test?b&c`', '<div><code>get <a href="https://a.test?b&amp;c">https://a.test?b&amp;c</a></code></div>'],
     ['ben@a.test', '<div>ben@a.test</div>'],
     ['call +1-202-555-0101 in 2026', '<div>call <span>+1-202-555-0101</span> in 2026</div>'],
@@ -212,6 +213,7 @@ describe('what the editor holds, as Markdown', () => {
     '$\\frac{a}{b}$ and\n$$\n\\sum_{i} [a]\n$$',
     'C:\\temp [a]\n\\- b',
     '[a_b_](https://a.test/c_d_) \\*c\\*',
+    '[**a** [1]](https://a.test) and [b](https://b.test)',
   ])('%j comes back from the editor as it went in', (markdown) => {
     expect(toMarkdown(toEditorHtml(markdown, nameOf))).toBe(markdown);
   });

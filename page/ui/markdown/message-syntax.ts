@@ -33,8 +33,13 @@ export const MENTION = /@\[([^[\]\s]{1,128})\]/;
 /** TeX between dollar signs. Single ones hug their formula and stand outside words, so that prices stay prices. */
 export const FORMULA = /\$\$[^$]+\$\$|(?<![\w$\\])\$(?![\s$])[^$\n`]*[^\s$\\`]\$(?![\w$])/;
 
+/** What a link is called: brackets in it come in pairs, as in "plan [2]". */
+export const LINK_NAME = /(?:[^[\]\n]|\[[^[\]\n]*\])*/;
 /** Only a link to the web, or a phone number: "f[i](x)" is none. */
-export const NAMED_LINK = /!?\[[^[\]\n]*\]\((?:https?:\/\/|tel:|[\p{L}\d-]+\.)(?:[^\s()]|\([^\s()]*\))*(?: +"[^"\n]*")?\)/iu;
+export const NAMED_LINK = new RegExp(
+  String.raw`!?\[${LINK_NAME.source}\]\((?:https?:\/\/|tel:|[\p{L}\d-]+\.)(?:[^\s()]|\([^\s()]*\))*(?: +"[^"\n]*")?\)`,
+  'iu',
+);
 
 /** A link without a name. */
 export const ADDRESS = /(?:(?<![a-z])(?:https?|ftp):\/\/|(?<![^\s*_~(\\`])www\.)[a-z\d-](?:(?!\\`)[^\s<`])*/iu;
