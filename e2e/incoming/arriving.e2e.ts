@@ -82,8 +82,8 @@ test('forged records change nothing, are logged by id and hold nothing up', asyn
   await open(desktop, design);
   await column(desktop, design).getByText('Not to be wiped').waitFor();
   expect(await desktop.page.locator('body').textContent()).not.toMatch(/Words (that|of somebody)/);
-  const refused = () => [...desktop.logs().matchAll(/refused message "(.+?)"/g)].map(([, id]) => id);
-  await expect.poll(refused).toEqual(forged.map(({ messageId }) => messageId));
+  const refused = () => [...desktop.logs().matchAll(/refused message "(.+?)"/g)].map(([, id]) => id).sort();
+  await expect.poll(refused).toEqual(forged.map(({ messageId }) => messageId).sort());
   expect(desktop.logs()).not.toMatch(/Words (that|of)/);
 });
 

@@ -2,15 +2,11 @@ import { inject, Injectable } from '@angular/core';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { LoggerService } from '@core/logging/logger.service';
 import {
-  type EncryptedInboxEnvelope,
   type EventPayload,
   GroupCategory,
   isJson,
   MessageContentType,
   type PresencePayload,
-  quoteOf,
-  QuoteType,
-  type RelayJson,
   type RelayPayload,
   splitMqttTopic,
   type TypingPayload,
@@ -19,18 +15,16 @@ import { UserState } from '@core/state/user-state';
 import { Subject, type Subscription } from 'rxjs';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { type IncomingPayload, InboxQueue } from '../encryption/inbox-queue';
-import { EventProcessor, subjectOf } from '../events/event-processor';
-import { Turns } from '../events/turns';
+import { EventProcessor } from '../events/event-processor';
+import { ArrivalOrder, isEvent, roadOf } from './arrival-order';
 import { MissedMessages } from './missed-messages';
 import { PhonePayloads } from './phone-payloads';
 import { MessageInfoService } from '../receipts/message-info.service';
 import { isAckPayload } from '../receipts/receipt-rules';
-import { Admission, type Admitted, type Road } from '../incoming/admission';
+import { Admission, type Admitted } from '../incoming/admission';
 import { InboxProcessor } from '../incoming/inbox-processor';
 import { OutgoingMessages } from '../outgoing/outgoing-messages';
 import { changeKindOf } from '../incoming/rules/change-rights';
-import { KeyedQueue } from '../keyed-queue';
-import { isId, readRecord } from '../record-shape';
 
 /**
  * Where every payload of the relay enters the page. Its topic alone decides what it is. What the broker keeps for the
@@ -46,7 +40,7 @@ export class PayloadProcessorService {
   private readonly inbox = inject(InboxProcessor);
   private readonly outgoing = inject(OutgoingMessages);
   private readonly events = inject(EventProcessor);
-  private readonly turns = inject(Turns);
+  private readonly order = inject(ArrivalOrder);
   private readonly phone = inject(PhonePayloads);
   private readonly missedMessages = inject(MissedMessages);
   private readonly messageInfoService = inject(MessageInfoService);
@@ -63,15 +57,13 @@ export class PayloadProcessorService {
   readonly messageResponsePayload$ = this.phone.messageResponsePayload$;
 
   private liveTraffic?: Subscription;
-  /** Anybody can make up thousands of senders, so the back end is asked about one at a time of those that are not listed. */
-  private readonly strangers = new KeyedQueue();
 
   init(): void {
     this.destroy();
     this.inboxQueue.start({
-      handle: (incoming) => this.dispatchInTurn(incoming),
-      isHeldUp: (incoming) => this.isHeldUp(incoming),
-      independentIdOf: (incoming) => this.independentIdOf(incoming),
+      handle: (incoming) => this.order.take(incoming, () => this.dispatch(incoming)),
+      isHeldUp: (incoming) => this.order.isHeldUp(incoming),
+      independentIdOf: (incoming) => this.order.independentIdOf(incoming),
       missed: (payload) => void this.missedMessages.fetch(payload),
     });
     void this.missedMessages.resume();
@@ -85,58 +77,6 @@ export class PayloadProcessorService {
   destroy(): void {
     this.inboxQueue.stop();
     this.liveTraffic?.unsubscribe();
-  }
-
-  /** A new message that refers to no other, from a known sender into a listed conversation. */
-  private independentIdOf(incoming: IncomingPayload): string | undefined {
-    const record = recordIn(incoming);
-    if (!record?.sequenceId || record.threadId || record.contentType === MessageContentType.reaction) return undefined;
-    const { quoteType, deleteChat } = quoteOf(record);
-    if (deleteChat || quoteType === QuoteType.edited || quoteType === QuoteType.deleted) return undefined;
-    const isListed = this.conversations.isExistById(this.conversationIdOf(record, incoming));
-    return isListed && !this.mustWait(incoming, record) ? record.messageId : undefined;
-  }
-
-  private isHeldUp(incoming: IncomingPayload): boolean {
-    const { topic, payload } = incoming;
-    if (topic.endsWith('/events')) return isEvent(payload) && !!subjectOf(payload);
-    const record = recordIn(incoming);
-    return !!this.busyAmongDeleted(incoming, record) || this.mustWait(incoming, record);
-  }
-
-  private dispatchInTurn(incoming: IncomingPayload): Promise<void> {
-    const dispatch = () => this.dispatch(incoming);
-    const record = recordIn(incoming);
-    const busyId = this.busyAmongDeleted(incoming, record);
-    if (busyId) return this.turns.followEvent(busyId, dispatch);
-    const message = incoming.decrypt ? (incoming.payload as EncryptedInboxEnvelope) : record;
-    if (!message || !this.mustWait(incoming, record)) return dispatch();
-
-    const conversationId = this.conversationIdOf(message, incoming);
-    const isKnown = () => this.users.hasInUserState(message.from) && this.conversations.isExistById(conversationId);
-    const take = () => (isKnown() ? dispatch() : this.strangers.run('', dispatch));
-    const taking = this.turns.takeMessage(conversationId, authorOf(message), take);
-    return this.mustAsk(incoming, record) ? this.missedMessages.watch(message as Partial<RelayJson>, taking) : taking;
-  }
-
-  /** For the back end, or for a payload before it. */
-  private mustWait(incoming: IncomingPayload, record: RelayJson | undefined): boolean {
-    const isBehind = !!record && this.turns.holdsUp(this.conversationIdOf(record, incoming), authorOf(record));
-    return isBehind || this.mustAsk(incoming, record);
-  }
-
-  private mustAsk(incoming: IncomingPayload, record: RelayJson | undefined): boolean {
-    return record ? !this.admission.knowsEnoughFor(record, roadOf(incoming)) : !!incoming.decrypt;
-  }
-
-  /** Of the conversations that go with all they hold, one in which something is still about to be stored. */
-  private busyAmongDeleted(incoming: IncomingPayload, record: RelayJson | undefined): string | undefined {
-    const own = record && quoteOf(record).deleteChat ? [this.conversationIdOf(record, incoming)] : [];
-    return (record ? own : deletedConversationsOf(incoming.payload)).find((id) => this.turns.isBusy(id));
-  }
-
-  private conversationIdOf(message: RelayJson | EncryptedInboxEnvelope, incoming: IncomingPayload): string {
-    return this.admission.conversationIdOf(message, roadOf(incoming).envelope);
   }
 
   private async dispatch({ topic, payload, plaintext, decrypt }: IncomingPayload): Promise<void> {
@@ -195,29 +135,4 @@ export class PayloadProcessorService {
     if (isForThisDevice) this.userEvents$.next(event);
     return this.events.processEventPayload(event);
   }
-}
-
-/** A message that can be read already. */
-function recordIn({ topic, payload, plaintext, decrypt }: IncomingPayload): RelayJson | undefined {
-  return topic.endsWith('inbox') && !decrypt ? readRecord(plaintext ?? payload) : undefined;
-}
-
-function roadOf({ topic, payload, plaintext }: IncomingPayload): Road {
-  const { id, suffix } = splitMqttTopic(topic);
-  if (suffix === 'ginbox') return { topicGroupId: id };
-  return plaintext === undefined ? {} : { envelope: payload as EncryptedInboxEnvelope };
-}
-
-/** One for each conversation in which a device writes, whatever is known of it here. */
-function authorOf({ from, groupId, receivers }: RelayJson | EncryptedInboxEnvelope): string {
-  return `${from} ${groupId || receivers?.[0]}`;
-}
-
-function deletedConversationsOf(payload: unknown): string[] {
-  const ids = isJson(payload) ? payload['deletedConversations'] : undefined;
-  return Array.isArray(ids) ? ids.filter(isId) : [];
-}
-
-function isEvent(payload: unknown): payload is EventPayload {
-  return isJson(payload) && isJson(payload['data']);
 }

@@ -123,10 +123,13 @@ it.each<[string, EventType, EventData]>([
 it('a device that must be looked up keeps its order and its rights, and holds up nobody else, not even in its group', async () => {
   let answer!: () => void;
   const answered = new Promise<void>((resolve) => (answer = resolve));
-  const { fetchUser } = desk.get(Directory);
-  vi.spyOn(desk.get(Directory), 'fetchUser').mockImplementation((id) => answered.then(() => fetchUser(id)));
+  const directory = desk.get(Directory);
+  const fetchUser = directory.fetchUser.bind(directory);
+  vi.spyOn(directory, 'fetchUser').mockImplementation((id) => answered.then(() => fetchUser(id)));
   const quickLines = ['one', 'two'].map((msg) => desk.receive(desk.message({ from: 'eve-desk', msg })));
   const lastWords = desk.receive(desk.message({ from: 'cleo-new', groupId: 'design', msg: 'Last words' }));
+  await desk.receive(desk.message({ groupId: 'design', msg: 'Hello all' }));
+  expect(await desk.texts('design')).toEqual(['Hello all']);
   changeGroup({ members: ['ana', 'ben'] });
   const leaving = desk.event(EventType.groupMemberLeft, { group_id: 'design', target_user_id_list: ['cleo'] });
   await desk.receive(desk.message({ msg: 'Hello Ana' }));
@@ -136,7 +139,7 @@ it('a device that must be looked up keeps its order and its rights, and holds up
   await Promise.all([...quickLines, lastWords, leaving]);
   expect([await desk.texts('eve'), await desk.texts('design')]).toEqual([
     ['one', 'two'],
-    ['Last words', 'Cleo left'],
+    ['Last words', 'Hello all', 'Cleo left'],
   ]);
 });
 
