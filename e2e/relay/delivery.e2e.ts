@@ -5,9 +5,8 @@ import { seeded, startSignedIn } from '../support/signed-in';
 import { storedRows, textsAt } from './observations';
 
 const { ana, ben, cleo, design } = seeded;
-const TIME = { timeout: 180_000 };
 
-test('quick lines reach every device in order, a second desktop too, and the relay can read none of them', TIME, async () => {
+test('quick lines reach every device in order, a second desktop too, and the relay can read none of them', async () => {
   const { backend, desktop, page } = await startSignedIn({ backend: { manner: 'receives' } });
   const second = await startSignedIn({ backend });
   await backend.control.clearLog();
@@ -33,7 +32,7 @@ test('quick lines reach every device in order, a second desktop too, and the rel
   expect(await desktop.pageErrors()).toEqual([]);
 });
 
-test('a conversation goes on when the peer adds a device or registers anew', TIME, async () => {
+test('a conversation goes on when the peer adds a device or registers anew', async () => {
   const { backend, page } = await startSignedIn({ backend: { manner: 'receives' } });
   const column = await Column.open(page, cleo);
   const heldKeys = async () =>
@@ -60,36 +59,32 @@ test('a conversation goes on when the peer adds a device or registers anew', TIM
   expect(await page.evaluate(() => localStorage.getItem('unprocessed_messages'))).toBeNull();
 });
 
-test(
-  'of what waits for the relay only the last version leaves, and is announced as the new message that it is',
-  TIME,
-  async () => {
-    const { backend, page } = await startSignedIn({ backend: { manner: 'receives' } });
-    const peer = await startSignedIn({ backend, person: cleo });
-    await watchNotifications(peer.desktop);
-    const column = await Column.open(page, cleo);
-    const choose = async (text: string, action: string) => {
-      await column.row(text).getByText(text).click({ button: 'right' });
-      await page.getByRole('menuitem', { name: action }).click();
-    };
+test('of what waits for the relay only the last version leaves, and is announced as the new message that it is', async () => {
+  const { backend, page } = await startSignedIn({ backend: { manner: 'receives' } });
+  const peer = await startSignedIn({ backend, person: cleo });
+  await watchNotifications(peer.desktop);
+  const column = await Column.open(page, cleo);
+  const choose = async (text: string, action: string) => {
+    await column.row(text).getByText(text).click({ button: 'right' });
+    await page.getByRole('menuitem', { name: action }).click();
+  };
 
-    await backend.control.switch('offline', 'broker');
-    await send(column.root, 'My PIN is 4711', 'Dinner at nine');
-    await choose('My PIN is 4711', 'Delete');
-    await page.getByRole('button', { name: 'Yes' }).click();
-    await column.row('Message was deleted').waitFor();
-    await choose('Dinner at nine', 'Edit');
-    await page.getByText('Edit Message').waitFor();
-    await send(column.root, ' sharp');
-    await column.row('Dinner at nine sharp').waitFor();
+  await backend.control.switch('offline', 'broker');
+  await send(column.root, 'My PIN is 4711', 'Dinner at nine');
+  await choose('My PIN is 4711', 'Delete');
+  await page.getByRole('button', { name: 'Yes' }).click();
+  await column.row('Message was deleted').waitFor();
+  await choose('Dinner at nine', 'Edit');
+  await page.getByText('Edit Message').waitFor();
+  await send(column.root, ' sharp');
+  await column.row('Dinner at nine sharp').waitFor();
 
-    await backend.control.reset();
-    await send(column.root, 'That is all');
-    await expect.poll(() => notifications(peer.desktop)).toContain('Ana Ruiz | That is all');
-    expect(await notifications(peer.desktop)).toEqual(['Ana Ruiz | Dinner at nine sharp', 'Ana Ruiz | That is all']);
-    for (const person of [cleo, ana]) {
-      const textsOf = async () => (await backend.control.received({ person })).map(({ msg }) => msg);
-      await expect.poll(textsOf).toEqual(['', 'Dinner at nine sharp', 'That is all']);
-    }
-  },
-);
+  await backend.control.reset();
+  await send(column.root, 'That is all');
+  await expect.poll(() => notifications(peer.desktop)).toContain('Ana Ruiz | That is all');
+  expect(await notifications(peer.desktop)).toEqual(['Ana Ruiz | Dinner at nine sharp', 'Ana Ruiz | That is all']);
+  for (const person of [cleo, ana]) {
+    const textsOf = async () => (await backend.control.received({ person })).map(({ msg }) => msg);
+    await expect.poll(textsOf).toEqual(['', 'Dinner at nine sharp', 'That is all']);
+  }
+});

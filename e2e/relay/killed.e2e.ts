@@ -6,13 +6,15 @@ import { chatPageOpen, seeded, startSignedIn } from '../support/signed-in';
 import { storedRows, textsAt } from './observations';
 
 const { ana, cleo } = seeded;
+/** Each start of the program takes seconds, and there are many. */
+const TIME = { timeout: 900_000 };
 
 async function startAndOpen(desktop: Program, conversationId: string): Promise<Column> {
   await chatPageOpen(await desktop.start());
   return Column.open(desktop.page, conversationId);
 }
 
-test('what is written while the relay is down arrives exactly once, although the program is killed', async () => {
+test('what is written while the relay is down arrives exactly once, although the program is killed', TIME, async () => {
   const { backend, desktop } = await startSignedIn({ backend: { manner: 'receives' } });
   const lines = ['Offline one', 'Offline two', 'Offline three'];
   const ticksIn = (column: Column) => () => Promise.all(lines.map((line) => column.statusOf(line)));
@@ -44,7 +46,7 @@ test('what is written while the relay is down arrives exactly once, although the
   }
 });
 
-test('killed several times while it takes in 500 messages, the program ends up with each once, in order', async () => {
+test('killed several times while it takes in 500 messages, the program ends up with each once, in order', TIME, async () => {
   const { backend, desktop } = await startSignedIn({ backend: { manner: 'receives' } });
   const storedTexts = async () =>
     (await storedRows<RelayJson>(desktop.page, 'messages', 'sortingId'))

@@ -1,3 +1,6 @@
+/** A seeded run takes one to two minutes on a machine that has nothing else to do. */
+export const RUN_TIME_MS = 1_200_000;
+
 /** Choices that follow from a seed. */
 export class Dice {
   constructor(private state: number) {}

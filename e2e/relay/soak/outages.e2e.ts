@@ -4,7 +4,7 @@
  */
 import { chatPageOpen, seeded, startSignedIn } from '../../support/signed-in';
 import { expectAgreement } from './agreement';
-import { Dice } from './dice';
+import { Dice, RUN_TIME_MS } from './dice';
 import { CONVERSATIONS, Talk } from './talk';
 import { Desktop, Phone, Visitor } from './writers';
 
@@ -15,7 +15,7 @@ const ABSENCES = ['kill', 'stop', 'sleep'] as const;
 const SERVICES = ['rest', 'broker', 'channel', 'storage', 'all'] as const;
 const STEPS_PER_ROUND = 4;
 
-test('desktops of two accounts agree after every outage', { timeout: 300_000 + MINUTES * 60_000 }, async () => {
+test('desktops of two accounts agree after every outage', { timeout: RUN_TIME_MS + MINUTES * 60_000 }, async () => {
   const end = Date.now() + MINUTES * 60_000;
   const { backend, desktop: first } = await startSignedIn({ backend: { manner: 'receives' } });
   const { control } = backend;

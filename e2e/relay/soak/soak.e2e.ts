@@ -5,7 +5,7 @@
 import { chatPageOpen, seeded, startSignedIn } from '../../support/signed-in';
 import { storedRows } from '../observations';
 import { expectAgreement, expectOnScreen, expectWholeHistory } from './agreement';
-import { Dice } from './dice';
+import { Dice, RUN_TIME_MS } from './dice';
 import { CONVERSATIONS, Talk } from './talk';
 import { Desktop, Phone, Visitor } from './writers';
 
@@ -14,7 +14,7 @@ const SEED = Number(process.env['VELMORA_SEED'] ?? 1);
 const TROUBLES = ['cut', 'offline', 'reversed', 'doubled', 'no-confirm', 'stop', 'kill'] as const;
 const STEPS_PER_ROUND = 7;
 
-test('whatever goes wrong on the way, in the end all hold the same conversations', async () => {
+test('whatever goes wrong on the way, in the end all hold the same conversations', { timeout: RUN_TIME_MS }, async () => {
   process.stdout.write(`Soak with VELMORA_SEED=${SEED}\n`);
   const { backend, desktop: first } = await startSignedIn({ backend: { manner: 'receives' } });
   const { desktop: second } = await startSignedIn({ backend });

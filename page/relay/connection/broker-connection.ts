@@ -37,6 +37,7 @@ const NOT_CONFIRMED_YET = new Error('Not confirmed yet');
 /** Publications that may be read ahead of their write. More would make the write a long task. */
 const LONGEST_BACKLOG = 100;
 const LONGEST_ANSWER_MS = 5000;
+const LISTENING_MS = 1000;
 /** In characters. A slow line needs longer than that for more. */
 const SENT_IN_TIME = 10_000;
 const FIRST_PAUSE_MS = 500;
@@ -114,10 +115,14 @@ export class BrokerConnection {
     const { client } = this;
     if (!client?.connected) return Promise.resolve(false);
     return new Promise((settle) => {
-      const timer = setTimeout(() => {
+      let timer: ReturnType<typeof setTimeout>;
+      // In steps, so that a page that was too busy to hear the answer takes it in before the line counts as dead.
+      const listen = (timeLeftMs: number) => {
+        if (timeLeftMs > 0) return void (timer = setTimeout(() => listen(timeLeftMs - LISTENING_MS), LISTENING_MS));
         this.onLost(client);
         settle(false);
-      }, LONGEST_ANSWER_MS);
+      };
+      listen(LONGEST_ANSWER_MS);
       client.once('packetreceive', () => {
         clearTimeout(timer);
         settle(true);

@@ -89,6 +89,17 @@ describe('MqttConnectorService', () => {
     expect(topicsPublished(await broker.accept())).toEqual(['a']);
   });
 
+  it('keeps a line whose answer has come while the page was too busy to hear it', async () => {
+    const [line] = [await broker.accept(), await broker.accept('live')];
+    line.isDead = true;
+    void connector.checkLines();
+    // After a long task all that was due comes first, but only once.
+    vi.advanceTimersToNextTimer();
+    line.emit('packetreceive');
+    vi.advanceTimersByTime(10_000);
+    expect(line.connected).toBe(true);
+  });
+
   it.each([
     ['checks the line when a message gets no confirmation', 'Hello', false],
     ['leaves a line alone that may still be sending a long message', 'x'.repeat(20_000), true],
