@@ -47,6 +47,14 @@ const honest: Writing[] = [
     },
   ]),
   [
+    'a new desktop of a member who has left since',
+    async (text) => {
+      await control().switch('peer-device', 'second', { match: dov });
+      await control().write({ from: dov, on: 'desktop', to: weekend, text });
+      await logOut(dov);
+    },
+  ],
+  [
     'a member who has left since',
     async (text) => {
       await control().write({ from: dov, to: weekend, text });

@@ -1,5 +1,5 @@
 import { getUnprocessedMessages } from '@core/device/stored-keys';
-import { QueryType, type RelayJson, RelayMessageType, type RelayPayload } from '@core/records';
+import { EventType, QueryType, type RelayJson, RelayMessageType, type RelayPayload } from '@core/records';
 import { PingPongService } from '../connection/ping-pong.service';
 import { SealedRows } from '../encryption/sealed-rows';
 import { eventually, TestDesktop } from '../incoming/testing/test-desktop';
@@ -110,6 +110,41 @@ describe('a message that no key in use proves', () => {
     await eventually(() => expect(queries()).toHaveLength(20));
     await eventually(() => expect(missed()).toEqual([]));
     expect(queries()).toHaveLength(20);
+  });
+
+  it('was written by a member of the group also when they have left since', async () => {
+    const lastWords = fromGoneDesktop({ groupId: 'design', msg: 'Last words' });
+    await desk.receive(lastWords);
+    desk.groups.set('design', { ...desk.groups.get('design')!, members: ['ana', 'ana-desk'] });
+    await desk.event(EventType.groupMemberLeft, { group_id: 'design', target_user_id_list: ['ben'] });
+    const tooLate = fromGoneDesktop({ groupId: 'design', msg: 'Too late' });
+    await desk.receive(tooLate);
+    await answer(1, lastWords);
+    await answer(2, tooLate);
+    await eventually(() => expect(missed()).toEqual([]));
+    expect(await desk.texts('design')).toEqual(expect.arrayContaining(['Last words']));
+    expect(await desk.texts('design')).not.toContain('Too late');
+  });
+
+  it('may be one of thousands that somebody makes up while the phone is away', { timeout: 30_000 }, async () => {
+    await desk.receive(desk.message());
+    for (let count = 0; count < 150; count++) await desk.receive(fromGoneDesktop());
+    for (let count = 0; count < 150; count++) await desk.receive(fromGoneDesktop({ fromLinkId: `nobody${count}` }));
+    const [honest, unlisted] = [fromGoneDesktop({ msg: 'Honest' }), fromGoneDesktop({ fromLinkId: 'gone', msg: 'Farewell' })];
+    await desk.receive(honest, unlisted);
+    expect(missed()).toHaveLength(202);
+
+    desk.connector.publishToRelayUpstream.mockImplementation((query) => {
+      if (query.messageType !== RelayMessageType.query) return;
+      const { messageType, queryType, messageId } = { ...query, messageType: RelayMessageType.response };
+      if (queryType === QueryType.conversation)
+        void desk.fromPhone({ messageType, queryType, messageId, payloads: [{ id: 'ben' }, { id: 'gone' }] });
+      else void answerTo(query, ...[honest, unlisted].filter(({ fromLinkId }) => fromLinkId === query.conversationRefId));
+    });
+    desk.get(PingPongService).isPongActive.next(false);
+    await desk.fromPhone({ messageType: RelayMessageType.pong });
+    await vi.waitFor(() => expect(missed()).toHaveLength(0), { timeout: 20_000 });
+    expect([(await desk.texts('ben')).at(-1), await desk.texts('gone')]).toEqual(['Honest', ['Farewell']]);
   });
 
   it('still needs the right to write where it does', async () => {

@@ -1,11 +1,11 @@
 import { inject, Injectable } from '@angular/core';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { LoggerService } from '@core/logging/logger.service';
-import type { RelayJson } from '@core/records';
+import { type PhoneConversation, QueryType, type RelayJson, RelayMessageType, type RelayPayload } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
-import { distinctUntilChanged, filter, firstValueFrom, takeUntil } from 'rxjs';
-import { MqttConnectorService } from '../connection/mqtt-connector.service';
+import { distinctUntilChanged, filter, firstValueFrom, type Observable, takeUntil } from 'rxjs';
+import { MqttConnectorService, type UpstreamMessage } from '../connection/mqtt-connector.service';
 import { PingPongService } from '../connection/ping-pong.service';
 import { SealedRows } from '../encryption/sealed-rows';
 import { Admission } from '../incoming/admission';
@@ -14,19 +14,32 @@ import { isId } from '../record-shape';
 import { KeyedQueue } from '../keyed-queue';
 import { MessageInfoService } from '../receipts/message-info.service';
 import { HISTORY_PAGE_SIZE, historyQuery, SEARCHED_MESSAGES } from '../phone/history-query';
-import { type HistoryAnswer, PhonePayloads } from './phone-payloads';
+import { PhonePayloads } from './phone-payloads';
 
 interface MissedMessage {
+  /** `ANY` stands for all that the phone has and this device doesn't. */
   readonly messageId: string;
   readonly conversationId: string;
   readonly isGroup: boolean;
   /** When the newest message was written that had come before; 0 when none had, or nobody knows. */
   readonly lastArrival: number;
+  /** The members of the group in whose names they came. By the time of the phone's answer they may have left. */
+  readonly writers: readonly string[];
+}
+
+/** What is known when a message comes. */
+interface Arrival {
+  readonly lastArrival: Promise<number>;
+  readonly writers: readonly string[];
 }
 
 const PREFIX = 'missed_';
+/** No id of a message. */
+const ANY = '';
 /** No id of a conversation. */
 const UNLISTED = '';
+/** Of each conversation, and of all that are not listed. Anybody can make up more, which then share a row. */
+const MOST_ROWS = 100;
 
 /**
  * What no key in use proves counts once the own phone has it: messages that could not be read here, or whose sender's device
@@ -50,8 +63,8 @@ export class MissedMessages {
 
   /** By conversation id. */
   private readonly searches = new KeyedQueue();
-  /** The `lastArrival` of messages that are waiting, by their ids. */
-  private readonly lastArrivals = new Map<string, Promise<number>>();
+  /** Of messages that are waiting, by their ids. */
+  private readonly arrivals = new Map<string, Arrival>();
 
   constructor() {
     this.admission.unproven$.subscribe((record) => void this.fetch(record));
@@ -68,13 +81,10 @@ export class MissedMessages {
   async watch(message: Partial<RelayJson>, taking: Promise<void>): Promise<void> {
     const { messageId } = message;
     const conversationId = this.conversationIdOf(message);
-    if (isId(messageId) && isId(conversationId) && !this.lastArrivals.has(messageId))
-      this.lastArrivals.set(
-        messageId,
-        this.lastArrivalIn(conversationId).catch(() => 0),
-      );
+    if (isId(messageId) && isId(conversationId) && !this.arrivals.has(messageId))
+      this.arrivals.set(messageId, this.arrivalOf(message, conversationId));
     await taking;
-    this.lastArrivals.delete(messageId!);
+    this.arrivals.delete(messageId!);
   }
 
   /** For a record, or the envelope of one, as it came. What names neither itself nor its conversation is none. */
@@ -82,19 +92,45 @@ export class MissedMessages {
     const { messageId, groupId } = missed;
     const conversationId = this.conversationIdOf(missed);
     if (!isId(messageId) || !isId(conversationId)) return;
+    const { lastArrival, writers } = this.arrivals.get(messageId) ?? this.arrivalOf(missed, conversationId);
+    this.arrivals.delete(messageId);
 
     await this.rows.open();
-    if (this.rows.get(PREFIX + messageId)) return;
-    const message: MissedMessage = { messageId, conversationId, isGroup: !!groupId, lastArrival: 0 };
-    this.rows.put(PREFIX + messageId, message);
+    const message = { messageId, conversationId, isGroup: !!groupId, lastArrival: 0, writers };
+    if (this.rows.get(rowIdOf(message))) return;
+    const place = this.placeOf(conversationId);
+    const rowsThere = this.missed().filter((other) => this.placeOf(other.conversationId) === place);
+    const isOneOfMany = rowsThere.length >= MOST_ROWS;
+    await this.keep(isOneOfMany ? { ...message, messageId: ANY, conversationId: place } : message, lastArrival);
+  }
+
+  private arrivalOf({ messageId, groupId, fromLinkId }: Partial<RelayJson>, conversationId: string): Arrival {
+    const isFromMember = !!groupId && !!fromLinkId && this.admission.isMember(fromLinkId, groupId);
+    return { lastArrival: this.boundFor(messageId!, conversationId), writers: isFromMember ? [fromLinkId] : [] };
+  }
+
+  /** A change may be one to an older message than the last. */
+  private async boundFor(messageId: string, conversationId: string): Promise<number> {
     try {
-      const lastArrival = await (this.lastArrivals.get(messageId) ?? this.lastArrivalIn(conversationId));
-      this.lastArrivals.delete(messageId);
-      this.rows.put(PREFIX + messageId, { ...message, lastArrival });
+      const stored = await this.db.messageTable.getById(messageId);
+      return Math.min(await this.lastArrivalIn(conversationId), stored?.createAt ?? Infinity);
     } catch (error) {
       this.logger.warn(`MissedMessages: no bound for the search in ${conversationId}`, error);
+      return 0;
     }
-    this.search(conversationId);
+  }
+
+  /** Its row is there at once, and has its bound before the phone is asked. */
+  private async keep(message: MissedMessage, lastArrival?: Promise<number>): Promise<void> {
+    const id = rowIdOf(message);
+    const held = this.rows.get<MissedMessage>(id);
+    this.rows.put(id, held ? { ...held, writers: [...new Set([...held.writers, ...message.writers])] } : message);
+    if (!held && lastArrival) {
+      const bound = await lastArrival;
+      const current = this.rows.get<MissedMessage>(id);
+      if (current) this.rows.put(id, { ...current, lastArrival: bound });
+    }
+    this.search(message.conversationId);
   }
 
   private conversationIdOf({ groupId, from, fromLinkId, receivers }: Partial<RelayJson>): string | undefined {
@@ -115,22 +151,40 @@ export class MissedMessages {
     return this.rows.ids().flatMap((id) => (id.startsWith(PREFIX) ? (this.rows.get<MissedMessage>(id) ?? []) : []));
   }
 
+  private placeOf(conversationId: string): string {
+    return this.conversations.isExistById(conversationId) ? conversationId : UNLISTED;
+  }
+
   /** Anybody can make up thousands of conversations, so the phone is asked for one at a time of those that are not listed. */
   private search(conversationId: string): void {
     const search = () => this.searchIn(conversationId);
-    const isListed = this.conversations.isExistById(conversationId);
-    void this.searches.refresh(conversationId, isListed ? search : () => this.searches.run(UNLISTED, search));
+    const isInTurn = conversationId !== UNLISTED && this.placeOf(conversationId) === UNLISTED;
+    void this.searches.refresh(conversationId, isInTurn ? () => this.searches.run(UNLISTED, search) : search);
   }
 
   private async searchIn(conversationId: string): Promise<void> {
     const messages = this.missed().filter((message) => message.conversationId === conversationId);
+    if (messages.length === 0) return;
     try {
-      if (messages.length > 0) await this.searchFor(messages);
-      for (const { messageId } of messages) this.rows.remove(PREFIX + messageId);
+      await (conversationId === UNLISTED ? this.searchUnlisted() : this.searchFor(messages));
+      for (const { writers, ...message } of messages) {
+        const id = rowIdOf(message);
+        // Otherwise more has come meanwhile.
+        if (this.rows.get<MissedMessage>(id)?.writers === writers) this.rows.remove(id);
+      }
       await this.rows.flush();
     } catch (error) {
       this.logger.error(`MissedMessages: the phone's copies for ${conversationId} could not be taken in`, error);
     }
+  }
+
+  private async searchUnlisted(): Promise<void> {
+    const query = { messageType: RelayMessageType.query, queryType: QueryType.conversation, messageId: crypto.randomUUID() };
+    const { payloads } = await this.ask(query, this.phone.conversationResponsePayload$);
+    const listed = Array.isArray(payloads) ? (payloads as PhoneConversation[]) : [];
+    const unlisted = listed.filter((entry) => isId(entry?.id) && this.placeOf(entry.id) === UNLISTED);
+    for (const { id: conversationId, type } of unlisted)
+      void this.keep({ messageId: ANY, conversationId, isGroup: type === 'group', lastArrival: 0, writers: [] });
   }
 
   /**
@@ -140,10 +194,13 @@ export class MissedMessages {
   private async searchFor(messages: MissedMessage[]): Promise<void> {
     const missing = new Set(messages.map(({ messageId }) => messageId));
     const lastArrival = Math.min(...messages.map((message) => message.lastArrival));
+    const writers = messages.flatMap((message) => message.writers);
     let lastMessageId = '';
     for (let searched = 0; searched < SEARCHED_MESSAGES; searched += HISTORY_PAGE_SIZE) {
-      const { payloads, itemCount, oldestId } = await this.ask(messages[0], lastMessageId);
-      for (const copy of payloads.toReversed()) if (missing.delete(copy.messageId)) await this.take(copy);
+      const query = historyQuery(messages[0].conversationId, messages[0].isGroup, lastMessageId);
+      const { payloads, itemCount, oldestId } = await this.ask(query, this.phone.messageResponsePayload$);
+      for (const copy of payloads.toReversed())
+        if (missing.delete(copy.messageId) || missing.has(ANY)) await this.take(copy, writers);
       const oldestTime = payloads.at(-1)?.createAt ?? Infinity;
       if (missing.size === 0 || itemCount < HISTORY_PAGE_SIZE || oldestTime < lastArrival) return;
       lastMessageId = oldestId;
@@ -151,11 +208,8 @@ export class MissedMessages {
   }
 
   /** A question to an absent phone may be lost, so it is put again whenever the phone is back, until there is an answer. */
-  private ask({ conversationId, isGroup }: MissedMessage, lastMessageId: string): Promise<HistoryAnswer> {
-    const query = historyQuery(conversationId, isGroup, lastMessageId);
-    const answer = firstValueFrom(
-      this.phone.messageResponsePayload$.pipe(filter(({ messageId }) => messageId === query.messageId)),
-    );
+  private ask<Answer extends RelayPayload>(query: UpstreamMessage, answers$: Observable<Answer>): Promise<Answer> {
+    const answer = firstValueFrom(answers$.pipe(filter(({ messageId }) => messageId === query.messageId)));
     const returns$ = this.pingPong.isPongActive.pipe(distinctUntilChanged(), filter(Boolean), takeUntil(answer));
     returns$.subscribe(() => this.connector.publishToRelayUpstream(query));
     this.pingPong.sendPing('missed messages');
@@ -163,10 +217,15 @@ export class MissedMessages {
   }
 
   /** Like any message that comes now, but for who has read it already. */
-  private async take(copy: RelayJson): Promise<void> {
-    const admitted = await this.admission.admit(copy, { isPhoneCopy: true });
+  private async take(copy: RelayJson, members: string[]): Promise<void> {
+    const admitted = await this.admission.admit(copy, { isPhoneCopy: true, members });
     if (!admitted) return;
     await this.messageInfoService.saveMsgStatusFromMessageResponsePayload([copy]);
     await this.inbox.processInboxPayload(admitted, !this.messageInfoService.isReadByMe(copy.messageId));
   }
+}
+
+/** Ids hold no "_", so no message has the row of a conversation. */
+function rowIdOf({ messageId, conversationId }: Pick<MissedMessage, 'messageId' | 'conversationId'>): string {
+  return PREFIX + (messageId === ANY ? `_${conversationId}` : messageId);
 }

@@ -51,6 +51,8 @@ export class PhonePayloads {
 
   readonly pongPayload$ = new Subject<RelayPayload>();
   readonly messageResponsePayload$ = new Subject<HistoryAnswer>();
+  /** The answers to all who asked for the list of conversations. */
+  readonly conversationResponsePayload$ = new Subject<RelayPayload>();
 
   async handle(payload: RelayPayload): Promise<void> {
     const { messageType, queryType, messageId } = payload;
@@ -96,6 +98,7 @@ export class PhonePayloads {
       case QueryType.contact:
         return this.contacts.processContactsQueryResponse(answer);
       case QueryType.conversation:
+        this.conversationResponsePayload$.next(answer);
         return this.conversationService.processConversationsQueryResponse(answer);
       case QueryType.message:
         // Every desktop of the account gets the answer, but only the one that asked can read it.

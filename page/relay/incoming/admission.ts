@@ -33,6 +33,8 @@ export interface Road {
   topicGroupId?: string;
   /** The own phone holds it, and says who sent it. */
   isPhoneCopy?: boolean;
+  /** Link ids of those who belonged to its group when it was written, whatever has become of them. */
+  members?: readonly string[];
 }
 
 export interface Admitted {
@@ -70,7 +72,7 @@ export class Admission {
     const received = readRecord(input);
     try {
       if (!received) throw new Refusal('malformed');
-      return await this.check(await this.settle(received, road));
+      return await this.check(await this.settle(received, road), road.members);
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
       const id = (received ?? road.envelope ?? (input as Partial<RelayJson> | null))?.messageId;
@@ -98,6 +100,12 @@ export class Admission {
     const linkId = this.knownLinkIdOf(from, envelope);
     const peerId = linkId === this.users.getCurrentUserLinkId() ? receivers?.[0] : linkId;
     return groupId || peerId || '';
+  }
+
+  /** By what has come from the relay so far. */
+  isMember(linkId: string, groupId: string): boolean {
+    const group = this.conversations.getConversationById(groupId);
+    return this.standingOf(linkId, { groupId, conversationRefId: groupId }, group).isMember;
   }
 
   /**
@@ -170,7 +178,7 @@ export class Admission {
     return this.directory.getLinkIdFromUserId(receiver);
   }
 
-  private async check(record: RelayJson): Promise<Admitted> {
+  private async check(record: RelayJson, members: readonly string[] = []): Promise<Admitted> {
     const [stored] = await Promise.all([
       this.db.messageTable.getById(record.messageId),
       this.checkReferences(record),
@@ -180,8 +188,9 @@ export class Admission {
     const listed = this.conversations.getConversationById(record.conversationRefId);
     const standing = this.standingOf(record.fromLinkId!, record, listed);
     // The user may clear the chat of a group after leaving it.
-    const belongsHere = standing.isMember || (standing.isOwnAccount && changeKindOf(record) === 'chatDeletion');
-    if (!belongsHere || !mayApply(record, stored, standing)) await this.checkAfresh(record, stored);
+    const isMember = standing.isMember || members.includes(record.fromLinkId!);
+    const belongsHere = isMember || (standing.isOwnAccount && changeKindOf(record) === 'chatDeletion');
+    if (!belongsHere || !mayApply(record, stored, { ...standing, isMember })) await this.checkAfresh(record, stored);
     if (changeKindOf(record) === 'message' && this.wasDeleted(record, stored)) throw new Refusal('was deleted');
     return { record: withPossibleTimes(record, stored), stored };
   }
@@ -222,7 +231,11 @@ export class Admission {
     }
   }
 
-  private standingOf(linkId: string, record: RelayJson, conversation: ConversationRecord | undefined): Standing {
+  private standingOf(
+    linkId: string,
+    record: Pick<RelayJson, 'groupId' | 'conversationRefId'>,
+    conversation: ConversationRecord | undefined,
+  ): Standing {
     const person = { linkId, userIds: this.users.getLinkedUserIds(linkId) };
     return standingIn(person, record, conversation, this.users.getCurrentUserLinkId());
   }
