@@ -68,6 +68,13 @@ test("a new user signs in on the web page, sees the phone's conversations, and s
   for (const text of [...secrets, last?.msg, 'Ben Ode']) expect(desktop.logs() + desktop.output).not.toContain(text);
 });
 
+test('where the system can open no browser, the program says so and gives the address of the sign-in page', async () => {
+  const desktop = await startDesktop(await startTestBackend(), { env: { STAND_IN_OPENS: '', DISPLAY: '', WAYLAND_DISPLAY: '' } });
+  const address = await openSignInPage(desktop);
+  await desktop.page.getByText('Copy link').click();
+  await expect.poll(() => desktop.page.evaluate(() => navigator.clipboard.readText())).toBe(address);
+});
+
 test('links do their work whether the program runs or not, and a sign-in link does nothing while signed in', async () => {
   const backend = await startTestBackend();
   const desktop = await startDesktop(backend);

@@ -1,4 +1,5 @@
 import { Injectable } from '@angular/core';
+import { Subject } from 'rxjs';
 import type { Bridge, ShellGlobals, SpellChecker } from '../records';
 
 const NO_BRIDGE: Bridge = {
@@ -20,9 +21,12 @@ export class ShellBridge {
   readonly bridge = this.globals.bridge ?? NO_BRIDGE;
   readonly spellChecker = this.globals.spellChecker ?? NO_SPELL_CHECKER;
 
+  /** Addresses for which the system has found no browser. */
+  readonly unopened$ = new Subject<string>();
+
   /** Opens a web address in the system's browser, or outside the shell in a new tab. */
   openInBrowser(address: string): void {
-    if (this.bridge.shell) void this.bridge.shell.openExternal(address);
+    if (this.bridge.shell) this.bridge.shell.openExternal(address).catch(() => this.unopened$.next(address));
     else if (/^https?:/i.test(address)) window.open(address, '_blank', 'noopener');
   }
 }
