@@ -11,6 +11,8 @@ export interface Audience {
 export class AddressBook {
   private readonly users = new Map<string, RestUser>();
   private readonly groups = new Map<string, RestGroup>();
+  /** Whoever has been in a group since this device knows it, until the event that tells of their end. */
+  private readonly members = new Map<string, Set<string>>();
 
   constructor(
     private readonly rest: RestClient,
@@ -29,16 +31,27 @@ export class AddressBook {
   async loadGroups(): Promise<void> {
     for (let page = 1, last = 1; page <= last; page++) {
       const { group_list, total_page } = await this.rest.get<GroupListPage>(`/v2/group/group-list?page=${page}`);
-      for (const group of group_list) this.groups.set(group.group_id, group);
+      for (const group of group_list) this.keep(group);
       last = total_page;
     }
   }
 
   async fetchGroup(id: string): Promise<RestGroup | undefined> {
     const group = await this.rest.find<RestGroup>(`/v2/group/${id}`);
-    if (group?.members?.length) this.groups.set(id, group);
+    if (group?.members?.length) this.keep(group);
     else this.groups.delete(id);
     return group;
+  }
+
+  /** By what has come from the relay so far, so that last words count. */
+  async isMember(groupId: string, linkId: string): Promise<boolean> {
+    const isKnown = () => !!this.members.get(groupId)?.has(linkId);
+    if (!isKnown()) await this.fetchGroup(groupId);
+    return isKnown();
+  }
+
+  forgetMembers(groupId: string, linkIds: string[]): void {
+    for (const linkId of linkIds) this.members.get(groupId)?.delete(linkId);
   }
 
   async fetchUser(userId: string, withPreKey = false): Promise<RestUser | undefined> {
@@ -76,5 +89,10 @@ export class AddressBook {
     this.users.clear();
     for (const user of contacts) this.users.set(user.user_id, user);
     return contacts;
+  }
+
+  private keep(group: RestGroup): void {
+    this.groups.set(group.group_id, group);
+    this.members.set(group.group_id, new Set([...(this.members.get(group.group_id) ?? []), ...(group.members ?? [])]));
   }
 }

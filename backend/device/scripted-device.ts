@@ -33,6 +33,8 @@ import { RelayLink } from './relay-link';
 import { RestClient } from './rest-client';
 import type { Stage } from './stage';
 
+const MEMBER_ENDS = [EventType.groupMemberRemoved, EventType.groupMemberLeft];
+
 export interface DeviceEvents {
   /** Received or sent, with `conversationRefId` as this device sees it. */
   message: [message: RelayJson];
@@ -67,7 +69,7 @@ export class ScriptedDevice extends EventEmitter<DeviceEvents> {
   private readonly unsent: Table<Sending>;
   private link?: RelayLink;
   private lastSending: Promise<unknown> = Promise.resolve();
-  /** One message after the other, since some wait until their sender is looked up. */
+  /** One message or event after the other, since some wait until their sender is looked up. */
   private lastTaking: Promise<unknown> = Promise.resolve();
 
   constructor(
@@ -262,12 +264,15 @@ export class ScriptedDevice extends EventEmitter<DeviceEvents> {
 
   private async take(topic: string, payload: object): Promise<void> {
     const { suffix } = splitMqttTopic(topic);
-    if (suffix === 'inbox' || suffix === 'ginbox') {
-      const taking = this.lastTaking.then(() => this.takeMessage(payload as RelayJson, suffix === 'ginbox'));
+    if (suffix === 'inbox' || suffix === 'ginbox' || suffix === 'events') {
+      const taking = this.lastTaking.then(() =>
+        suffix === 'events'
+          ? this.takeEvent(payload as EventPayload)
+          : this.takeMessage(payload as RelayJson, suffix === 'ginbox'),
+      );
       this.lastTaking = taking.catch(() => undefined);
       return taking;
     }
-    if (suffix === 'events') return this.takeEvent(payload as EventPayload);
     if (suffix !== 'read' && suffix !== 'delivered') return void this.emit('upstream', payload as RelayPayload);
     this.receipts.push(payload as AckPayload);
     this.emit('receipt', payload as AckPayload);
@@ -294,6 +299,9 @@ export class ScriptedDevice extends EventEmitter<DeviceEvents> {
       await this.addressBook.fetchContacts();
     const record = isEnvelope(payload) ? await this.open(payload) : payload;
     if (record?.from !== payload.from || record.fromLinkId !== payload.fromLinkId) return;
+    // The relay itself keeps others out of a large group's topic, and one may clear the chat of a group that one has left.
+    const isFromOthers = !isForAll && sender !== linkId;
+    if (record.groupId && isFromOthers && !(await this.addressBook.isMember(record.groupId, sender))) return;
     const message = { ...record, conversationRefId: record.groupId || (sender === linkId ? record.receivers![0] : sender) };
     this.stage.raiseSequenceId(message.sequenceId);
     this.received.push(message);
@@ -316,6 +324,8 @@ export class ScriptedDevice extends EventEmitter<DeviceEvents> {
 
   private async takeEvent(event: EventPayload): Promise<void> {
     const { group_id: groupId } = event.data;
+    if (groupId && MEMBER_ENDS.includes(event.type))
+      this.addressBook.forgetMembers(groupId, event.data.target_user_id_list ?? []);
     if (event.type === EventType.userUpdate) await this.addressBook.fetchContacts();
     const group = groupId && (await this.addressBook.fetchGroup(groupId));
     // A refusal means that the membership has ended meanwhile; its own event is on the way.

@@ -206,6 +206,31 @@ test(
   },
 );
 
+test('a member who was removed is heard no more, neither here nor on a desktop that fetches the history later', async () => {
+  const { backend, desktop } = shared;
+  const { control } = backend;
+  const stranger = await Stranger.signIn(backend);
+  const [{ userId }] = await control.desktops();
+  const write = async (msg: string) => {
+    for (const to of [ana, userId]) await stranger.sendEnciphered(recordOf(stranger.author, weekend, { msg }), {}, to);
+  };
+  await write('As a member');
+  const path = `/v2/group/remove-group-member/${weekend}`;
+  await control.request({ person: dov, method: 'POST', path, body: { members: [dov] } });
+  await expect
+    .poll(() => textsAt(desktop.page))
+    .toEqual(expect.arrayContaining(['As a member', expect.stringMatching(/Dov.* left/)]));
+  await write('Too late');
+  await control.write({ from: ben, to: weekend, text: 'Since then' });
+  await expect.poll(() => textsAt(desktop.page)).toContain('Since then');
+
+  const { desktop: another } = await startSignedIn({ backend });
+  const { phoneButton } = await open(another, weekend);
+  await phoneButton.click();
+  await expect.poll(() => textsAt(another.page), PATIENCE).toEqual(expect.arrayContaining(['As a member', 'Since then']));
+  for (const { page } of [desktop, another]) expect(await textsAt(page)).not.toContain('Too late');
+});
+
 /** For any field of a record. */
 const ODD: unknown[] = [
   ...[nested(2400), { x: nested(2400) }, JSON.stringify({ x: nested(2400) }), nested(30)],
