@@ -12,7 +12,7 @@ import { GroupRequests } from '../group-requests';
 import { GroupMembers } from '../members/group-members';
 import { GroupPhotos, PHOTO_FAILURE } from '../photo/group-photos';
 import { ParticipantPicker } from '../picker/participant-picker';
-import type { GroupDraft } from './new-group.component';
+import { type GroupDraft, NewGroupComponent } from './new-group.component';
 
 export interface GroupCreateRequest {
   groupName: string;
@@ -58,7 +58,6 @@ export class GroupCreation {
   }
 
   private async openNewGroupModal(inputs: Record<string, unknown>): Promise<string | undefined> {
-    const { NewGroupComponent } = await import('./new-group.component');
     return (await this.overlays.open(NewGroupComponent, { ariaLabel: 'New group', isForm: true, inputs }).didDismiss).role;
   }
 

@@ -2,8 +2,9 @@ import { inject, Injectable, type Type } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
 import type { User } from '@core/records';
 import { type OverlayHandle, Overlays } from '@ui/overlays';
+import { AddParticipantsModalComponent } from '../members/add-participants-modal.component';
 import { People } from '../people/people';
-import type { ParticipantListMode } from './participant-list-modal.component';
+import { type ParticipantListMode, ParticipantListModalComponent } from './participant-list-modal.component';
 
 const PARTICIPANT_LIST_ID = 'participant-list-modal';
 const ADD_PARTICIPANTS_ID = 'add-participants-modal';
@@ -61,12 +62,10 @@ export class ParticipantPicker {
   }
 
   private async openAddParticipantsModal(heading: string, inputs: Inputs): Promise<User[] | undefined> {
-    const { AddParticipantsModalComponent } = await import('../members/add-participants-modal.component');
     return this.present(AddParticipantsModalComponent, ADD_PARTICIPANTS_ID, heading, { ...inputs, heading });
   }
 
   private async open(mode: ParticipantListMode, request: PeopleToPick): Promise<User[] | undefined> {
-    const { ParticipantListModalComponent } = await import('./participant-list-modal.component');
     const { members: given, threadInfo } = request;
     const members = typeof given === 'function' ? given : () => given ?? (threadInfo ? this.people.membersOf(threadInfo) : []);
     return this.present(ParticipantListModalComponent, PARTICIPANT_LIST_ID, 'Search Participants', { ...request, mode, members });

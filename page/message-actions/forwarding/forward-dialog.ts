@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import type { ConversationRecord, RelayJson } from '@core/records';
 import { Overlays } from '@ui/overlays';
+import { ForwardModalComponent } from './forward-modal.component';
 
 export type ForwardOperation = 'forward' | 'share' | 'select';
 
@@ -23,7 +24,6 @@ export class ForwardDialog {
   open(operationType: 'select'): Promise<ForwardModalResult | undefined>;
   open(operationType: 'forward' | 'share', message: RelayJson): Promise<ForwardModalResult | undefined>;
   async open(operationType: ForwardOperation, message?: RelayJson): Promise<ForwardModalResult | undefined> {
-    const { ForwardModalComponent } = await import('./forward-modal.component');
     if (this.overlays.isModalOpen(MODAL_ID)) return undefined;
     const dialog = this.overlays.open<ForwardModalResult>(ForwardModalComponent, {
       id: MODAL_ID,
