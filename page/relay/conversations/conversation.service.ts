@@ -135,13 +135,14 @@ export class ConversationService {
   private async store(conversation: Conversation): Promise<void> {
     const { phoneLastMessageObj } = conversation;
     if (phoneLastMessageObj) await this.db.messageTable.markGapBefore(phoneLastMessageObj);
-    void this.applyPreferences(conversation);
+    // Those of a group came with its record.
+    if (conversation.type !== 'group') void this.applyPreferences(conversation);
     await this.rows.save(conversation);
   }
 
   private async applyPreferences(conversation: Conversation): Promise<void> {
     try {
-      const { success } = await this.preferences.getUserPreferencesV2(conversation.id, conversation.type ?? 'user');
+      const { success } = await this.preferences.getUserPreferencesV2(conversation.id, 'user');
       await this.rows.save(conversation.updateUserPreference(success));
     } catch (error) {
       this.loggerService.warn('ConversationService: no preferences for', conversation.id, error);

@@ -4,6 +4,7 @@ import { UserState } from '@core/state/user-state';
 import { getConversationStoreCompleted } from '@core/device/stored-keys';
 import { PayloadProcessorService } from './payload-processor.service';
 import { updateMessageAfterSyncFromMobile } from '../incoming/stored-form';
+import { PreferenceDirectory } from '../directory';
 import { eventually, TestDesktop } from '../incoming/testing/test-desktop';
 import { ConversationService } from '../conversations/conversation.service';
 import type { HistoryAnswer } from './phone-payloads';
@@ -20,6 +21,7 @@ describe("the phone's list of conversations", () => {
     service.publishConversationQueryToRelay();
     desk.groups.set('weekend', { id: 'weekend', name: 'Weekend' });
     desk.preferences.set('ben', { pinned: true });
+    const preferencesAsked = vi.spyOn(desk.get(PreferenceDirectory), 'getUserPreferencesV2');
     const payloads = [
       { id: 'ben', type: 'oneToOne', lastMessageObj: desk.message({ msg: 'See you' }) },
       { id: 'weekend', type: 'group' },
@@ -41,6 +43,7 @@ describe("the phone's list of conversations", () => {
 
     await desk.fromPhone(answer);
     await eventually(async () => expect(await desk.db.conversationTable.getById('ben')).toMatchObject({ pinned: true }));
+    expect(preferencesAsked.mock.calls).toEqual([['ben', 'user']]);
     await desk.restart();
     desk.get(ConversationService).publishConversationQueryToRelay(true);
     const takenBack = desk.message();
