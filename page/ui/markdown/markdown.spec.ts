@@ -115,7 +115,7 @@ describe('a message as it is read', () => {
     ['007. Bond\n24. 12. 2026\n+ 1 guest\n1) yes 2) no'],
     ['def f():\n    return 1\n\n\tx  y'],
     ['C:\\Projekte\\_alt, \\\\server\\share\\_alt\\2026, ..\\..\\src and ^\\d+\\.\\d+\\s*\\[x\\]$'],
-    ['SELECT *, count(*) FROM orders; const _a = 1, b_ = 2; .*a.*'],
+    ['SELECT *, count(*) FROM orders; const _a = 1, b_ = 2; f(*x*); .*a.*'],
     ['*innen und Lehrer*innen ^_^ and ^_^ "*" or "*"'],
     ['Name | Price\n---|---\nBread | 3 Euro | today only!'],
     [

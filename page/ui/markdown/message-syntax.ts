@@ -60,8 +60,8 @@ const IDLE_SIGNS = new RegExp(
     .join('|'),
   'gu',
 );
-/** After a word, a number or a closing bracket no format begins: "(4+5)*(3)*2". */
-const BEGINNING = /(?<![\p{LC}\p{N}\p{Pe}\p{Sc}%/.*])[*_]/uy;
+/** Right after a word, a number or a closing bracket no format begins, nor in brackets there: "f(*x*)", "(4+5)*(3)*2". */
+const BEGINNING = /(?<![\p{LC}\p{N}\p{Pe}\p{Sc}%/.*]\p{Ps}*)[*_]/uy;
 /** "it`s five o`clock" */
 const APOSTROPHE = /[\p{LC}\p{N}\p{Pe}]`+/u;
 const SHRUG = /¯\\_\(ツ\)_\/¯/;
