@@ -1,6 +1,7 @@
 import { DOMParser as EditorParser, type Node, Slice } from '@tiptap/pm/model';
 import type { EditorView } from '@tiptap/pm/view';
 import { toEditorHtml } from '../markdown/editor-html';
+import { getFirstLinkFromMsg } from '../markdown/links';
 import type { NameOf } from '../markdown/message-syntax';
 
 /** The editor knows no cells, so the clipboard's plain text says it better: a line for each row, and a tab between cells. */
@@ -16,7 +17,8 @@ export function pastePlainText(view: EditorView, { clipboardData }: ClipboardEve
     return true;
   }
   const html = clipboardData?.getData('text/html');
-  if (html && !HAS_TABLE.test(html)) return false;
+  // Some browsers put the page's title into the HTML of an address.
+  if (html && !HAS_TABLE.test(html) && text !== getFirstLinkFromMsg(text)) return false;
 
   const { body } = new DOMParser().parseFromString(toEditorHtml(text, nameOf, 'typed'), 'text/html');
   const { content } = EditorParser.fromSchema(schema).parse(body, { preserveWhitespace: true });

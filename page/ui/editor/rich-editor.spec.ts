@@ -21,6 +21,7 @@ it.each([
   ['lines of a word processor', '<p class=MsoNormal>a</p>\n<p class=MsoNormal><b>b</b></p>', 'a\nb', 'a\n**b**'],
   ['empty lines', '<div>a</div><div><br></div><br>\n<div>b<br><br>c <img alt="😀" src="x"></div>', '', 'a\n\n\nb\n\nc 😀'],
   ['cells', '<table>\n<tr><td>Rent</td> <td>3*4*5</td></tr></table>', 'Rent\t3*4*5\nPower\t45\n', 'Rent\t3*4*5\nPower\t45'],
+  ['an address', '<a href="https://a.test/b_c">Its title</a>', 'https://a.test/b_c', 'https://a.test/b_c'],
   ['paths', '', 'C:\\Projekte\\_alt\\x.txt \\*a\\*', 'C:\\\\Projekte\\\\\\_alt\\\\x.txt \\\\\\*a\\\\\\*'],
   ['comments', '', '# install\nnpm i\n/**\n * Does *a*.\n */', '\\# install\nnpm i\n/**\n * Does _a_.\n */'],
   ['headings', '', '# Install\n\nnow', '# Install\n\nnow'],
