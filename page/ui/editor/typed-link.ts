@@ -7,7 +7,7 @@ const TYPED_LINK = new RegExp(`${NAMED_LINK.source}|${WEB_ADDRESS.source}`, 'giu
 const PARTS = /^(!?\[).*(\]\()(\S+).*\)$/d;
 const IS_NAME = new RegExp(`^${LINK_NAME.source}$`);
 /** An address right behind it would be read as a part of the word. */
-const ENDS_IN_WORD = /[\p{L}\d]$/u;
+const ENDS_IN_WORD = /[\p{L}\d\p{Pe}]$/u;
 /** Keeps the place of a mention or a line break. */
 const OBJECT = '\ufffc';
 
