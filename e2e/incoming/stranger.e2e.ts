@@ -227,7 +227,7 @@ test('a member who was removed is heard no more, neither here nor on a desktop t
   const { desktop: another } = await startSignedIn({ backend });
   const { phoneButton } = await open(another, weekend);
   await phoneButton.click();
-  await expect.poll(() => textsAt(another.page), PATIENCE).toEqual(expect.arrayContaining(['As a member', 'Since then']));
+  await expect.poll(() => textsAt(another.page)).toEqual(expect.arrayContaining(['As a member', 'Since then']));
   for (const { page } of [desktop, another]) expect(await textsAt(page)).not.toContain('Too late');
 });
 

@@ -126,7 +126,7 @@ describe('a message that no key in use proves', () => {
     expect(await desk.texts('design')).not.toContain('Too late');
   });
 
-  it('may be one of thousands that somebody makes up while the phone is away', { timeout: 30_000 }, async () => {
+  it('may be one of thousands that somebody makes up while the phone is away', async () => {
     await desk.receive(desk.message());
     for (let count = 0; count < 150; count++) await desk.receive(fromGoneDesktop());
     for (let count = 0; count < 150; count++) await desk.receive(fromGoneDesktop({ fromLinkId: `nobody${count}` }));
@@ -143,7 +143,7 @@ describe('a message that no key in use proves', () => {
     });
     desk.get(PingPongService).isPongActive.next(false);
     await desk.fromPhone({ messageType: RelayMessageType.pong });
-    await vi.waitFor(() => expect(missed()).toHaveLength(0), { timeout: 20_000 });
+    await expect.poll(missed).toEqual([]);
     expect([(await desk.texts('ben')).at(-1), await desk.texts('gone')]).toEqual(['Honest', ['Farewell']]);
   });
 
