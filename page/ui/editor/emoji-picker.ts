@@ -1,4 +1,5 @@
-import { ChangeDetectionStrategy, Component, DestroyRef, ElementRef, inject, input } from '@angular/core';
+import { afterNextRender, ChangeDetectionStrategy, Component, ElementRef, inject, input } from '@angular/core';
+import { Picker } from 'emoji-picker-element';
 
 /** Copied by the build; the picker would otherwise fetch it from a public server. */
 const EMOJI_DATA = 'assets/emoji/data.json';
@@ -13,19 +14,11 @@ const EMOJI_DATA = 'assets/emoji/data.json';
 export class EmojiPicker {
   readonly onChosen = input.required<(emoji: string) => void>();
 
-  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
-  private readonly destroyRef = inject(DestroyRef);
-
   constructor() {
-    void this.load();
-  }
-
-  private async load(): Promise<void> {
-    const { Picker } = await import('emoji-picker-element');
-    if (this.destroyRef.destroyed) return;
     const picker = new Picker({ dataSource: new URL(EMOJI_DATA, document.baseURI).href });
     picker.addEventListener('emoji-click', ({ detail }) => detail.unicode && this.onChosen()(detail.unicode));
-    this.element.append(picker);
-    requestAnimationFrame(() => picker.shadowRoot?.querySelector('input')?.focus());
+    inject<ElementRef<HTMLElement>>(ElementRef).nativeElement.append(picker);
+    // After the popover, which finds no field within the picker and takes the keyboard itself.
+    afterNextRender({ read: () => picker.shadowRoot?.querySelector('input')?.focus() });
   }
 }
