@@ -77,6 +77,11 @@ describe('whoever writes on in the same chat is heard there after', () => {
     },
     'a link': () => words.getByRole('link').first().click(),
     'the words of a message': () => words.locator('.vm-text__line').click({ position: { x: 3, y: 5 } }),
+    'arrow keys, which lead through the messages': async () => {
+      await words.locator('.vm-text__line').click({ position: { x: 3, y: 5 } });
+      await page.keyboard.press('ArrowUp');
+      await picture.getByRole('article').and(page.locator(':focus')).waitFor();
+    },
     'the space among the messages': () => column.list.click({ position: { x: 3, y: 3 } }),
     'the space in the bar below the text': () => column.root.locator('.vm-composer__bar').click({ position: { x: 2, y: 2 } }),
     '"Add reaction", closed by Escape': async () => {
@@ -134,6 +139,33 @@ describe('whoever writes on in the same chat is heard there after', () => {
     }
     await expect.poll(async () => (await textsIn(allHands)).slice(-2)).toEqual(lines);
   });
+});
+
+test('words that follow a click at once press nothing: they go into the field that it has opened, or else on in the text', async () => {
+  const browser = await page.context().newCDPSession(page);
+  await browser.send('Emulation.setCPUThrottlingRate', { rate: 6 });
+  const text = column.root.locator('.vm-editor');
+  const field = page.locator('.app-popover input');
+  for (const [press, reader] of [
+    [() => words.locator('.vm-text__line').click({ button: 'right', position: { x: 3, y: 5 } }), text],
+    [() => button('Add reaction', words).click(), text],
+    [() => button('Attach file', column.root).click(), text],
+    [() => button('Emoji', column.root).click(), field],
+    [() => button('Link', column.root).click(), field],
+  ] as const) {
+    await text.click();
+    await words.locator('.vm-bubble').hover();
+    await press();
+    await page.keyboard.type('to be sure');
+    await expect
+      .poll(() => reader.evaluate((element) => ('value' in element ? element.value : element.textContent)))
+      .toBe('to be sure');
+    if (reader === field) await escape();
+    await page.locator('.app-popover').waitFor({ state: 'detached' });
+    await text.fill('');
+  }
+  await browser.detach();
+  expect(await words.locator('.vm-reaction').count()).toBe(0);
 });
 
 test('a link is dragged into the text, where the keyboard stays', async () => {

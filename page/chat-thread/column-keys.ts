@@ -1,9 +1,10 @@
 import { ElementRef, inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
-import { isArrowShortcut, isCloseShortcut, isInTextEntry, KeyDispatcher, KeyRank } from '@core/keyboard';
+import { isArrowShortcut, isCharacter, isCloseShortcut, isInTextEntry, KeyDispatcher, KeyRank } from '@core/keyboard';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { Overlays } from '@ui/overlays';
 import { fromEvent } from 'rxjs';
+import { ComposerEditor } from './composer';
 import { ChatThreadState, ColumnActions, ColumnScroll, MessageHighlights, MessageWalk, MessageWindow } from './core';
 import { ThreadNavigation, ThreadReturn } from './navigation';
 
@@ -17,6 +18,7 @@ export class ColumnKeys {
   private readonly walk = inject(MessageWalk);
   private readonly navigation = inject(ThreadNavigation);
   private readonly ways = inject(ThreadReturn);
+  private readonly editor = inject(ComposerEditor);
   private readonly overlays = inject(Overlays);
   private readonly element = inject<ElementRef<Element>>(ElementRef).nativeElement;
   private readonly actions = inject(ColumnActions);
@@ -42,10 +44,20 @@ export class ColumnKeys {
       if (!event.repeat) this.navigation.closeThread();
       return true;
     }
+    if (isCharacter(event)) return this.writeOn(event);
     if (event.altKey) return !event.repeat && this.handleThreadKeyboardShortcuts(event);
     if (event.key === 'ArrowRight') return !isInTextEntry(event) && this.openMenuOfSelection();
     const step = { ArrowUp: -1, ArrowDown: 1 }[event.key];
     return !!step && !isInTextEntry(event) && this.walk.step(step);
+  }
+
+  /** A message has no use for letters, so they lead back to the text, which the browser then puts them into. */
+  private writeOn({ target }: Event): false {
+    if (this.walk.isAt(target)) {
+      this.highlights.selection.set(null);
+      this.editor.focusTextArea();
+    }
+    return false;
   }
 
   private handleThreadKeyboardShortcuts(event: KeyboardEvent): boolean {

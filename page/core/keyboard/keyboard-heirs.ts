@@ -33,15 +33,21 @@ export class KeyboardHeirs {
   private caret?: Range;
   /** The person is taking the keyboard from its holder, so that it is not lost. */
   private leaving: 'by press' | 'by Tab' | null = null;
+  /** No key has led anywhere since the mouse was pressed. */
+  private isByMouse = false;
 
   constructor() {
     const listen = <Type extends keyof DocumentEventMap>(type: Type, follow: (event: DocumentEventMap[Type]) => void) =>
       fromEvent<DocumentEventMap[Type]>(this.document, type, { capture: true }).pipe(takeUntilDestroyed()).subscribe(follow);
-    listen('pointerdown', () => (this.leaving = 'by press'));
+    listen('pointerdown', () => {
+      this.leaving = 'by press';
+      this.isByMouse = true;
+    });
     for (const type of ['pointerup', 'pointercancel', 'keyup'] as const) listen(type, () => this.endPress());
     listen('keydown', (event) => {
       if (event.key === 'Tab') this.leaving = 'by Tab';
-      else if (isCharacter(event) || isShortcut(event, 'v')) this.handOn(true);
+      if (isCharacter(event) || isShortcut(event, 'v')) this.writeOn(event);
+      else if (/^(Tab|Arrow)/.test(event.key)) this.isByMouse = false;
     });
     listen('click', (event) => this.comeTo(event));
     listen('focusin', (event) => this.follow(event));
@@ -84,6 +90,16 @@ export class KeyboardHeirs {
     this.leaving = null;
     const { activeElement } = this.document;
     if (activeElement?.matches('a') && !activeElement.contains(this.document.getSelection()!.anchorNode)) this.handOn();
+  }
+
+  /** Words that follow on a click don't choose in what it has opened: there the next blank would press a button. */
+  private writeOn(event: Event): void {
+    const top = this.overlays.getTop();
+    if (this.isByMouse && top?.kind === 'popover' && this.document.activeElement?.matches('button')) {
+      event.stopPropagation();
+      void top.dismiss();
+    }
+    this.handOn(true);
   }
 
   private follow(event: FocusEvent): void {
