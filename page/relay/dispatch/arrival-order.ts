@@ -16,6 +16,7 @@ import { subjectOf } from '../events/event-processor';
 import { Turns } from '../events/turns';
 import { Admission, type Road } from '../incoming/admission';
 import { KeyedQueue } from '../keyed-queue';
+import { isAckPayload } from '../receipts/receipt-rules';
 import { isId, readRecord } from '../record-shape';
 import { MissedMessages } from './missed-messages';
 
@@ -45,7 +46,7 @@ export class ArrivalOrder {
     const { topic, payload } = incoming;
     if (topic.endsWith('/events')) return isEvent(payload) && !!subjectOf(payload);
     const record = recordIn(incoming);
-    return !!this.busyAmongDeleted(incoming, record) || this.mustWait(incoming, record);
+    return !!this.busyAmongDeleted(incoming, record) || this.mustWait(incoming, record) || this.isStrangersReceipt(payload);
   }
 
   /** Does the job at once, or when it is the payload's turn. */
@@ -54,6 +55,7 @@ export class ArrivalOrder {
     const busyId = this.busyAmongDeleted(incoming, record);
     if (busyId) return this.turns.followEvent(busyId, job);
     const message = incoming.decrypt ? (incoming.payload as EncryptedInboxEnvelope) : record;
+    if (!message && this.isStrangersReceipt(incoming.payload)) return this.strangers.run('', job);
     if (!message || !this.mustWait(incoming, record)) return job();
 
     const conversationId = this.conversationIdOf(message, incoming);
@@ -72,6 +74,14 @@ export class ArrivalOrder {
 
   private mustAsk(incoming: IncomingPayload, record: RelayJson | undefined): boolean {
     return record ? !this.admission.knowsEnoughFor(record, roadOf(incoming)) : !!incoming.decrypt;
+  }
+
+  /** It may name people by their devices alone. */
+  private isStrangersReceipt(payload: unknown): boolean {
+    if (!isAckPayload(payload)) return false;
+    const { from, fromLinkId, msgOriginator, msgOriginatorLinkId } = payload;
+    const devices = [fromLinkId ? '' : from, msgOriginatorLinkId ? '' : msgOriginator];
+    return devices.some((userId) => userId && !this.users.hasInUserState(userId));
   }
 
   /** Of the conversations that go with all they hold, one in which something is still about to be stored. */

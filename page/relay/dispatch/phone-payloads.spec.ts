@@ -2,6 +2,7 @@ import { ConversationListModel } from '@core/conversations/conversation-list.mod
 import { MessageContentType, QueryType, QuoteType, RelayMessageType as Type } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { getConversationStoreCompleted } from '@core/device/stored-keys';
+import { Directory } from '../directory';
 import { PayloadProcessorService } from './payload-processor.service';
 import { updateMessageAfterSyncFromMobile } from '../incoming/stored-form';
 import { PreferenceDirectory } from '../directory';
@@ -57,7 +58,10 @@ describe("the phone's list of conversations", () => {
 });
 
 describe("the phone's history", () => {
-  it("carries other people's messages, and loses only what cannot be read", async () => {
+  it("carries other people's messages, loses only what cannot be read, and holds nothing up to learn who wrote them", async () => {
+    let answerLookUp!: (linkId: string) => void;
+    const lookUp = new Promise<string>((resolve) => (answerLookUp = resolve));
+    vi.spyOn(desk.get(Directory), 'getLinkIdFromUserId').mockReturnValue(lookUp);
     const answers: HistoryAnswer[] = [];
     desk.get(PayloadProcessorService).messageResponsePayload$.subscribe((answer) => answers.push(answer));
     const reply = desk.message({ from: 'dov', fromLinkId: '', messageThreadId: 'root', absoluteFilePath: '/etc/passwd' });
@@ -65,9 +69,10 @@ describe("the phone's history", () => {
     const answer = { messageType: Type.response, queryType: QueryType.message, groupRefId: 'design', payloads };
     await desk.fromPhone({ ...answer, senderId: 'ana-laptop' });
     await desk.fromPhone({ ...answer, senderId: 'ana-desk' });
+    answerLookUp('dov');
 
     const records = [{ fromLinkId: 'dov', threadId: 'root', conversationRefId: 'design' }, { contentType: 'System Message' }];
-    expect(answers).toMatchObject([{ itemCount: 3, payloads: records }]);
+    await eventually(() => expect(answers).toMatchObject([{ itemCount: 3, payloads: records }]));
     const row = updateMessageAfterSyncFromMobile(answers[0].payloads[0]);
     expect([row.sortingId?.split('_')[0], row.absoluteFilePath]).toEqual(['root', undefined]);
     expect(updateMessageAfterSyncFromMobile(reply, { ...row, msg: 'Edited since', modifyAt: row.modifyAt + 1 }).msg).toBe(

@@ -103,8 +103,18 @@ export class PhonePayloads {
       case QueryType.message:
         // Every desktop of the account gets the answer, but only the one that asked can read it.
         if (answer.senderId && answer.senderId !== this.userState.getCurrentUserId()) return;
-        return this.messageResponsePayload$.next(await this.preProcessMessageResponsePayload(answer));
+        return this.takeHistory(answer);
     }
+  }
+
+  /** Resolves once the page has been read. To tell who wrote it may take the back end, for which nobody else's messages wait. */
+  private async takeHistory(answer: RelayPayload): Promise<void> {
+    const page = await this.preProcessMessageResponsePayload(answer);
+    const senders = Promise.all(page.payloads.map((record) => this.linkIdOf(record)));
+    void senders.then((linkIds) => {
+      const payloads = page.payloads.map((record, index) => ({ ...record, fromLinkId: linkIds[index] }));
+      this.messageResponsePayload$.next({ ...page, payloads });
+    });
   }
 
   /** The own phone passes on other people's messages, so they need no admission. An item that can't be read is left out. */
@@ -119,7 +129,7 @@ export class PhonePayloads {
       );
       if (!record) continue;
       const contentType = record.from ? record.contentType : MessageContentType.systemMessage;
-      payloads.push({ ...record, contentType, conversationRefId, fromLinkId: await this.linkIdOf(record) });
+      payloads.push({ ...record, contentType, conversationRefId });
     }
     const last = items.at(-1);
     const oldestId = isJson(last) && isId(last['messageId']) ? last['messageId'] : (payloads.at(-1)?.messageId ?? '');
