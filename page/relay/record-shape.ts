@@ -16,8 +16,8 @@ export const MAX_RECORD_LENGTH = 1_000_000;
 const MAX_LEVELS = 20;
 /** Order ids have room for 16 digits, and a sequence id needs room to go on counting. */
 const MAX_ORDER_NUMBER = 1e15;
-/** "_" parts the keys of the stores; the other signs mean something in a topic. Bare dots and half characters fit no address. */
-const ID = /^(?!\.+$)[^_/+#\s\p{Surrogate}]{1,128}$/u;
+/** "_" parts the keys of the stores; the other signs mean something in a topic. Bare dots, half and control characters fit no address. */
+const ID = /^(?!\.+$)[^_/+#\s\p{Surrogate}\p{Control}]{1,128}$/u;
 
 const ORDER_ID = /^\d{16}_\d{16}$/;
 

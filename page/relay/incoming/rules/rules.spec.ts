@@ -31,6 +31,7 @@ describe('readRecord', () => {
     ['no id', { ...text, messageId: '' }],
     ['an id that would split a key', { ...text, messageId: 'm-1_read' }],
     ['a sender that cannot be put into an address', { ...text, from: '\ud800' }],
+    ['a sender whom servers refuse to look up', { ...text, from: 'ben\0' }],
     ['a group that would change an address', { ...text, groupId: '..' }],
     ['a thread that would split a key', { ...text, messageThreadId: 'ana_0' }],
     ['no creation time', { ...text, createAt: undefined }],
