@@ -24,7 +24,8 @@ export class Ranking<Item> {
     const moved = [...this.changed].filter((item) => this.keyOf(item) !== this.keys.get(item));
     this.changed.clear();
     if (moved.length > 0) {
-      const list = this.list.filter((item) => !moved.includes(item));
+      const list = [...this.list];
+      for (const item of moved) if (this.keys.delete(item)) list.splice(list.indexOf(item), 1);
       for (const item of moved) this.insert(item, list);
       this.list = list;
     }
@@ -33,7 +34,7 @@ export class Ranking<Item> {
 
   private insert(item: Item, list: Item[]): void {
     const key = this.keyOf(item);
-    if (key === undefined) return void this.keys.delete(item);
+    if (key === undefined) return;
     this.keys.set(item, key);
     let [first, end] = [0, list.length];
     while (first < end) {
