@@ -8,7 +8,10 @@ import { Sidebar } from '../support/sidebar';
 import { seeded, shareSignedIn } from '../support/signed-in';
 
 const { allHands, ana, ben, cleo, weekend } = seeded;
-const shared = shareSignedIn({ backend: { manner: 'receives' } });
+const shared = shareSignedIn({
+  backend: { manner: 'receives' },
+  program: { deployment: { featureFlags: { hideNoteEntry: false } } },
+});
 let page: Page;
 let sidebar: Sidebar;
 let column: Column;
@@ -203,6 +206,28 @@ test('a key that comes right after a click goes where that has led, before anyth
   const [, neighbour] = await shownColumns(page);
   expect(await keyHolderAfter(button('Close conversation column (Ctrl+W)', cellOf(page, cleo)))).toBe(neighbour);
   expect(await keyHolderAfter(sidebar.row(allHands))).toBe(allHands);
+});
+
+test('a dialog has the keyboard before the next key can come', async () => {
+  // Nothing that the browser gets to do in between may be needed.
+  const placeOfNextKey = (target: Locator) =>
+    target.evaluate(async (element: HTMLElement) => {
+      element.click();
+      for (let step = 0; step < 100; step++) await Promise.resolve();
+      document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true }));
+      return document.activeElement!.closest('.vm-dialog')?.localName;
+    });
+  const openers: [dialog: string, opener: () => Promise<unknown>, entry: string][] = [
+    ['forward-modal', () => words.locator('.vm-meta').click({ button: 'right' }), 'Forward'],
+    ['app-notes-modal', () => button('Attach file', column.root).click(), 'Note'],
+    ['app-add-participants-modal', () => page.locator('#convo_list_menu_button').click(), 'New group'],
+  ];
+  for (const [dialog, open, entry] of openers) {
+    await open();
+    expect(await placeOfNextKey(menuEntry(entry))).toBe(dialog);
+    await escape();
+    await page.locator(dialog).waitFor({ state: 'detached' });
+  }
 });
 
 test('the second half of a double click presses nothing that the first has brought up or uncovered', async () => {

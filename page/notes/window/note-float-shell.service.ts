@@ -17,13 +17,15 @@ export interface NotesModalSaveData {
 export class NoteFloatShellService {
   private readonly overlays = inject(Overlays);
   private readonly drafts = inject(Drafts);
+  /** It comes ahead of its first use: the keys after the click would go to the chat while it is loaded. */
+  private readonly window = import('./notes-modal.component');
 
   /**
    * Gives what was written when the person saves it. Only the cross throws it away: else it stays as the note of that draft, and
    * stands in the window when that opens there again.
    */
   async open(conversation: Conversation, draftId: string, srcMessage?: RelayJson): Promise<NotesModalSaveData | undefined> {
-    const { NotesModalComponent } = await import('./notes-modal.component');
+    const { NotesModalComponent } = await this.window;
     void this.overlays.dismissModal('programmatic', NOTES_MODAL);
     const dialog = this.overlays.open<NotesModalSaveData>(NotesModalComponent, {
       id: NOTES_MODAL,
