@@ -40,13 +40,12 @@ export class LinkPreview {
 
   /** Looks at the text as it is now. */
   detect(): void {
-    if (!this.isInShell || this.composer.hasAttachments()) return;
+    if (this.composer.hasAttachments()) return;
     const text = this.editor.getMarkdownFromHtml();
     const address = firstAddressIn(text);
-    if (!address) {
-      this.lastFetchedUrl = '';
-      this.card.set(this.cardFor(text));
-    } else if (address !== this.lastFetchedUrl) void this.getUrlMetaData(address);
+    this.card.set(this.cardFor(text));
+    if (!address) this.lastFetchedUrl = '';
+    else if (address !== this.lastFetchedUrl && this.isInShell) void this.getUrlMetaData(address);
   }
 
   /**
