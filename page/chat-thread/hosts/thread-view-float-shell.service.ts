@@ -1,6 +1,6 @@
 import { Overlay, type OverlayRef } from '@angular/cdk/overlay';
 import { ComponentPortal } from '@angular/cdk/portal';
-import { afterNextRender, ApplicationRef, DOCUMENT, inject, Injectable, Injector, type ViewContainerRef } from '@angular/core';
+import { afterNextRender, DOCUMENT, inject, Injectable, Injector, type ViewContainerRef } from '@angular/core';
 import { KeyDispatcher, KeyRank } from '@core/keyboard';
 import type { RelayJson } from '@core/records';
 import { ExtraOverlayRegistry } from '@core/state/extra-overlay-registry';
@@ -21,7 +21,6 @@ interface FloatingWindow {
 /** The one floating thread window, and the hand-over of its view into a column. */
 @Injectable({ providedIn: 'root' })
 export class ThreadViewFloatShellService {
-  private readonly app = inject(ApplicationRef);
   private readonly overlay = inject(Overlay);
   private readonly facade = inject(ThreadViewFacadeService);
   private readonly threadViews = inject(ThreadViews);
@@ -49,10 +48,7 @@ export class ThreadViewFloatShellService {
   /** Opens the window on a thread; an open one turns to it. Nothing happens for an unknown conversation. */
   open(request: ThreadOpenRequest): void {
     const isShown = this.window ? this.window.view.show(request) : this.create(request);
-    if (!isShown) return;
-    this.announce(request.root);
-    // Its editor takes the keyboard when it is drawn. On a busy page the next keys would come before that, and be lost.
-    queueMicrotask(() => this.app.tick());
+    if (isShown) this.announce(request.root);
   }
 
   /** Closes the window and ends its view. */
