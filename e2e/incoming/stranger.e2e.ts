@@ -167,8 +167,13 @@ test('thirty messages of a stranger that name Ben and can never be read hold up 
     const record = recordOf(stranger.author, ana, { msg: 'Forged' });
     await stranger.sendEnciphered(record, { from: `x\ud800${count}`, fromLinkId: ben });
   }
+  const strange = { toString: 1 } as never;
+  for (const field of ['groupId', 'receivers', 'fromLinkId', 'messageId', 'sequenceId', 'sessionId'])
+    for (const value of [strange, [strange], 5 as never])
+      await stranger.sendEnciphered(recordOf(stranger.author, ana, {}), { from: randomUUID(), [field]: value });
   await backend.control.write({ from: ben, to: ana, text: 'Heard all the same' });
   await expect.poll(() => textsAt(desktop.page)).toContain('Heard all the same');
+  await expect.poll(() => waitingRows(desktop.page, 'inbox_')).toEqual([]);
 });
 
 test(

@@ -61,7 +61,8 @@ export class PayloadProcessorService {
   init(): void {
     this.destroy();
     this.inboxQueue.start({
-      handle: (incoming) => this.order.take(incoming, () => this.dispatch(incoming)),
+      // Async, so that whatever an envelope holds can fail this one payload alone.
+      handle: async (incoming) => this.order.take(incoming, () => this.dispatch(incoming)),
       isHeldUp: (incoming) => this.order.isHeldUp(incoming),
       independentIdOf: (incoming) => this.order.independentIdOf(incoming),
       missed: (payload) => void this.missedMessages.fetch(payload),
