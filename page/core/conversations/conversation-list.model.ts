@@ -87,8 +87,8 @@ export class ConversationListModel {
   }
 
   /**
-   * The conversations that get a key, in its order, without hidden ones. A change of one leaves the others unread. The list lasts
-   * as long as the caller; call this where `inject` works.
+   * The conversations that get a key, in its order, without hidden ones. When one changes, no other is looked at. The list lasts as
+   * long as the caller; call this where `inject` works.
    */
   rankShown(keyOf: KeyOf<Conversation>, order = SortOrder.descending): Signal<readonly Conversation[]> {
     return this.rank((entry) => (isListed(entry, false) ? keyOf(entry) : undefined), order);

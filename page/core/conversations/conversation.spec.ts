@@ -131,6 +131,9 @@ it('looks at no other conversation when one has changed', () => {
   chats[50].updateLastMessageObj(message('second', 200));
   expect(ids().slice(0, 2)).toEqual(['chat50', 'chat99']);
   expect(new Set(looks.mock.contexts)).toEqual(new Set([chats[50]]));
+
+  chats.forEach((each, index) => each.updateLastMessageObj(message('third', 300 + ((index * 37) % 100))));
+  expect(ids()).toEqual(chats.toSorted((a, b) => b.lastMsgUpdateTime - a.lastMsgUpdateTime).map(({ id }) => id));
 });
 
 it('leaves the list as it is when preferences arrive that are all off', () => {
