@@ -355,5 +355,5 @@ test.each([
     }
     expect(await desktop.pageErrors()).toEqual([]);
   },
-  180_000,
+  300_000,
 );

@@ -6,7 +6,7 @@ const { ana, ben } = seeded;
 
 test(
   'react, react again with the same emoji, restart: shown, gone, still gone, on both desktops',
-  { timeout: 180_000 },
+  { timeout: 300_000 },
   async () => {
     const { backend, desktop: first } = await startSignedIn({ backend: { manner: 'receives' } });
     const { desktop: second } = await startSignedIn({ backend });

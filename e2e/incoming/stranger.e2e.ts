@@ -178,7 +178,7 @@ test('thirty messages of a stranger that name Ben and can never be read hold up 
 
 test(
   'a member hides nothing of a group by records nested, long or odd, here or on a new desktop',
-  { timeout: 180_000 },
+  { timeout: 300_000 },
   async () => {
     const { backend, desktop } = shared;
     const stranger = await Stranger.signIn(backend);

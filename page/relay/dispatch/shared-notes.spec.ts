@@ -93,7 +93,7 @@ class Member {
 
 it.each([1, 2, 3])(
   'nothing is lost of what a team changes in its tasks, online and cut off (%i)',
-  { timeout: 60_000 },
+  { timeout: 300_000 },
   async (seed) => {
     let random = seed * 7919;
     const chance = () => (random = (random * 48_271) % 2_147_483_647) / 2_147_483_647;

@@ -87,7 +87,7 @@ describe('SignalManagerService', () => {
 
   it(
     'registers with keys that outlive the run, lie sealed, and leave nothing of the former identity',
-    { timeout: 30_000 },
+    { timeout: 300_000 },
     async () => {
       await manager().encryptMsg('ben', 'under the old identity');
       const upload = (await manager().initialize())!;

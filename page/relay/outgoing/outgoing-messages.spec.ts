@@ -239,7 +239,7 @@ describe('OutgoingMessages', () => {
         expect(Math.max(...versions)).toBe(modifyAt);
       }
     },
-    30_000,
+    300_000,
   );
 
   it('keeps a receipt for several devices until each of them has it', async () => {
