@@ -318,6 +318,7 @@ test('in the split view a dimmed column, a docked thread and its tiles take drop
   const short = await write(cleo, design, 'Or', { threadId: root.messageId });
   await rowOf(page, root).getByRole('button', { name: '2 replies' }).click();
   const floating = page.locator('thread-view-float-shell');
+  await floating.locator('app-thread-view[aria-busy="false"]').waitFor();
   await pickUp(rowOf(floating, idea));
   await page.mouse.move(5, 5);
   await preview().waitFor({ state: 'detached' });
