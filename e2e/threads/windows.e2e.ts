@@ -4,6 +4,7 @@ import { acknowledged, clickLastNotification, notifications, watchNotifications 
 import { shownColumns } from '../support/chat-page';
 import { Column } from '../support/column';
 import { editorOf, send, write } from '../support/composer';
+import { storedRow } from '../support/database';
 import { Sidebar } from '../support/sidebar';
 import { seeded, shareSignedIn } from '../support/signed-in';
 import { Thread } from '../support/thread';
@@ -82,7 +83,8 @@ test('quotes, search hits and notifications lead into threads, and the way back 
   const sidebar = new Sidebar(page);
   // A thread that was only looked at is not listed.
   expect(await sidebar.root.getByText('Waypoint 2', { exact: true }).count()).toBe(0);
-  await benWrites('Lighthouse', { threadId });
+  const { messageId } = await benWrites('Lighthouse', { threadId });
+  await expect.poll(() => storedRow(page, 'messages', messageId)).toBeDefined();
   await sidebar.search('Lighthouse');
   await sidebar.panel.getByText('Lighthouse').click();
   await isPointedAt(float.row('Lighthouse'));
