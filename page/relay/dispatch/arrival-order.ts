@@ -84,10 +84,14 @@ export class ArrivalOrder {
     return devices.some((userId) => userId && !this.users.hasInUserState(userId));
   }
 
-  /** Of the conversations that go with all they hold, one in which something is still about to be stored. */
+  /**
+   * Of the conversations that go with all they hold, one in which something is still about to be stored. Only who is known to have
+   * the right can make the others there wait.
+   */
   private busyAmongDeleted(incoming: IncomingPayload, record: RelayJson | undefined): string | undefined {
-    const wiped = record && quoteOf(record).deleteChat ? [this.conversationIdOf(record, incoming)] : [];
-    return (record ? wiped : deletedConversationsOf(incoming.payload)).find((id) => this.turns.isBusy(id));
+    const isWipe = record && quoteOf(record).deleteChat && !this.mustAsk(incoming, record);
+    const deleted = isWipe ? [this.conversationIdOf(record, incoming)] : deletedConversationsOf(incoming);
+    return deleted.find((id) => this.turns.isBusy(id));
   }
 
   private conversationIdOf(message: RelayJson | EncryptedInboxEnvelope, incoming: IncomingPayload): string {
@@ -115,7 +119,8 @@ function authorOf({ from, groupId, receivers }: RelayJson | EncryptedInboxEnvelo
   return `${from} ${groupId || receivers?.[0]}`;
 }
 
-function deletedConversationsOf(payload: unknown): string[] {
-  const ids = isJson(payload) ? payload['deletedConversations'] : undefined;
+/** As the phone tells them. */
+function deletedConversationsOf({ topic, payload }: IncomingPayload): string[] {
+  const ids = topic.endsWith('downstream') && isJson(payload) ? payload['deletedConversations'] : undefined;
   return Array.isArray(ids) ? ids.filter(isId) : [];
 }

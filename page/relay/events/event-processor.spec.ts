@@ -4,6 +4,7 @@ import {
   type EventData,
   EventType,
   MessagePayloadType,
+  QuoteType,
   RelayMessageType,
   type User,
 } from '@core/records';
@@ -141,6 +142,31 @@ it('a device that must be looked up keeps its order and its rights, and holds up
     ['one', 'two'],
     ['Last words', 'Hello all', 'Cleo left'],
   ]);
+});
+
+it.each<[string, () => Promise<void>]>([
+  [
+    'to wipe it',
+    () => {
+      const quoteJson = { quoteType: QuoteType.edited, deleteChat: true };
+      return desk.deliver('ana-desk/inbox', desk.message({ from: 'eve-desk', groupId: 'design', quoteJson }));
+    },
+  ],
+  [
+    'that the phone has deleted it',
+    () => {
+      const receipt = { type: MessagePayloadType.ackRead, messageId: 'm1.', from: 'eve-desk', deletedConversations: ['design'] };
+      return desk.deliver('ana-desk/read', receipt);
+    },
+  ],
+])('a device that must be looked up does not silence a group by claiming %s', async (_, claim) => {
+  const directory = desk.get(Directory);
+  vi.spyOn(directory, 'fetchUser').mockReturnValue(new Promise(() => undefined));
+  vi.spyOn(directory, 'getLinkIdFromUserId').mockReturnValue(new Promise(() => undefined));
+  void desk.receive(desk.message({ from: 'eve-laptop', groupId: 'design' }));
+  void claim();
+  await desk.receive(desk.message({ groupId: 'design', msg: 'Hello all' }));
+  expect(await desk.texts('design')).toEqual(['Hello all']);
 });
 
 it('what waits for the answer about its group is gone when the phone has deleted the chat since', async () => {
