@@ -177,6 +177,22 @@ describe('InboxQueue', () => {
     expect(handled).toEqual(['one', 'two']);
   });
 
+  it('is idle whatever came later and still waits for an answer', async () => {
+    const answers: (() => void)[] = [];
+    start(() => new Promise<void>((resolve) => answers.push(resolve)));
+    const [first, second] = await envelopes(ben, 'held up', 'held up');
+    await arrive(first);
+    await vi.waitFor(() => expect(answers).toHaveLength(1), { timeout: 45_000, interval: 5 });
+    const idle = device.get(InboxQueue).idle();
+    // It has looked at what is there by the browser's next task.
+    await new Promise((resolve) => setTimeout(resolve));
+    await arrive(second);
+    await vi.waitFor(() => expect(answers).toHaveLength(2), { timeout: 45_000, interval: 5 });
+    answers[0]();
+    await idle;
+    expect(handled).toEqual(['held up']);
+  });
+
   it('tells of the messages that fail for good, and is stopped by none', async () => {
     start((text) => text === 'unstorable' && Promise.reject(new DOMException('Not a valid key.', 'DataError')));
     await device.get(InboxJournal).append(INBOX, '{ no JSON');

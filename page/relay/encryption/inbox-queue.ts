@@ -113,7 +113,9 @@ export class InboxQueue {
   async idle(): Promise<void> {
     // What arrives while the journal is being opened is not in the queue yet.
     await this.journal.open().catch(() => undefined);
-    while (this.isWorking || this.heldUp.size > 0) await Promise.all([this.lastWork, ...this.heldUp.values()]);
+    while (this.isWorking) await this.lastWork;
+    // Not for those that come later: strangers could go on for ever.
+    await Promise.all(this.heldUp.values());
   }
 
   private resume(): void {
