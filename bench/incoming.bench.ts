@@ -14,7 +14,7 @@ import { median, timed } from './support/timing';
 const CONVERSATIONS = 3500;
 const SIGN_IN_MS = 600_000;
 const AT_ONCE = 300;
-const ROUNDS = { alone: 15, atOnce: 7 };
+const ROUNDS = 15;
 
 test('a message costs the same in an account of 3,500 conversations as in one of ten', async () => {
   const [large, small] = [await startLargeAccount(), await startSignedIn()];
@@ -23,11 +23,11 @@ test('a message costs the same in an account of 3,500 conversations as in one of
   for (const account of [large, small]) await takeIn(account);
 
   const [holds, bareHolds, times, bareTimes]: number[][] = [[], [], [], []];
-  for (let round = 0; round < ROUNDS.alone; round++) {
+  for (let round = 0; round < ROUNDS; round++) {
     holds.push(await holdOfOneMessage(large, `Round ${round}.`));
     bareHolds.push(await holdOfOneMessage(small, `Round ${round}.`));
   }
-  for (let round = 0; round < ROUNDS.atOnce; round++) {
+  for (let round = 0; round < ROUNDS; round++) {
     times.push(await takeIn(large));
     bareTimes.push(await takeIn(small));
   }

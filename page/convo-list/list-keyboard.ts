@@ -46,9 +46,10 @@ export class ListKeyboard {
   /** Something in the list has the focus, or had it last. */
   private holdsKeyboard = true;
 
-  private readonly rowKeys = computed(() =>
-    this.sections.convoListItems().flatMap(({ type, key }) => (type === 'row' ? key : [])),
-  );
+  private readonly rowKeys = computed(() => {
+    const rows = this.sections.convoListItems().filter(({ type }) => type === 'row');
+    return rows.map(({ key }) => key);
+  });
   private readonly sequence = computed<string[]>(() => {
     if (this.sections.showArchivedConvo()) return this.rowKeys();
     return [...(this.sections.isAnyHiddenChats() ? [ENTRIES.hiddenChats] : []), ENTRIES.allThreads, ...this.rowKeys()];
