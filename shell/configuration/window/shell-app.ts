@@ -98,7 +98,12 @@ export class ShellApp {
     tray.setToolTip(appInfo.appTitle);
     tray.setContextMenu(Menu.buildFromTemplate(this.TrayMenuTemplate));
     // A double click is a click first, and that has done it.
-    tray.on('click', () => (this.MainWindow?.isVisible() ? hideWindow(this.MainWindow) : this.bringToFront()));
+    tray.on('click', () => {
+      const window = this.MainWindow;
+      // On Linux a minimised window counts as visible.
+      if (window?.isVisible() && !window.isMinimized()) hideWindow(window);
+      else this.bringToFront();
+    });
     return tray;
   }
 
