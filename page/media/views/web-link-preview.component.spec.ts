@@ -5,6 +5,8 @@ test.each([
   ['https://example.org/a', 'Look', 'https://example.org/a'],
   ['//example.org/a', 'Look', 'https://example.org/a'],
   ['example.org', 'example.org', null],
+  ['https://example.org:99999/a', 'Look', null],
+  ['https://[', 'See https://[', null],
   ['file:///etc/passwd', 'file:///etc/passwd', null],
   ['http://192.168.0.1/reset', 'https://example.org', null],
   ['http://192.168.0.1/wiki', 'See http://192.168.0.1/wiki', 'http://192.168.0.1/wiki'],

@@ -172,5 +172,5 @@ export function resolvePreviewUrl(message: RelayJson): string | null {
   const given = firstText(url, onlyUrl, baseUrl);
   const address = given.startsWith('//') ? `https:${given}` : given;
   const isShown = message.msg.split(/\s+/).includes(given);
-  return /^https?:\/\//i.test(address) && (isValidUrl(address) || isShown) ? address : null;
+  return /^https?:\/\//i.test(address) && URL.canParse(address) && (isValidUrl(address) || isShown) ? address : null;
 }
