@@ -241,6 +241,24 @@ describe('InboxQueue', () => {
     await waitOverPauses('true', ...unanswered);
   });
 
+  it('asks less and less often about what keeps failing, also when the answer takes its time', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    onTestFinished(() => void vi.useRealTimers());
+    let tries = 0;
+    start(async () => {
+      tries++;
+      await device.get(DbOperationService).signalTable.getAllSignalData();
+      throw new RetryLater();
+    });
+    await arrive(envelope(ben, 'held up'));
+    for (let second = 0; second < 60; second++) {
+      await device.get(InboxQueue).idle();
+      vi.advanceTimersByTime(1000);
+    }
+    expect(tries).toBeGreaterThan(3);
+    expect(tries).toBeLessThan(10);
+  });
+
   it('tells nothing to the next account when signing out cuts a message off', async () => {
     start((text) => {
       device.get(SignalManagerService).removeAllSingalSession();

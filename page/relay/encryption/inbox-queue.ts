@@ -139,7 +139,8 @@ export class InboxQueue {
         else break;
       }
       this.journal.writeRemovals();
-      if (this.pauseTimer) return;
+      // What is held up may still have to be tried again.
+      if (this.pauseTimer || this.heldUp.size > 0) return;
       this.pauseMs = FIRST_PAUSE_MS;
       this.failedTries.clear();
     } catch (error) {
