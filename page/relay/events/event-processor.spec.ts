@@ -199,6 +199,20 @@ describe('other events', () => {
     ]);
   });
 
+  it("take a left team's conversations away for good while earlier events about them wait for the back end", async () => {
+    let answer!: (group: ConversationRecord) => void;
+    vi.spyOn(desk.get(GroupDirectory), 'getConversationById').mockReturnValue(new Promise((resolve) => (answer = resolve)));
+    desk.conversation('design')!.team = { teamId: 'studio' };
+    const leaving = [
+      desk.event(EventType.groupMemberLeft, { group_id: 'design', target_user_id_list: ['ana'] }),
+      desk.event(EventType.teamMemberRemoved, { team_id: 'studio', target_user_id_list: ['ana'] }),
+    ];
+    await desk.receive(desk.message());
+    answer(desk.groups.get('design')!);
+    await Promise.all(leaving);
+    expect(desk.conversation('design')).toBeUndefined();
+  });
+
   it('follow a person who is renamed again and again, without holding up what comes next', async () => {
     let answer!: (user: User | null) => void;
     const lookUp = vi.spyOn(desk.get(Directory), 'fetchUser').mockReturnValue(new Promise((resolve) => (answer = resolve)));
