@@ -7,6 +7,7 @@ import { UserState } from '@core/state/user-state';
 import { AttachmentThumbPipe, hasThumbnail, sameFiles } from '@media';
 import { Icon } from '@ui/icon';
 import { IconButton } from '@ui/icon-button';
+import { Tooltip } from '@ui/tooltip';
 import { closeOutline, createOutline, returnDownBackOutline } from 'ionicons/icons';
 import type { ReplyWindowData } from '../composer-state';
 import { ComposerBanner } from './composer-banner';
@@ -15,7 +16,7 @@ import { ComposerBanner } from './composer-banner';
 @Component({
   selector: 'replying',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [AsyncPipe, AttachmentThumbPipe, ComposerBanner, Icon, IconButton],
+  imports: [AsyncPipe, AttachmentThumbPipe, ComposerBanner, Icon, IconButton, Tooltip],
   styles: `
     :host {
       display: block;
@@ -53,8 +54,9 @@ import { ComposerBanner } from './composer-banner';
             <app-icon [icon]="icon" />
           }
           <div>
-            <b class="vm-cut" dir="auto">{{ isOwn() ? 'You' : senderName() }}</b>
-            <span class="vm-cut" dir="auto">{{ formattedMsg() || name() }}</span>
+            @let author = isOwn() ? 'You' : senderName();
+            <b class="vm-cut" dir="auto" [appTooltip]="author">{{ author }}</b>
+            <span class="vm-cut" dir="auto" [appTooltip]="formattedMsg() ? '' : name()">{{ formattedMsg() || name() }}</span>
           </div>
           <button
             appIconButton="Remove quote"
