@@ -334,10 +334,19 @@ it('keeps text that a full disk refused, and text that is being typed when the p
   const details = 'For four, from **six**. Today. Or now.';
   await expect.poll(() => storedRow(shared.page, 'drafts', task.messageId)).toMatchObject({ noteTexts: { details } });
   await shared.desktop.kill();
+  const bensChange = async (change: Partial<MessageContent>) => {
+    const edit = (await heldBy(cleo, design)).find(({ messageId }) => messageId === task.messageId)!;
+    const fields = editOf(edit, { contentJson: { ...contentOf(edit), ...change } });
+    await shared.backend.control.write({ from: ben, to: design, text: '', fields });
+  };
+  await bensChange({ details: 'Bring rags.\n\nFor four, from **six**. Today.' });
   shared.page = await shared.desktop.start();
   await openTask('Oil both gates');
+  await description(hero()).getByText('Bring rags.').waitFor();
+  await bensChange({ title: 'Oil all gates' });
+  await expect.poll(() => title(hero()).inputValue()).toBe('Oil all gates');
   expect(await description(hero()).textContent()).toContain('Today. Or now.');
   await press('Control+w');
-  await expect.poll(() => cleosCopyOf(task)).toMatchObject({ details });
+  await expect.poll(() => cleosCopyOf(task)).toMatchObject({ title: 'Oil all gates', details: `Bring rags.\n${details}` });
   await expect.poll(() => storedRow(shared.page, 'drafts', task.messageId)).toBeUndefined();
 });

@@ -13,13 +13,18 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import type { Conversation } from '@core/conversations/conversation';
-import { type NoteContentJson, noteContentOf, type RelayJson, withNoteChange } from '@core/records';
+import {
+  type NoteContentJson,
+  noteContentOf,
+  type NoteTexts,
+  rebasedChange,
+  type RelayJson,
+  withNoteChange,
+} from '@core/records';
 import { Drafts } from '@db/drafts';
 import { auditTime, fromEvent } from 'rxjs';
 import { NotesPreviewEditComponent } from './form/notes-preview-edit.component';
 import { NoteService } from './note.service';
-
-type NoteTexts = Partial<Pick<NoteContentJson, 'title' | 'details'>>;
 
 /** Who types without a pause loses no more than this when the program is killed. */
 const SAVE_INTERVAL_MS = 1000;
@@ -56,14 +61,18 @@ export class NoteEditor implements OnDestroy {
   /** The host's row, or the one that an edit has stored and the host has yet to hear of. */
   private readonly stored = linkedSignal(() => this.message());
   private readonly unsaved = signal<readonly Partial<NoteContentJson>[]>([]);
-  private readonly version = computed(() => this.stored().modifyAt);
+  private readonly storedTexts = computed(() => textsOf(noteContentOf(this.stored())));
   /**
-   * Typed text that could not be stored, or was being typed when the program was killed. It stays in its field and goes along with
-   * the next edit, or when the editor closes.
+   * Typed text that could not be stored, or was being typed when the program was killed. It stays in its field, joined with what
+   * others make of the note meanwhile, and goes along with the next edit, or when the editor closes.
    */
-  private readonly refused = linkedSignal<number, NoteTexts>({
-    source: this.version,
-    computation: (_, before) => (before ? {} : untracked(() => this.keptTexts() ?? {})),
+  private readonly refused = linkedSignal<NoteTexts, NoteTexts>({
+    source: this.storedTexts,
+    computation: (stored, earlier) => {
+      if (earlier) return missingIn(stored, earlier.value, earlier.source);
+      const { before = stored, ...texts } = untracked(this.keptTexts) ?? {};
+      return missingIn(stored, texts, before);
+    },
   });
   private readonly keptTexts = computed(() => this.drafts.getMsgDraftFromMap(this.message().messageId).noteTexts);
   private readonly hasRefused = computed(() => Object.keys(this.refused()).length > 0);
@@ -88,9 +97,12 @@ export class NoteEditor implements OnDestroy {
     if (this.isReadOnly()) return;
     if (this.hasRefused()) this.noteService.withdrawRetryOffer();
     const change = { ...this.refused(), ...made };
+    // The form shows refused texts too, and not yet what was stored a moment ago.
+    const before = { ...this.form()?.noteContentJson(), ...(this.hasRefused() && this.storedTexts()) };
     this.unsaved.update((changes) => [...changes, change]);
-    const row = await this.noteService.updateNoteMessageHandler(this.message(), change);
+    const row = await this.noteService.updateNoteMessageHandler(this.message(), change, before);
     if (row) {
+      this.refused.set({});
       this.stored.update((held) => (row.modifyAt > held.modifyAt ? row : held));
       this.keepTexts({});
     } else this.refused.update((texts) => ({ ...texts, ...textsOf(change) }));
@@ -99,11 +111,20 @@ export class NoteEditor implements OnDestroy {
 
   /** Until they are stored with the note. */
   private keepTexts(texts: NoteTexts): void {
-    const noteTexts = Object.keys(texts).length > 0 ? texts : null;
+    const noteTexts = Object.keys(texts).length > 0 ? { ...texts, before: this.storedTexts() } : null;
     if (noteTexts || this.keptTexts()) this.drafts.setDraft(this.message().messageId, { noteTexts });
   }
 }
 
 function textsOf({ title, details }: Partial<NoteContentJson>): NoteTexts {
   return { ...(title !== undefined && { title }), ...(details !== undefined && { details }) };
+}
+
+/** What is left to store of texts that were typed over `before`. Of two titles the stored one stays. */
+function missingIn(stored: NoteTexts, texts: NoteTexts, before: NoteTexts): NoteTexts {
+  const { title, details } = rebasedChange(texts, before, stored);
+  return textsOf({
+    title: before.title === stored.title && title !== stored.title ? title : undefined,
+    details: details === stored.details ? undefined : details,
+  });
 }

@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { LoggerService } from '@core/logging/logger.service';
-import { type NoteContentJson, type RelayJson, toggledStatus } from '@core/records';
+import { type NoteContentJson, rebasedChange, type RelayJson, toggledStatus } from '@core/records';
 import { ClosingWork } from '@core/state/closing-work';
 import { OutgoingMessages } from '@relay/outgoing/outgoing-messages';
 import { Toasts } from '@ui/overlays';
@@ -21,11 +21,16 @@ export class NoteService {
   private readonly loggerService = inject(LoggerService);
 
   /**
-   * Sets these fields of the stored note and publishes it as an edit. Gives the new row; null when the note is gone or no
-   * longer the user's to change, or once the person was told that it could not be saved.
+   * Sets these fields of the stored note and publishes it as an edit. What others have added since the fields were as in `before`
+   * stays. Gives the new row; null when the note is gone or no longer the user's to change, or once the person was told that it
+   * could not be saved.
    */
-  updateNoteMessageHandler(note: NoteRef, change: Partial<NoteContentJson>): Promise<RelayJson | null> {
-    return this.edit(note, () => change);
+  updateNoteMessageHandler(
+    note: NoteRef,
+    change: Partial<NoteContentJson>,
+    before: Partial<NoteContentJson>,
+  ): Promise<RelayJson | null> {
+    return this.edit(note, (stored) => rebasedChange(change, before, stored));
   }
 
   /** From due to done, or back. */

@@ -88,7 +88,9 @@ export class NoteDescription implements OnDestroy {
 
   /** What is not reported yet. */
   typed(): string | undefined {
-    return this.isDirty ? this.editor.getMarkdown() : undefined;
+    if (!this.isDirty) return undefined;
+    const typed = this.editor.getMarkdown();
+    return this.arrived === null ? typed : mergeLines(this.lastValue, this.arrived, typed);
   }
 
   report(): void {

@@ -1,6 +1,15 @@
 import { type MessageContent, MessageContentType, QuoteType, type RelayJson } from './message';
 import { updatePayloadBeforePublishing } from './message-forms';
-import { dueAtTime, dueDateOf, dueOnDay, newNoteContent, noteContentOf, toggledStatus, withNoteChange } from './note';
+import {
+  dueAtTime,
+  dueDateOf,
+  dueOnDay,
+  newNoteContent,
+  noteContentOf,
+  rebasedChange,
+  toggledStatus,
+  withNoteChange,
+} from './note';
 
 describe('the content of a note', () => {
   it.each([
@@ -41,6 +50,17 @@ describe('the content of a note', () => {
 
   it('marks a task without a status as done', () => {
     expect(toggledStatus(noteContentOf({ contentJson: { noteType: 'Task' } }))).toEqual({ taskStatus: 1 });
+  });
+
+  it('keeps what others have stored since a change was made', () => {
+    const before = { title: 'Boat', details: 'Oars\nRope', labels: ['trip', 'sea'], followers: ['ana'] };
+    const change = { title: 'Raft', details: 'Oars\nRope\nSails', labels: ['sea', 'May'] };
+    expect(rebasedChange(change, before, before)).toEqual(change);
+    const stored = { ...before, title: 'Ferry', details: 'Rope\nFlag', labels: ['trip', 'sea', 'Ben'], followers: [] };
+    const { details = '', labels, ...others } = rebasedChange(change, before, stored);
+    expect(details.split('\n').sort()).toEqual(['Flag', 'Rope', 'Sails']);
+    expect(labels?.sort()).toEqual(['Ben', 'May', 'sea']);
+    expect(others).toEqual({ title: 'Raft' });
   });
 
   it.each([

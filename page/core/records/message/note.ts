@@ -1,7 +1,9 @@
 /** What makes a message a note or a task: its content record, and the rules on its fields. */
+import { interleave, mergeLines } from './lines';
 import { contentOf, type NoteContentJson, type RelayJson } from './message';
 
 export type NotePriority = NoteContentJson['priority'];
+export type NoteTexts = Partial<Pick<NoteContentJson, 'title' | 'details'>>;
 /** At most one of the two is set. */
 export type NoteDue = Pick<NoteContentJson, 'allDay' | 'timestamp'>;
 
@@ -38,6 +40,27 @@ export function noteContentOf(message: Pick<RelayJson, 'contentJson'>): NoteCont
 export function withNoteChange(content: Partial<NoteContentJson>, change: Partial<NoteContentJson>): NoteContentJson {
   const fields = Object.entries({ ...content, ...change }).filter(([, value]) => value !== undefined);
   return Object.fromEntries(fields) as unknown as NoteContentJson;
+}
+
+/** A change that was made from `before`, for the note as it is stored now: what others have done to its lines and lists stays. */
+export function rebasedChange(
+  change: Partial<NoteContentJson>,
+  before: Partial<NoteContentJson>,
+  stored: Partial<NoteContentJson>,
+): Partial<NoteContentJson> {
+  const { labels, followers, details } = change;
+  return {
+    ...change,
+    ...(labels && { labels: joinLists(before.labels, stored.labels, labels) }),
+    ...(followers && { followers: joinLists(before.followers, stored.followers, followers) }),
+    ...(details !== undefined && { details: mergeLines(before.details ?? '', stored.details ?? '', details) }),
+  };
+}
+
+function joinLists(before: string[] = [], theirs: string[] = [], mine: string[]): string[] {
+  if (theirs.join('\n') === before.join('\n')) return mine;
+  const stays = (entry: string) => !before.includes(entry) || (theirs.includes(entry) && mine.includes(entry));
+  return interleave([mine, theirs]).filter(stays);
 }
 
 export function toggledStatus({ taskStatus }: NoteContentJson): Partial<NoteContentJson> {

@@ -1,6 +1,7 @@
 /** Rows of the local database that never travel. */
 import type { ConversationRow } from '../directory/conversation';
 import type { MediaType, MessageLayout, NoteContentJson, RelayJson } from '../message/message';
+import type { NoteTexts } from '../message/note';
 import type { MessageStatusRecord } from '../message/receipts';
 
 /** The bytes of a message's content, thumbnail or quote thumbnail. */
@@ -114,6 +115,6 @@ export interface DraftRecord {
   edit: { message: RelayJson; text: string } | null;
   /** A new note that is not posted, and where it is meant to go. */
   note?: { content: NoteContentJson; conversationId: string } | null;
-  /** What is being typed into the saved note of this id. */
-  noteTexts?: Partial<Pick<NoteContentJson, 'title' | 'details'>> | null;
+  /** What is being typed into the saved note of this id, and what that held before. */
+  noteTexts?: (NoteTexts & { before?: NoteTexts }) | null;
 }
