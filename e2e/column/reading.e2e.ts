@@ -179,31 +179,6 @@ test.each<[string, () => Promise<unknown>, () => Promise<unknown>]>([
   await column.latestButton.click();
 });
 
-test('a click that brings the window back hits what it was aimed at, and then the column goes on', async () => {
-  const { page, desktop, backend } = shared;
-  const column = await Column.open(page, ben);
-  const [{ messageId }] = await backend.control.write({ from: ben, to: ana, text: '', attach: 'picture' });
-  const picture = column.root.locator(`[data-message-id="${messageId}"]`).getByRole('button', { name: 'Photo', exact: true });
-  await picture.waitFor();
-  await desktop.blur();
-  await windowIs('blur');
-  const ids = await write(ben, ana, 'Meanwhile', 30);
-  await column.latestButton.getByText('9+ New messages').waitFor();
-
-  await picture.hover();
-  await page.mouse.down();
-  await desktop.focus();
-  await windowIs('focus');
-  await page.evaluate(async () => {
-    for (let frame = 0; frame < 5; frame++) await new Promise(requestAnimationFrame);
-  });
-  await page.mouse.up();
-  await page.locator('app-image-modal').waitFor();
-  await page.keyboard.press('Escape');
-  await expect.poll(column.idsOnScreen).toContain(ids[0]);
-  await backend.control.read({ person: ana, conversation: ben });
-});
-
 describe('the button for new messages', () => {
   /** Presses it for as long as it is offered. */
   async function expectButtonToShowAll(root: Locator, writer: string, ids: string[]): Promise<void> {

@@ -43,10 +43,7 @@ export class OpeningScroll {
     return !!last && this.unread.unreadIds().has(last.messageId);
   }
 
-  /** A click that brings the window back is meant for what stood under the pointer, so nothing moves until it is over. */
   private async landOnMissed(): Promise<void> {
-    do await new Promise(requestAnimationFrame);
-    while (document.documentElement.matches(':active'));
     const missedId = this.queue.takeMissed();
     if (!missedId) return;
     this.unread.updateUnreadMessageDividerId();
