@@ -89,8 +89,12 @@ export class Desktop implements Writer {
     await chip.waitFor({ state: stands ? 'attached' : 'detached' });
   }
 
-  open(conversation: string): Promise<Column> {
-    return Column.open(this.program.page, idFor(this.person, conversation));
+  /** By key: others write all the time, and a row that moves between press and release is not clicked. */
+  async open(conversation: string): Promise<Column> {
+    const { page } = this.program;
+    const id = idFor(this.person, conversation);
+    await page.locator(`[id="convo_${id}"]`).first().press('Enter');
+    return new Column(page, id).landed();
   }
 
   private async uploadStatusOf(text: string): Promise<string | undefined> {
