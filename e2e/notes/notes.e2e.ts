@@ -199,8 +199,9 @@ it('writes a task from nothing, and Escape in its pickers never closes the windo
   await page.getByRole('option', { name: /Ben Ode/ }).click();
   await form.getByLabel('Add label').pressSequentially('aut');
   await expect.poll(() => page.locator('mat-option:visible').allInnerTexts()).toEqual(['Autumn']);
-  await press('ArrowDown');
-  await page.locator('.mat-mdc-option-active').waitFor();
+  // The list forgets which one was marked when it has just been drawn.
+  const markFirst = () => press('ArrowDown').then(() => page.locator('.mat-mdc-option-active').count());
+  await expect.poll(markFirst).toBe(1);
   await press('Enter');
   await button(form, 'Remove Autumn').waitFor();
   await type('outdoors\n');
