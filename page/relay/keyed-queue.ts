@@ -25,10 +25,6 @@ export class KeyedQueue {
     return refreshing;
   }
 
-  get isIdle(): boolean {
-    return this.tails.size === 0;
-  }
-
   isBusy(key: string): boolean {
     return this.tails.has(key);
   }
