@@ -190,6 +190,10 @@ describe('the button for new messages', () => {
       return ids.filter((id) => !read.includes(id));
     };
     await expect.poll(unread).toEqual([]);
+    // At the end of the column, where the next case finds it. What comes in below while one scrolls leaves the end further down.
+    const list = root.locator('.chat-thread-content');
+    const toEnd = () => list.evaluate((list) => list.scrollTo(0, list.scrollHeight));
+    await expect.poll(() => toEnd().then(() => button.count())).toBe(0);
   }
 
   test.each<[string, string, () => Promise<unknown>, () => Promise<unknown>]>([
@@ -223,8 +227,6 @@ describe('the button for new messages', () => {
     const column = await Column.open(shared.page, weekend);
     await expect.poll(() => column.scrollTo('bottom').then(column.idsOnScreen)).toContain(ids.at(-1));
     await expectButtonToShowAll(column.root, cleo, ids);
-    // What comes in below while one scrolls leaves the end further down.
-    await expect.poll(() => column.scrollTo('bottom').then(() => column.latestButton.count())).toBe(0);
   });
 
   test('does so in a thread', async () => {
@@ -251,8 +253,14 @@ test('what passes through a watched column at its bottom is read, also when the 
   const column = await Column.open(page, dov);
   const session = await page.context().newCDPSession(page);
   await session.send('Emulation.setCPUThrottlingRate', { rate: 4 });
+  // Pictures, cards and reactions make the list grow between two frames, just when the next message comes.
+  const growth = await column.rows.first().evaluate((row) => {
+    let height = 0;
+    return Number(setInterval(() => (row.style.paddingTop = `${(height += 12)}px`), 1));
+  });
   const ids = await write(dov, ana, 'Burst', 60);
   await expect.poll(column.idsOnScreen).toContain(ids.at(-1));
+  await page.evaluate(clearInterval, growth);
   await session.send('Emulation.setCPUThrottlingRate', { rate: 1 });
   await expect.poll(() => acknowledged(dov, MessagePayloadType.ackRead)).toEqual(expect.arrayContaining(ids));
 

@@ -40,7 +40,8 @@ export class ColumnScroll {
   private head?: HTMLElement;
   private readonly rowElements = new Map<string, HTMLElement>();
   private place?: Place;
-  private isHeadingForBottom = false;
+  /** The drawing after which the column will stand at its bottom. */
+  private awaitedForBottom?: Promise<void>;
 
   /** Other messages may be in view now: the reader scrolled, or rows or sizes changed. */
   readonly viewChanged$ = new Subject<void>();
@@ -97,9 +98,9 @@ export class ColumnScroll {
     return { toTop: scrollTop, toBottom: scrollHeight - clientHeight - scrollTop };
   }
 
-  /** Whether the column stands at its bottom, or is on its way there. */
+  /** Whether the column stands at its bottom, or is on its way there: also when something in it has grown since it was drawn. */
   detectBottom(tolerance = AT_BOTTOM_PX): boolean {
-    return this.isHeadingForBottom || (this.distances()?.toBottom ?? 0) <= tolerance;
+    return this.isDrawnAtBottom(tolerance) || this.staysAtBottom(this.scroller?.scrollTop);
   }
 
   /** An element taller than the area comes to stand at its top. */
@@ -107,24 +108,24 @@ export class ColumnScroll {
     if (!this.scroller) return;
     const area = this.areaOfRows(this.scroller);
     const { top, height } = element.getBoundingClientRect();
-    this.isHeadingForBottom = false;
+    this.awaitedForBottom = undefined;
     this.scroller.scrollTop += top - area.top - Math.max(0, area.height - height) / 2;
     this.notePlace(this.scroller);
   }
 
   scrollToTop(): void {
     if (!this.scroller) return;
-    this.isHeadingForBottom = false;
+    this.awaitedForBottom = undefined;
     this.scroller.scrollTop = 0;
     this.notePlace(this.scroller);
   }
 
   /** Arrives with the next drawing, so that rows added just now count. */
   async scrollToBottom(): Promise<void> {
-    this.isHeadingForBottom = true;
-    await this.rendered();
+    const drawing = (this.awaitedForBottom = this.rendered());
+    await drawing;
     this.keepPlace();
-    this.isHeadingForBottom = false;
+    if (this.awaitedForBottom === drawing) this.awaitedForBottom = undefined;
   }
 
   /** Settles once the window as it is now has been drawn, before the screen shows it. */
@@ -140,14 +141,13 @@ export class ColumnScroll {
     const end = scroller.scrollHeight - scroller.clientHeight;
     // Content that shrank has made the browser cut the position; that was not the reader's doing.
     const scrollTop = place && place.scrollTop > end && scroller.scrollTop >= end - 1 ? place.scrollTop : scroller.scrollTop;
-    const staysAtBottom = !!place?.lastRow && place.lastRow === this.lastRow() && scrollTop === place.scrollTop;
     const anchor = place?.anchors.find(({ row }) => row.isConnected);
 
     let target = scrollTop;
     // A thread without replies is read from its top, and a root must not move under the hand that writes in it.
     const looseHead = this.state.shouldApplyPinnedThreadLayout() ? undefined : this.head;
     const isAtHead = !!looseHead?.matches(':focus-within') && scrollTop < looseHead.offsetHeight;
-    if (this.isHeadingForBottom ? this.lastRow() : staysAtBottom && !isAtHead) target = end;
+    if (this.awaitedForBottom ? this.lastRow() : this.staysAtBottom(scrollTop) && !isAtHead) target = end;
     else if (anchor && !isAtHead) target += anchor.row.getBoundingClientRect().bottom - contentTopOf(scroller) - anchor.edge;
     // Setting the position ends a smooth scroll that is under way, even when nothing changes.
     if (Math.abs(target - scroller.scrollTop) >= 1) scroller.scrollTop = target;
@@ -158,10 +158,20 @@ export class ColumnScroll {
     const contentTop = contentTopOf(scroller);
     this.place = {
       scrollTop: scroller.scrollTop,
-      lastRow: this.detectBottom() ? this.lastRow() : undefined,
+      lastRow: this.isDrawnAtBottom(AT_BOTTOM_PX) ? this.lastRow() : undefined,
       anchors: this.measureRowsInView().map(({ row, box }) => ({ row, edge: box.bottom - contentTop })),
     };
     this.viewChanged$.next();
+  }
+
+  private isDrawnAtBottom(tolerance: number): boolean {
+    return !!this.awaitedForBottom || (this.distances()?.toBottom ?? 0) <= tolerance;
+  }
+
+  /** The reader has not scrolled since the column stood at its bottom, and its last row is still the same. */
+  private staysAtBottom(scrollTop?: number): boolean {
+    const { place } = this;
+    return !!place?.lastRow && place.lastRow === this.lastRow() && place.scrollTop === scrollTop;
   }
 
   private measureRowsInView(): MeasuredRow[] {
