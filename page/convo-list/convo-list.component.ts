@@ -23,6 +23,7 @@ import { ListMenus } from './list-menus';
 import { ListOpening } from './list-opening';
 import { ListSections } from './rows/list-sections';
 import { ITEM_HEIGHTS, windowOf } from './rows/list-window';
+import { PointerAim } from './rows/pointer-aim';
 import { ConvoSearch } from './search/convo-search';
 import { ListSearch } from './search/list-search';
 import { SearchKeyboard } from './search/search-keyboard';
@@ -51,6 +52,7 @@ const LEAD_PX = 400;
     SearchKeyboard,
     ListKeyboard,
     ListDropRows,
+    PointerAim,
   ],
   host: { class: 'vm-panel', role: 'navigation', 'aria-label': 'Conversations' },
   templateUrl: './convo-list.component.html',
@@ -115,6 +117,7 @@ export class ConvoListComponent {
 
   constructor() {
     inject(ListDropRows);
+    inject(PointerAim);
   }
 
   protected followScroll(): void {

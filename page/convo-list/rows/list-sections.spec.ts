@@ -84,6 +84,18 @@ it('shows recent conversations five at a time, and leaves the rest to the sectio
   expect(shown()).toContain('i h more');
 });
 
+it('leaves every row where it is for as long as the person may be about to press it', () => {
+  for (const id of 'abc') add(id);
+  sections.toggleSorting();
+  expect(shown()).toBe('c b a');
+  const { isAimedAt } = TestBed.inject(ConvoListState);
+  isAimedAt.set(true);
+  add('a');
+  expect(shown()).toBe('c b a');
+  isAimedAt.set(false);
+  expect(shown()).toBe('a c b');
+});
+
 it('keeps a conversation among the unread ones until its column closes', () => {
   const columns = TestBed.inject(ChatThreadInfoList);
   const conversation = add('ben').updateUnreadCount(1);

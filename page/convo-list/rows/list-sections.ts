@@ -52,7 +52,7 @@ export class ListSections {
   /** The stored word for it is "alphabetical". */
   readonly isSortedByTime = computed(() => this.preferences.getPreferences().convoSortingCriteria === 'alphabetical');
 
-  readonly convoListItems = computed(() => {
+  private readonly arrangedItems = computed(() => {
     if (this.showArchivedConvo()) return this.flatList(this.model.archivedUiList);
     const conversations = this.withReplies() ? this.byTimeWithReplies() : this.byTime();
     const threads = this.threads();
@@ -73,6 +73,12 @@ export class ListSections {
       numberOfRecents: this.numberOfRecents(),
     };
     return this.model.survey(() => sectionedList(arrangement));
+  });
+  /** Whatever arrives, nothing changes its place while the person is about to press it. */
+  readonly convoListItems = linkedSignal({
+    source: () => ({ items: this.arrangedItems(), isAimedAt: this.state.isAimedAt() }),
+    computation: ({ items, isAimedAt }, before?: { value: readonly ConvoListItem[] }): readonly ConvoListItem[] =>
+      isAimedAt && before?.value.length ? before.value : items,
   });
 
   toggleArchive(): void {
