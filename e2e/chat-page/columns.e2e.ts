@@ -4,6 +4,7 @@ import { barriersIn } from '../support/accessibility';
 import { cellOf, chooseInListMenu, resizeWindow, shownCells, shownColumns } from '../support/chat-page';
 import { Column } from '../support/column';
 import { editorOf, write } from '../support/composer';
+import { rememberClass } from '../support/moments';
 import { seeded, shareSignedIn } from '../support/signed-in';
 import { Thread } from '../support/thread';
 
@@ -48,8 +49,9 @@ test('three chats stand side by side, make room in order, and keep their drafts 
   await expectColumns(design, cleo, ben);
   await expectRowToFit(1920);
 
+  await rememberClass(page, 'border-transition');
   await open(cleo);
-  await expect.poll(() => cellOf(page, cleo).getAttribute('class')).toContain('border-transition');
+  await cellOf(page, cleo).and(page.locator('.had-border-transition')).waitFor();
   await expectColumns(design, cleo, ben);
 
   await open(weekend);

@@ -5,6 +5,7 @@ import { shownColumns } from '../support/chat-page';
 import { Column } from '../support/column';
 import { editorOf, send, write } from '../support/composer';
 import { storedRow } from '../support/database';
+import { rememberClass } from '../support/moments';
 import { Sidebar } from '../support/sidebar';
 import { seeded, shareSignedIn } from '../support/signed-in';
 import { Thread } from '../support/thread';
@@ -17,6 +18,7 @@ let float: Thread;
 beforeAll(async () => {
   chat = await Column.open(shared.page, ben);
   float = new Thread(shared.page);
+  await rememberClass(shared.page, 'selected-message');
 });
 
 afterEach(async () => expect(await shared.desktop.pageErrors()).toEqual([]));
@@ -181,9 +183,9 @@ function hasKeyboard(element: Locator): Promise<void> {
   return element.and(shared.page.locator(':focus')).waitFor();
 }
 
-/** Highlighted, and where the person sees it. */
+/** Highlighted for a moment, and where the person sees it. */
 async function isPointedAt(row: Locator): Promise<void> {
-  await row.locator('.selected-message').waitFor();
+  await row.locator('.had-selected-message').waitFor();
   await expect.poll(() => isOnScreen(row)).toBe(true);
 }
 
