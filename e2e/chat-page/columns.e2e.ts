@@ -5,6 +5,7 @@ import { cellOf, chooseInListMenu, resizeWindow, shownCells, shownColumns } from
 import { Column } from '../support/column';
 import { editorOf, write } from '../support/composer';
 import { rememberClass } from '../support/moments';
+import { Sidebar } from '../support/sidebar';
 import { seeded, shareSignedIn } from '../support/signed-in';
 import { Thread } from '../support/thread';
 
@@ -172,6 +173,20 @@ test('"Send Message" takes the column that it came from, unless that is frozen',
   await press(design, 'Frozen column');
   await sendMessageTo(cleo, 'Cleo Marsh');
   await expectColumns(ben, cleo);
+});
+
+test('a row that is pressed opens its chat, also when another one is to take its place before the release', async () => {
+  const sidebar = new Sidebar(page);
+  const write = async (to: string, text: string) => {
+    await shared.backend.control.write({ from: ana, to, text });
+    await sidebar.row(to).getByText(text).waitFor();
+  };
+  await write(design, 'Moves to the top');
+  await sidebar.row(design).hover();
+  await page.mouse.down();
+  await write(weekend, 'Would push it down');
+  await page.mouse.up();
+  await expectColumns(design);
 });
 
 describe('when a column closes, the keyboard', () => {
