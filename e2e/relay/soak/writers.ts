@@ -89,7 +89,7 @@ export class Desktop implements Writer {
     await chip.waitFor({ state: stands ? 'attached' : 'detached' });
   }
 
-  /** By key: others write all the time, and a row that moves between press and release is not clicked. */
+  /** By key: others write all the time, and a row that seldom stands still is hard to click. */
   async open(conversation: string): Promise<Column> {
     const { page } = this.program;
     const id = idFor(this.person, conversation);
