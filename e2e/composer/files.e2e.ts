@@ -184,7 +184,8 @@ test('a file answers a picture, is replaced and taken away in edits, and goes in
 
 test('a typed link gets its card, is tried again after a failure, and is edited under a new key', async () => {
   const { control, deployment } = shared.backend;
-  const [article, other] = [ARTICLE.path, '/preview/redirect'].map((path) => new URL(path, deployment.apiBaseUrl).href);
+  const addresses = [ARTICLE.path, '/preview/redirect', '/preview/slow'].map((path) => new URL(path, deployment.apiBaseUrl).href);
+  const [article, other, slow] = addresses;
   const card = column.root.locator('app-composer-link');
   await write(column.root, `See ${article}`);
   await card.getByText(ARTICLE.title).waitFor();
@@ -199,9 +200,9 @@ test('a typed link gets its card, is tried again after a failure, and is edited 
 
   await write(column.root, article);
   await card.getByText(ARTICLE.title).waitFor();
-  await editorOf(column.root).fill(other);
+  await editorOf(column.root).fill(slow);
   await send(column.root, '');
-  expect(await arrived(1)).toMatchObject([{ contentType: 'Text', msg: other }]);
+  expect(await arrived(1)).toMatchObject([{ contentType: 'Text', msg: slow }]);
 
   await beginEdit(link);
   await card.locator('img').waitFor();
@@ -223,9 +224,9 @@ test('a typed link gets its card, is tried again after a failure, and is edited 
   const { messageId } = link;
   const bare = { messageId, contentType: 'Text', contentJson: '', thumbUrls: [], attachmentKey: '' };
   await beginEdit(edit);
-  await editorOf(column.root).fill(article);
+  await editorOf(column.root).fill(slow);
   await send(column.root, '');
-  expect(await arrived(1), 'before there is a card for the new link').toMatchObject([{ ...bare, msg: article }]);
+  expect(await arrived(1), 'before there is a card for the new link').toMatchObject([{ ...bare, msg: slow }]);
   const addCard = async (text: string) => {
     await beginEdit(edit);
     await editorOf(column.root).fill(text);
