@@ -42,7 +42,10 @@ describe('the choice between Electron and the stand-in', () => {
     VELMORA_ENVIRONMENT: '{}',
     FAKE_ELECTRON: behaviour,
   });
-  const hostOf = ({ dataFolder }: Program) => vi.waitFor(() => readFileSync(join(dataFolder, 'host'), 'utf8'), 90_000);
+  const hostOf = async ({ dataFolder }: Program) => {
+    const file = join(dataFolder, 'host');
+    return vi.waitUntil(() => existsSync(file) && readFileSync(file, 'utf8'), 90_000);
+  };
   const electronStart = ({ dataFolder }: Program) =>
     readJson<{ pid: number; options: string[] }>(dataFolder, 'electron-start.json');
 

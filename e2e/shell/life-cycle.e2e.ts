@@ -9,6 +9,8 @@ import { heardOn, nextOn, startBareShell } from './bare-shell';
 const windowOf = async (program: Program) => (await program.state()).window;
 const believing = (platform: string) => ({ NODE_OPTIONS: `--require "${resolve('e2e/shell/programs', `as-${platform}.cjs`)}"` });
 const appInfoOf = ({ page }: Program) => page.evaluate(() => bridge.invoke('app-info-request'));
+/** A script's output file is there, empty, before the text is. */
+const writtenTo = (file: string) => existsSync(file) && readFileSync(file, 'utf8');
 
 describe('the life of the program', () => {
   it('runs once on a data folder, takes links, and goes on behind a closed window until it is quit', async () => {
@@ -94,7 +96,7 @@ describe('the life of the program', () => {
     const program = await startBareShell({ link: '--relaunch' });
     program.endPage('SIGSEGV');
     await program.ended();
-    expect(program.output).toContain("Velmora's window keeps closing");
+    await expect.poll(() => program.output).toContain("Velmora's window keeps closing");
   });
 
   it('empties the databases and loads the page again for a logout', async () => {
@@ -146,8 +148,7 @@ describe('the life of the program', () => {
     expect(await program.secondStart()).toBe(0);
 
     await program.page.evaluate(() => bridge.send('open-quovan', ['--name', 'Ana']));
-    await expect.poll(() => existsSync(join(dataFolder, 'opened'))).toBe(true);
-    expect(readFileSync(join(dataFolder, 'opened'), 'utf8')).toContain('.app --args --name Ana');
+    await expect.poll(() => writtenTo(join(dataFolder, 'opened'))).toContain('.app --args --name Ana');
 
     await program.act({ kind: 'app-event', name: 'before-quit', values: [] });
     await program.ended();
@@ -199,8 +200,7 @@ describe('the life of the program', () => {
 
     await page.evaluate(() => bridge.send('restart-app'));
     await program.ended();
-    await expect.poll(() => existsSync(join(folder, 'started'))).toBe(true);
-    expect(readFileSync(join(folder, 'started'), 'utf8')).toBe(`--appimage-extract-and-run ${link} `);
+    await expect.poll(() => writtenTo(join(folder, 'started'))).toBe(`--appimage-extract-and-run ${link} `);
   });
 
   it('is the agent edition under that name, and another desktop on another data folder', async () => {

@@ -6,7 +6,7 @@ const { FAKE_ELECTRON: behaviour, VELMORA_DATA: dataFolder } = process.env;
 writeFileSync(join(dataFolder, 'electron-start.json'), JSON.stringify({ pid: process.pid, options: process.argv.slice(2) }));
 if (behaviour === 'fails') process.exit(1);
 
+for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => process.exit(0));
 const state = behaviour === 'shows' ? 'shown' : 'starting';
 writeFileSync(join(dataFolder, 'running.json'), JSON.stringify({ pid: process.pid, state }));
-for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => process.exit(0));
 setTimeout(() => undefined, 90_000);
