@@ -28,9 +28,7 @@ export class GroupRequests {
     }
   }
 
-  /** The same words never stand twice. */
   tell(text: string): void {
-    this.toasts.dismiss(text);
     this.toasts.presentToast(text, TOAST_MS);
   }
 }

@@ -93,10 +93,10 @@ it('makes way for something else only where nobody fills a form', () => {
   expect([overlays.makeWay(), overlays.stack().length]).toEqual([true, 0]);
 });
 
-it('keeps the three newest toasts, each for its own time', () => {
+it('keeps the three newest toasts, each for its own time, and none twice', () => {
   vi.useFakeTimers();
   const toasts = TestBed.inject(Toasts);
-  for (const text of 'abcd') toasts.presentToast(text, text === 'c' ? 1000 : 5000);
+  for (const text of 'abcdd') toasts.presentToast(text, text === 'c' ? 1000 : 5000);
   TestBed.tick();
   expect(textsOf('.vm-toast')).toEqual(['d', 'c', 'b']);
   vi.advanceTimersByTime(1000);

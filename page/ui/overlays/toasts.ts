@@ -29,9 +29,13 @@ export class Toasts {
   private readonly overlay = inject(Overlay);
   private list?: ToastList;
 
-  /** Shows plain text for a time, which stands still once the pointer moves over it. A fourth toast closes the oldest. */
+  /**
+   * Shows plain text for a time, which stands still once the pointer moves over it. A fourth toast closes the oldest. The same
+   * words never stand twice, unless each offers something to do.
+   */
   presentToast(text: string, durationMs = DEFAULT_DURATION_MS, action?: ToastAction): void {
     this.list ??= this.attachList();
+    if (!action) this.list.removeText(text);
     this.list.add({ text, durationMs, action });
   }
 
