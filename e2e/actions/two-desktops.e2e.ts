@@ -147,6 +147,8 @@ test("a member's name leads to a new chat; a chat is deleted for oneself, or for
   };
   const sendToDov = async (text: string) => {
     await send(new Column(page, dov).root, text);
+    // With it the row comes to the top, and one that moves under the pointer is not clicked.
+    await row(there, dov).getByText(text).waitFor();
     const column = await Column.open(there.page, dov);
     await onBoth(({ page }) => expect.poll(new Column(page, dov).texts).toEqual([text]));
     await expect.poll(() => column.statusOf(text)).toBe('delivered');
