@@ -57,10 +57,8 @@ export function shareSignedIn(options: SignedInOptions = {}): SignedIn {
 }
 
 async function closeOverlays(page: Page): Promise<void> {
-  for (const { id } of await page.locator('.app-modal, .app-popover').evaluateAll((open) => open.toReversed())) {
-    await page.keyboard.press('Escape');
-    await page.locator(`#${id}`).waitFor({ state: 'detached' });
-  }
+  const open = page.locator('.app-modal, .app-popover');
+  while ((await open.count()) > 0) await page.keyboard.press('Escape');
 }
 
 export async function startTestBackend(options: BackendOptions = {}, whenDone: WhenDone = onTestFinished): Promise<Backend> {
