@@ -145,7 +145,7 @@ test("the owner's changes show on a member's desktop, whose rights follow their 
   for (const text of ['Shapes', '<b>Sheets</b> at', 'Review at noon']) await hers.getByText(text).waitFor();
   await hers.locator('.portrait img').waitFor();
   await mine.getByRole('link').first().click();
-  expect(await shared.desktop.opened()).toBe('https://example.org/a');
+  expect(await shared.desktop.opened(/example/)).toBe('https://example.org/a');
 
   await act(mine, 'Cleo Marsh', 'Change role to Admin');
   await expect.poll(() => hers.getByRole('switch', { checked: true }).count()).toBe(2);
@@ -283,6 +283,8 @@ test("a writer's profile opens in the group's column and acts on that person; ke
   const column = await Column.open(page, weekend);
   const panel = page.locator('thread-info');
   await backend.control.write({ from: ben, to: ana, text: 'Between us' });
+  const words = new Sidebar(page).row(ben).getByText('Between us');
+  await words.waitFor();
   await backend.control.write({ from: ben, to: weekend, text: 'Who is this' });
   await column.row('Who is this').getByText('Ben Ode').click();
   await page.getByRole('menuitem', { name: 'Profile', exact: true }).click();
@@ -294,7 +296,7 @@ test("a writer's profile opens in the group's column and acts on that person; ke
   await button(page, 'Yes').click();
   await panel.waitFor({ state: 'detached' });
   await column.row('Who is this').waitFor();
-  expect(await new Sidebar(page).root.getByText('Between us').count()).toBe(0);
+  expect(await words.count()).toBe(0);
 
   await button(column.root, 'Menu').click();
   await page.getByRole('menuitem', { name: 'Group info', exact: true }).click();

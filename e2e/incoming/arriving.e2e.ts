@@ -42,6 +42,7 @@ test('list, count, badge, column and notification are right wherever the person 
   expect(await row(desktop, cleo).textContent()).toContain('In another chat');
 
   await desktop.blur();
+  await desktop.page.waitForFunction(() => localStorage.getItem('browser_window') === 'blur');
   const behind = await arrives(ben, ana, 'Behind other windows');
   await bubble(desktop, behind).waitFor();
   await expect.poll(counts).toEqual([1, 1, 2]);
@@ -54,11 +55,9 @@ test('list, count, badge, column and notification are right wherever the person 
   await arrives(cleo, ana, 'Once more');
   await expect.poll(counts).toEqual([1, 2, 3]);
   expect(await unreadCount(desktop, design)).toBe(1);
-  expect(await notifications(desktop)).toEqual([
-    'Cleo Marsh | In another chat',
-    'Ben Ode | Behind other windows',
-    'Cleo Marsh | Once more',
-  ]);
+  await expect
+    .poll(() => notifications(desktop))
+    .toEqual(['Cleo Marsh | In another chat', 'Ben Ode | Behind other windows', 'Cleo Marsh | Once more']);
 
   await clickLastNotification(desktop);
   await column(desktop, cleo).getByText('Once more').waitFor();

@@ -61,7 +61,8 @@ test('a stranger can speak for nobody else, while honest people are heard on eve
     .poll(texts)
     .toEqual(expect.arrayContaining([...honest, 'In a small group', 'In a large group', 'Not to be wiped']));
   expect(await texts()).not.toContain('Forged');
-  for (const id of refused) expect(desktop.logs()).toMatch(new RegExp(`refused message "${id}"|${id} .* could not be taken in`));
+  for (const id of refused)
+    await expect.poll(() => desktop.logs()).toMatch(new RegExp(`refused message "${id}"|${id} .* could not be taken in`));
   // Nor does the program ask at its next start whether to fetch everything anew.
   await expect.poll(() => waitingRows(desktop.page, 'missed_')).toEqual([]);
   expect(await desktop.page.evaluate(() => localStorage.getItem('unprocessed_messages'))).toBeNull();
@@ -103,7 +104,8 @@ test('two hundred broken records of a stranger reach no other conversation, stop
   const { page } = desktop;
   const stranger = await Stranger.signIn(shared.backend);
   const [victim] = await backend.control.write({ from: ben, to: ana, text: 'Not to be touched' });
-  await expect.poll(async () => JSON.stringify(await elsewhere())).toContain(victim.messageId);
+  // The conversation is written after its message.
+  await expect.poll(async () => JSON.stringify((await elsewhere())[1])).toContain(victim.messageId);
   const before = await elsewhere();
   const asked = new Set<string>();
   page.on('request', (request) => asked.add(new URL(request.url()).hostname));
@@ -203,7 +205,8 @@ test(
     const { phoneButton } = await open(another, weekend);
     await expect
       .poll(async () => {
-        if (await phoneButton.isVisible()) await phoneButton.click();
+        // In one step: the button goes when more has come than the column shows.
+        await phoneButton.evaluateAll(([button]: HTMLElement[]) => button?.click());
         return textsAt(another.page);
       })
       .toEqual(expect.arrayContaining(honest));
