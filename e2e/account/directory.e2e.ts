@@ -1,3 +1,4 @@
+import { storedRows } from '../relay/observations';
 import { Column } from '../support/column';
 import { send } from '../support/composer';
 import { seeded, startSignedIn } from '../support/signed-in';
@@ -8,21 +9,16 @@ test("a contact's new desktop reads the next message, and gets no copy once it h
   const { control } = backend;
   await Column.open(ana, seeded.cleo);
   const { page: cleo } = await startSignedIn({ backend, person: seeded.cleo });
-  const [anasDesktop, cleosDesktop] = (await control.desktops()).map(({ userId }) => userId);
-  const anaLearnt = (status: number) =>
-    vi.waitUntil(
-      async () =>
-        (await control.requests(cleosDesktop)).some((request) => request.userId === anasDesktop && request.status === status),
-      90_000,
-    );
+  const [, { userId: cleosDesktop }] = await control.desktops();
+  const devicesKnownToAna = async () => (await storedRows<{ id: string }>(ana, 'users')).map(({ id }) => id);
 
-  await anaLearnt(200);
+  await expect.poll(devicesKnownToAna).toContain(cleosDesktop);
   await send(ana, 'For the new desktop');
   await row(cleo, 'Ana Ruiz').getByText('For the new desktop').waitFor();
 
   await logOut(cleo, 'This Device');
   await welcomeShown(cleo);
-  await anaLearnt(404);
+  await expect.poll(devicesKnownToAna).not.toContain(cleosDesktop);
   await control.clearLog();
   await send(ana, 'For the phone alone', 'And one more');
   await expect
