@@ -74,6 +74,8 @@ test('an expired token is renewed once for all requests; a refused renewal ends 
   await control.clearLog();
   for (const match of paths) await control.switch('status', 401, { match, times: 1 });
   await control.switch('delay', 1000, { match: '/auth/refresh' });
+  const asked = Promise.all(paths.map((path) => page.waitForRequest((request) => request.url().includes(path))));
+  await page.route(/\/user\/linked|\/sequence/, (route) => asked.then(() => route.continue()));
   await page.reload();
   await row(page, 'Ben Ode').waitFor();
   for (const path of paths) await expect.poll(() => statuses(path)).toEqual([401, 200]);
