@@ -57,16 +57,20 @@ describe('a signed-in start', () => {
 
   test('tries a refused request again by itself, and at once when "Retry" is pressed', async () => {
     const { backend, page } = shared;
-    await backend.control.switch('status', 429, { match: '/auth/refresh', times: 1 });
+    const { control } = backend;
+    // The back end refuses until that has been seen: after the next good answer the alert closes by itself.
+    await control.switch('status', 429, { match: '/auth/refresh' });
     await page.reload();
     await page.getByText('Oops, Something went wrong.').waitFor();
+    await control.reset('status');
     await row(page, 'Ben Ode').waitFor();
     expect(await page.getByRole('dialog').count()).toBe(0);
 
-    await backend.control.switch('status', 500, { match: '/auth/refresh', times: 1 });
+    await control.switch('status', 500, { match: '/auth/refresh' });
     await page.reload();
     await page.getByText('Could not connect to server. Try again.').waitFor();
     await button(page, 'Retry').click();
+    await control.reset('status');
     await row(page, 'Ben Ode').waitFor();
   });
 
@@ -124,10 +128,13 @@ test('a phone that is too old is named; "Retry" goes on once it is updated, and 
   const { page } = desktop;
   const dialog = page.locator('app-version-compatibility');
 
+  // A second answer that was still on its way would bring the dialog back after "Retry".
+  await backend.control.switch('phone', 'pong-only');
   await backend.control.switch('phone', 'no-version');
   await desktop.secondStart(await signInLink(desktop));
   await expect.poll(() => dialog.innerText()).toMatch(/app versions\s+android: [\d.]+\s+iOS: [\d.]+\s+Please update/);
   await backend.control.reset('phone');
+  await backend.control.switch('phone', 'pong-only');
   await backend.control.switch('phone', 'old-version');
   await button(page, 'Retry').click();
   await expect
