@@ -96,12 +96,14 @@ describe('the people', () => {
     expect([done.messageId, contentOf(task).taskStatus, contentOf(done).taskStatus]).toEqual([task.messageId, 0, 1]);
     expect((await say('invite')).msg).toMatch(/Book club: http:\/\/app\.localhost:\d+\/join\/[\w-]+$/);
 
-    for (const { messageId, sequenceId } of [await say('edit'), await say('delete')]) {
-      await eventually(() =>
-        expect(desktop.messages.filter((message) => message.messageId === messageId)).toMatchObject([{}, { sequenceId }]),
-      );
+    for (const [word, change] of [
+      ['edit', 'Edited'],
+      ['delete', 'Deleted'],
+    ]) {
+      const { messageId, sequenceId } = await say(word);
+      await eventually(() => expect(quoteOf(desktop.messages.at(-1)!).quoteType).toBe(change));
+      expect(desktop.messages.filter((message) => message.messageId === messageId)).toMatchObject([{}, { sequenceId }]);
     }
-    expect(desktop.messages.slice(-2).map((message) => quoteOf(message).quoteType)).toEqual(['Edited', 'Deleted']);
   });
 
   it('put off reading, block, and catch up after being away', async () => {
