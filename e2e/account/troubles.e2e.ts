@@ -9,7 +9,7 @@ import { logOut, row, secretsOf, welcomeShown } from './screens';
 const { ana, ben, cleo, weekend, allHands } = seeded;
 /** Stands in every text and title of this session. */
 const MARK = 'Quillwort';
-const shared = shareSignedIn();
+const shared = shareSignedIn({ backend: { manner: 'receives' } });
 const secrets = new Set<string>();
 
 afterEach(async () => {
@@ -84,7 +84,9 @@ test('the logs hold no text, title, name, token, password or key', async () => {
   }
   await desktop.focus();
 
-  const column = await Column.open(page, weekend);
+  // By key: what has just been written may still move the row, which a click would miss.
+  await page.locator(`[id="convo_${weekend}"]`).first().press('Enter');
+  const column = await new Column(page, weekend).landed();
   await column.row(`${MARK} edited`).waitFor();
   await column.fetchFromPhone();
   await control.switch('offline', 'broker');
