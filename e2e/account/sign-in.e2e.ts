@@ -106,8 +106,7 @@ test('links do their work whether the program runs or not, and a sign-in link do
     .poll(() => page.locator('app-shared-url').innerText())
     .toMatch(/Book club\s+Created by Cleo Marsh on \d\d\/\d\d\/\d{4}\s+3 Members/);
   await backend.control.switch('status', 500, { match: 'join-group', times: 1 });
-  await button(page, 'Join Group').click();
-  await page.getByText('Could not join the group').waitFor();
+  await Promise.all([page.getByText('Could not join the group').waitFor(), button(page, 'Join Group').click()]);
   await button(page, 'Join Group').click();
   await page.locator('chat-thread').getByText('Book club', { exact: true }).first().waitFor();
 });

@@ -25,8 +25,7 @@ test('a full disk is told of, nothing shows as stored that is not, and nothing i
   const freeSpace = await fillDisk(page, 'messages');
   await backend.control.write({ from: ben, to: ana, text: `${MARK} coming` });
   await page.getByText('Your disk is full.').waitFor();
-  await send(column.root, `${MARK} going`);
-  await page.getByText('Could not send the message').waitFor();
+  await Promise.all([page.getByText('Could not send the message').waitFor(), send(column.root, `${MARK} going`)]);
   await expect.poll(() => editorOf(column.root).innerText()).toBe(`${MARK} going`);
   expect((await column.texts()).at(-1)).toBe(`${MARK} before`);
   expect(await row(page, 'Ben Ode').innerText()).toContain(`${MARK} before`);
