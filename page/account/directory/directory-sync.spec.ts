@@ -134,7 +134,7 @@ describe('groups', () => {
 
     conversations.isGroupFetchingCompleted.set(true);
     await TestBed.inject(GroupMemberSyncService).fetchUsersFromDb();
-    await vi.waitFor(() => expect(conversations.getConversationById('new')).toMatchObject({ memberVersion: 3 }), 4000);
+    await expect.poll(() => conversations.getConversationById('new')).toMatchObject({ memberVersion: 3 });
     expect(backend.paths.filter((path) => path.includes('group-members'))).toEqual(['/v2/group/group-members/new']);
   });
 
