@@ -23,10 +23,9 @@ test('a message goes from pending to sent, delivered and read, and is answered',
   await control.read({ person: cleo, conversation: ana });
   await expectTick('seen');
 
-  await Promise.all([
-    column.root.getByText('Cleo Marsh is typing').waitFor(),
-    control.type({ person: cleo, conversation: ana, milliseconds: 2000 }),
-  ]);
+  // Nobody keeps these notices for a desktop whose line for them is not back yet.
+  const isSeenTyping = () => column.root.getByText('Cleo Marsh is typing').isVisible();
+  await expect.poll(() => control.type({ person: cleo, conversation: ana, milliseconds: 500 }).then(isSeenTyping)).toBe(true);
   await control.write({ from: cleo, to: ana, text: 'Here I am' });
   await expect.poll(column.texts).toEqual(['Are you there?', 'Here I am']);
 });
