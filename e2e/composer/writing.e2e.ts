@@ -170,7 +170,8 @@ test('an edit waits over a switch with the draft behind it, unless its message i
   await leaveEditing('Soon');
   await column.root.getByText('Edit Message').waitFor();
   await expectSent('Soon now');
-  expect([await shown(), await column.row('Soon').count()]).toEqual(['A draft', 0]);
+  expect(await shown()).toBe('A draft');
+  await column.row('Soon').waitFor({ state: 'detached' });
 
   const { messageId } = (await lastReceivedBy(ben))!;
   await leaveEditing('Soon now', async () => {
