@@ -184,8 +184,8 @@ describe('the button for new messages', () => {
   async function expectButtonToShowAll(root: Locator, writer: string, ids: string[]): Promise<void> {
     const button = root.locator('.latest-messages-button');
     const unread = async () => {
-      // It may go of itself under the pointer.
-      if (await button.isVisible()) await button.click({ timeout: 1000 }).catch(() => undefined);
+      // It may go of itself under the pointer. A click on the locator would wait for the next one.
+      for (const shown of await button.elementHandles()) await shown.click().catch(() => undefined);
       const read = await acknowledged(writer, MessagePayloadType.ackRead);
       return ids.filter((id) => !read.includes(id));
     };
