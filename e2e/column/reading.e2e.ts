@@ -177,6 +177,8 @@ test.each<[string, () => Promise<unknown>, () => Promise<unknown>]>([
   await expect.poll(() => acknowledged(ben, MessagePayloadType.ackDeliver)).toContain(probe);
   expect(await column.idsOnScreen()).not.toContain(another);
   await column.latestButton.click();
+  // The next case counts what is new from here on.
+  await expect.poll(() => acknowledged(ben, MessagePayloadType.ackRead)).toEqual(expect.arrayContaining([another, probe]));
 });
 
 describe('the button for new messages', () => {
@@ -224,6 +226,7 @@ describe('the button for new messages', () => {
 
   test('leads back up to those that were scrolled past', async () => {
     const ids = await write(cleo, weekend, 'Passed', 100);
+    await shared.page.locator(`[id="unread_${weekend}"]`).getByText('99+').waitFor();
     const column = await Column.open(shared.page, weekend);
     await expect.poll(() => column.scrollTo('bottom').then(column.idsOnScreen)).toContain(ids.at(-1));
     await expectButtonToShowAll(column.root, cleo, ids);
