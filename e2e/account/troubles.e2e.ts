@@ -83,9 +83,7 @@ test('the logs hold no text, title, name, token, password or key', async () => {
   }
   await desktop.focus();
 
-  // By key: what has just been written may still move the row, which a click would miss.
-  await page.locator(`[id="convo_${weekend}"]`).first().press('Enter');
-  const column = await new Column(page, weekend).landed();
+  const column = await Column.open(page, weekend);
   await column.row(`${MARK} edited`).waitFor();
   await column.fetchFromPhone();
   await control.switch('offline', 'broker');
