@@ -69,8 +69,7 @@ test('the switches on the top edge mute, pin and close, and change nothing that 
   const column = await Column.open(page, ben);
   const button = (name: string) => column.root.getByRole('button', { name });
   await backend.control.switch('status', 500, { match: '/v2/userpref/', times: 1 });
-  await button('Mute conversation notifications').click();
-  await page.getByText('Could not change the chat').waitFor();
+  await Promise.all([page.getByText('Could not change the chat').waitFor(), button('Mute conversation notifications').click()]);
   await button('Pin chat').click();
   await button('Unpin chat').waitFor();
   expect(await button('Unmute conversation notifications').count()).toBe(0);
