@@ -5,9 +5,28 @@ import { editorOf, send } from '../support/composer';
 import { Sidebar } from '../support/sidebar';
 import { seeded, shareSignedIn, startSignedIn } from '../support/signed-in';
 
+declare global {
+  /** The texts of the toasts that nobody has awaited yet. */
+  var shownToasts: string[];
+}
+
 const { ana, ben, cleo, dov, design, launch, weekend } = seeded;
 const PHOTO = 'backend/samples/lake-small.jpg';
 const shared = shareSignedIn();
+
+// A toast stands for two seconds, and on a busy machine a test can look away for longer.
+beforeAll(() =>
+  shared.page.evaluate(() => {
+    const known = new Set<Element>();
+    globalThis.shownToasts = [];
+    new MutationObserver(() => {
+      for (const toast of document.querySelectorAll('app-toasts .vm-toast')) {
+        if (!known.has(toast) && toast.checkVisibility()) shownToasts.push(toast.textContent.trim());
+        known.add(toast);
+      }
+    }).observe(document, { childList: true, subtree: true });
+  }),
+);
 
 afterEach(async () => {
   await shared.backend.control.reset();
@@ -15,7 +34,11 @@ afterEach(async () => {
 });
 
 const button = (within: Page | Locator, name: string) => within.getByRole('button', { name, exact: true });
-const toast = (page: Page, text: string) => page.locator('app-toasts').getByText(text, { exact: true }).waitFor();
+const toast = (page: Page, text: string) =>
+  page.waitForFunction((text) => {
+    const place = shownToasts.indexOf(text);
+    return place >= 0 && shownToasts.splice(0, place + 1);
+  }, text);
 const dialog = (page: Page) => page.getByRole('dialog');
 
 async function press(page: Page, ...keys: string[]): Promise<void> {
