@@ -1,4 +1,4 @@
-import { notifications, row, watchNotifications } from '../incoming/screen';
+import { notifications, watchNotifications } from '../incoming/screen';
 import { Column } from '../support/column';
 import { send } from '../support/composer';
 import { seeded, startSignedIn } from '../support/signed-in';
@@ -22,7 +22,6 @@ test('quick lines reach every device in order, a second desktop too, and the rel
   await send((await Column.open(second.page, design)).root, 'Confidential in a group');
   await expect.poll(() => textsAt(backend, 'Confidential', cleo)).toEqual(['Confidential in a group']);
   await backend.control.write({ from: cleo, to: design, text: 'Confidential answer' });
-  await row(desktop, design).getByText('Confidential answer').waitFor();
   const group = await Column.open(page, design);
   await expect.poll(async () => (await group.texts()).slice(-2)).toEqual(['Confidential in a group', 'Confidential answer']);
 
