@@ -6,6 +6,7 @@ import { Column } from '../support/column';
 import { editorOf } from '../support/composer';
 import { fillDisk } from '../support/database';
 import { drag, moveTo, pickUp, tick } from '../support/dragging';
+import { rememberClass } from '../support/moments';
 import { Sidebar } from '../support/sidebar';
 import { seeded, shareSignedIn } from '../support/signed-in';
 import { Thread } from '../support/thread';
@@ -96,8 +97,9 @@ test('the dialog forwards a picture with its attachments to somebody new, and th
   await rowOf(page, copy).getByText('Forwarded').waitFor();
   const image = bubble(rowOf(page, copy)).locator('img').first();
   await expect.poll(() => image.evaluate((element: HTMLImageElement) => element.naturalWidth)).toBeGreaterThan(0);
+  await rememberClass(page, 'selected-message');
   await choose(rowOf(page, copy), 'View original');
-  await rowOf(page, picture).locator('.selected-message').waitFor();
+  await rowOf(page, picture).locator('.had-selected-message').waitFor();
 });
 
 test('no row of the dialog moves under the pointer while others write', async () => {
@@ -120,8 +122,7 @@ test('a forward that cannot be stored says so, and the dialog serves another try
   const target = dialog().getByRole('button', { name: 'Weekend' });
 
   const freeSpace = await fillDisk(page, 'messages');
-  await target.click();
-  await toast('Forward failed').waitFor();
+  await Promise.all([toast('Forward failed').waitFor(), target.click()]);
   await freeSpace();
   await target.click();
   expect(await copiesAt(cleo, [message])).toMatchObject([{ msg: 'Pass it on', groupId: weekend }]);
@@ -144,8 +145,8 @@ test('the dialog sends nothing into a group that was restricted, nor a message t
   await control.delete({ person: ben, messageId: message.messageId });
   await rowOf(page, message).getByText('Regretted').waitFor({ state: 'detached' });
   await dialog().getByRole('searchbox').fill('cleo');
-  await dialog().getByRole('button', { name: 'Cleo Marsh' }).click();
-  await toast('Message is no longer available').waitFor();
+  const gone = toast('Message is no longer available').waitFor();
+  await Promise.all([gone, dialog().getByRole('button', { name: 'Cleo Marsh' }).click()]);
   await dialog().waitFor({ state: 'detached' });
   await copiesAt(cleo, [message], 0);
 });
@@ -188,9 +189,8 @@ test('ticked messages are dragged to a row of the list in their order, and a row
   expect(await page.locator('app-drag-layer').count()).toBe(0);
 
   await sidebar.root.getByRole('button', { name: '+ Show more' }).click();
-  await drag(rowOf(page, lines[3]), sidebar.row(allHands));
-  await page.getByText('Forwarding not allowed').waitFor();
-  await toast('You cannot forward to this conversation').waitFor();
+  const refused = [page.getByText('Forwarding not allowed'), toast('You cannot forward to this conversation')];
+  await Promise.all([...refused.map((words) => words.waitFor()), drag(rowOf(page, lines[3]), sidebar.row(allHands))]);
   expect(await prompt().count()).toBe(0);
 });
 
