@@ -113,7 +113,7 @@ describe('the local back end', () => {
     await expect.poll(reachCallsProgram).toContain('halyard TCP connection established');
 
     expect(await launchers[0].interrupt()).toBe(0);
-    const restart = () => other.page.evaluate(() => bridge.send('restart-app')).then(() => other.attach());
+    const restart = () => other.askToRestart().then(() => other.attach());
     // On a busy machine the launcher may learn of a restart only when it is over.
     await launchers[1].sleepThrough(restart);
     await restart();

@@ -107,7 +107,7 @@ describe('the life of the program', () => {
       localStorage.setItem('app_name', 'velmora');
       history.pushState(null, '', '/chat/page');
     });
-    await Promise.all([page.waitForEvent('load'), page.evaluate(() => bridge.send('restart-for-logout'))]);
+    await Promise.all([page.waitForEvent('load'), program.askToRestart('restart-for-logout')]);
     expect(await page.evaluate(async () => [await indexedDB.databases(), localStorage.getItem('app_name')])).toEqual([
       [],
       'velmora',
@@ -198,7 +198,7 @@ describe('the life of the program', () => {
     expect(entry).toContain('MimeType=x-scheme-handler/qvr-chat;');
     expect(existsSync(entry.find((line) => line.startsWith('Icon='))?.slice(5) ?? '')).toBe(true);
 
-    await page.evaluate(() => bridge.send('restart-app'));
+    await program.askToRestart();
     await program.ended();
     await expect.poll(() => writtenTo(join(folder, 'started'))).toBe(`--appimage-extract-and-run ${link} `);
   });

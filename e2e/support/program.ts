@@ -146,6 +146,11 @@ export class Program {
       if (commandLineOf(pid).includes('--type=renderer')) killIfThere(pid, signal);
   }
 
+  /** As the page does it by itself. The shell may end the page before that can answer. */
+  async askToRestart(how: 'restart-app' | 'restart-for-logout' = 'restart-app'): Promise<void> {
+    await this.page.evaluate((how) => bridge.send(how), how).catch(() => undefined);
+  }
+
   async restart(): Promise<Page> {
     await this.stop();
     return this.start();
