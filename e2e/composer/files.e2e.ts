@@ -260,7 +260,7 @@ test('an edit whose file is stopped or fails leaves the message as it was, and t
   };
   const expectFormer = async () => {
     await expect.poll(() => widthShown(rowOf(sent))).toBeGreaterThan(0);
-    expect(await rowOf(sent).locator('.vm-text').textContent()).toBe('The lake');
+    await expect.poll(() => rowOf(sent).locator('.vm-text').textContent()).toBe('The lake');
     expect(await rowOf(sent).getByText('Edited').count()).toBe(0);
   };
 

@@ -95,7 +95,7 @@ test('keys, buttons and pastes make the Markdown that the peer gets', async () =
   await linkButton.click();
   await press('plan{Enter}{Control+a}a.test/plan{Enter} now{Control+ArrowLeft}{ArrowLeft}{ArrowLeft}');
   await linkButton.and(shared.page.locator('[aria-pressed="true"]')).press('Enter');
-  expect(await shared.page.getByLabel('Address').inputValue()).toBe('https://a.test/plan');
+  await expect.poll(() => shared.page.getByLabel('Address').inputValue()).toBe('https://a.test/plan');
   await press('{Escape}{Control+End} or ');
   await linkButton.click();
   await press('https://a.test/b{Enter}');
@@ -308,7 +308,7 @@ test('what was begun is hidden while one may not write, and comes back', async (
     await shared.backend.control.request({ person: cleo, method: 'PUT', path: `/v2/group/${allHands}`, body: access });
     await expect.poll(() => editorOf(group.root).isVisible()).toBe(isVisible);
   }
-  expect(await editorOf(group.root).textContent()).toBe('begun too');
+  await expect.poll(() => editorOf(group.root).textContent()).toBe('begun too');
   await press('{Control+a}{Backspace}');
 });
 
@@ -341,7 +341,7 @@ test('a kill in the middle of a sentence costs none of what was begun', async ()
     [ben, 'yes, that', 'Replying to Ben Ode'],
   ]) {
     const { root } = await open(id);
-    expect(await editorOf(root).textContent()).toBe(text);
+    await expect.poll(() => editorOf(root).textContent()).toBe(text);
     if (banner) await root.getByText(banner).waitFor();
   }
   await desktop.page.keyboard.type(' one');

@@ -105,7 +105,8 @@ test('Ctrl+K leads by keys alone to a contact, and to a stranger found by number
   const field = dialog().getByRole('searchbox');
   await press('Control+k');
   await field.and(focused()).waitFor();
-  expect(await dialog().locator('.vm-row__name').allInnerTexts()).toEqual(['Ana Ruiz (You)', 'Cleo Marsh', 'Ben Ode']);
+  const names = () => dialog().locator('.vm-row__name').allInnerTexts();
+  await expect.poll(names).toEqual(['Ana Ruiz (You)', 'Cleo Marsh', 'Ben Ode']);
   await press('ArrowDown', 'b', 'e', 'n', 'Enter');
   await editorOf(new Column(page, ben).root).and(focused()).waitFor();
 
@@ -148,7 +149,7 @@ test('a call that comes in shows in the list, is joined through the calls progra
 
   await shared.backend.control.write({ from: ana, to: ben, text: 'hang up' });
   await dialog().waitFor({ state: 'detached' });
-  expect(await page.locator('app-call-indicator').count()).toBe(0);
+  await expect.poll(() => page.locator('app-call-indicator').count()).toBe(0);
 });
 
 test("the header calls chosen members of a group, and the call shows on that group's row alone", async () => {

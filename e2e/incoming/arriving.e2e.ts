@@ -35,11 +35,11 @@ test('list, count, badge, column and notification are right wherever the person 
   const seen = await arrives(ben, ana, 'On the screen');
   await expect.poll(read).toEqual([seen]);
   expect(await bubble(desktop, seen).textContent()).toContain('On the screen');
-  expect(await row(desktop, ben).textContent()).toContain('On the screen');
+  await row(desktop, ben).getByText('On the screen').waitFor();
 
   const elsewhere = await arrives(cleo, ana, 'In **another** chat');
   await expect.poll(counts).toEqual([0, 1, 1]);
-  expect(await row(desktop, cleo).textContent()).toContain('In another chat');
+  await row(desktop, cleo).getByText('In another chat').waitFor();
 
   await desktop.blur();
   await desktop.page.waitForFunction(() => localStorage.getItem('browser_window') === 'blur');

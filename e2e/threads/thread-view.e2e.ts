@@ -54,7 +54,7 @@ test('replies are written, quoted, edited and deleted; the root follows its chan
   await thread.hero.getByRole('button', { name: '👀 1' }).waitFor();
   await control.delete({ person: ben, messageId: answer.messageId });
   await expect.poll(() => replyTexts(thread)).toEqual(['Not I, sorry', 'Which one?']);
-  expect(await thread.root.getByRole('group', { name: 'Thread replies' }).innerText()).toMatch(/Replies\s+2/);
+  await expect.poll(() => thread.root.getByRole('group', { name: 'Thread replies' }).innerText()).toMatch(/Replies\s+2/);
 
   // A title and a draft outlast a window that closes on them.
   await write(thread.root, 'For the thread');
@@ -70,7 +70,7 @@ test('replies are written, quoted, edited and deleted; the root follows its chan
   const [picture] = await control.write({ from: ben, to: ana, threadId, attach: 'picture', fields: attached });
   await inlineSwitch(thread).waitFor();
   await choose(rowOf(thread.root, threadId), 'Delete');
-  expect(await page.getByRole('checkbox', { name: 'Include attachments?' }).isChecked()).toBe(true);
+  await page.getByRole('checkbox', { name: 'Include attachments?', checked: true }).waitFor();
   await page.getByRole('button', { name: 'Yes' }).click();
   await thread.isAbout('Message was deleted');
   await inlineSwitch(thread).waitFor({ state: 'detached' });
