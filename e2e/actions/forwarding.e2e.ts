@@ -6,7 +6,7 @@ import { Column } from '../support/column';
 import { editorOf } from '../support/composer';
 import { fillDisk } from '../support/database';
 import { drag, moveTo, pickUp, tick } from '../support/dragging';
-import { rememberClass } from '../support/moments';
+import { rememberClass, rememberToasts, toastShown } from '../support/moments';
 import { Sidebar } from '../support/sidebar';
 import { seeded, shareSignedIn } from '../support/signed-in';
 import { Thread } from '../support/thread';
@@ -23,6 +23,7 @@ let sidebar: Sidebar;
 beforeAll(async () => {
   page = shared.page;
   sidebar = new Sidebar(page);
+  await rememberToasts(page);
   await resizeWindow(page, 1500, 1000);
   await chooseInListMenu(page, 'Change to default layout');
 });
@@ -31,7 +32,6 @@ afterEach(async () => expect(await shared.desktop.pageErrors()).toEqual([]));
 const dialog = () => page.locator('forward-modal');
 const prompt = () => page.getByRole('alertdialog');
 const preview = () => page.locator('app-drag-preview');
-const toast = (text: string) => page.locator('.vm-toast', { hasText: text });
 const bubble = (row: Locator) => row.locator('.vm-bubble');
 const rowOf = (within: Page | Locator, { messageId }: RelayJson) =>
   within.locator(`app-message-list-row[data-message-id="${messageId}"]`);
@@ -122,7 +122,8 @@ test('a forward that cannot be stored says so, and the dialog serves another try
   const target = dialog().getByRole('button', { name: 'Weekend' });
 
   const freeSpace = await fillDisk(page, 'messages');
-  await Promise.all([toast('Forward failed').waitFor(), target.click()]);
+  await target.click();
+  await toastShown(page, 'Forward failed');
   await freeSpace();
   await target.click();
   expect(await copiesAt(cleo, [message])).toMatchObject([{ msg: 'Pass it on', groupId: weekend }]);
@@ -145,8 +146,8 @@ test('the dialog sends nothing into a group that was restricted, nor a message t
   await control.delete({ person: ben, messageId: message.messageId });
   await rowOf(page, message).getByText('Regretted').waitFor({ state: 'detached' });
   await dialog().getByRole('searchbox').fill('cleo');
-  const gone = toast('Message is no longer available').waitFor();
-  await Promise.all([gone, dialog().getByRole('button', { name: 'Cleo Marsh' }).click()]);
+  await dialog().getByRole('button', { name: 'Cleo Marsh' }).click();
+  await toastShown(page, 'Message is no longer available');
   await dialog().waitFor({ state: 'detached' });
   await copiesAt(cleo, [message], 0);
 });
@@ -189,8 +190,8 @@ test('ticked messages are dragged to a row of the list in their order, and a row
   expect(await page.locator('app-drag-layer').count()).toBe(0);
 
   await sidebar.root.getByRole('button', { name: '+ Show more' }).click();
-  const refused = [page.getByText('Forwarding not allowed'), toast('You cannot forward to this conversation')];
-  await Promise.all([...refused.map((words) => words.waitFor()), drag(rowOf(page, lines[3]), sidebar.row(allHands))]);
+  await Promise.all([page.getByText('Forwarding not allowed').waitFor(), drag(rowOf(page, lines[3]), sidebar.row(allHands))]);
+  await toastShown(page, 'You cannot forward to this conversation');
   expect(await prompt().count()).toBe(0);
 });
 

@@ -2,31 +2,15 @@ import type { Locator, Page } from 'playwright-core';
 import { chooseInListMenu, shownColumns } from '../support/chat-page';
 import { Column } from '../support/column';
 import { editorOf, send } from '../support/composer';
+import { rememberToasts, toastShown } from '../support/moments';
 import { Sidebar } from '../support/sidebar';
 import { seeded, shareSignedIn, startSignedIn } from '../support/signed-in';
-
-declare global {
-  /** The texts of the toasts that nobody has awaited yet. */
-  var shownToasts: string[];
-}
 
 const { ana, ben, cleo, dov, design, launch, weekend } = seeded;
 const PHOTO = 'backend/samples/lake-small.jpg';
 const shared = shareSignedIn();
 
-// A toast stands for two seconds, and on a busy machine a test can look away for longer.
-beforeAll(() =>
-  shared.page.evaluate(() => {
-    const known = new Set<Element>();
-    globalThis.shownToasts = [];
-    new MutationObserver(() => {
-      for (const toast of document.querySelectorAll('app-toasts .vm-toast')) {
-        if (!known.has(toast) && toast.checkVisibility()) shownToasts.push(toast.textContent.trim());
-        known.add(toast);
-      }
-    }).observe(document, { childList: true, subtree: true });
-  }),
-);
+beforeAll(() => rememberToasts(shared.page));
 
 afterEach(async () => {
   await shared.backend.control.reset();
@@ -34,11 +18,6 @@ afterEach(async () => {
 });
 
 const button = (within: Page | Locator, name: string) => within.getByRole('button', { name, exact: true });
-const toast = (page: Page, text: string) =>
-  page.waitForFunction((text) => {
-    const place = shownToasts.indexOf(text);
-    return place >= 0 && shownToasts.splice(0, place + 1);
-  }, text);
 const dialog = (page: Page) => page.getByRole('dialog');
 
 async function press(page: Page, ...keys: string[]): Promise<void> {
@@ -136,7 +115,7 @@ test('a small group is made by keys, a large one in a team; they open at once an
   await page.getByRole('switch', { name: 'Unlimited participants' }).click();
   await backend.control.switch('status', 500, { match: '/groups', times: 1 });
   await button(page, 'Create').click();
-  await toast(page, 'Group creation failed.');
+  await toastShown(page, 'Group creation failed.');
   await button(page, 'Create').click();
   const notices = await createdGroup(page, 'Notices');
   expect(await recordOf(notices.id)).toMatchObject({ category: 'large', team_id: seeded.team, member_count: 1 });
@@ -155,7 +134,7 @@ test("the owner's changes show on a member's desktop, whose rights follow their 
   expect(await controls.count()).toBe(0);
 
   await edit(mine, 'group name', '  ');
-  await toast(page, 'Please provide group name');
+  await toastShown(page, 'Please provide group name');
   await mine.getByRole('textbox').fill(' Shapes ');
   await press(page, 'Enter');
   await edit(mine, 'group description', '<b>Sheets</b> at https://example.org/a, and https://example.org/b');
@@ -176,7 +155,7 @@ test("the owner's changes show on a member's desktop, whose rights follow their 
   await dialog(page).getByRole('option', { name: 'Dov Lindqvist' }).click();
   expect(await peopleIn(dialog(page), 'People')()).not.toContain('Ben Ode');
   await button(page, 'Add (1)').click();
-  await toast(page, '1 Participant added!');
+  await toastShown(page, '1 Participant added!');
 
   await act(hers, 'Dov Lindqvist', 'Ban from Group');
   await expect.poll(peopleIn(mine, 'Banned participants')).toEqual(['Dov Lindqvist']);
@@ -209,24 +188,24 @@ test('a refusing server leaves everything as it was, and says so', async () => {
   await backend.control.switch('status', 500, { match: '/group/' });
 
   await edit(panel, 'group name', 'Refused');
-  await toast(page, 'Could not change the group.');
+  await toastShown(page, 'Could not change the group.');
   await panel.locator('input:focus').waitFor();
   await page.keyboard.type('!');
   expect(await panel.getByRole('textbox').inputValue()).toBe('Refused!');
   await panel.getByRole('textbox').press('Escape');
   await act(panel, 'Ben Ode', 'Remove');
-  await toast(page, 'Removing the member from the group failed');
+  await toastShown(page, 'Removing the member from the group failed');
   await choosePhoto(panel);
-  await toast(page, 'Group photo setting failed.');
+  await toastShown(page, 'Group photo setting failed.');
   await button(panel, 'Add Participants').click();
   await dialog(page).getByRole('option', { name: 'Cleo Marsh' }).click();
   await button(page, 'Add (1)').click();
-  await toast(page, '1 Participant could not be added!');
+  await toastShown(page, '1 Participant could not be added!');
 
   await backend.control.reset();
   await backend.control.switch('body', {}, { match: `/group/${launch}` });
   await panel.getByRole('switch', { name: 'Allow Threads Only' }).click();
-  await toast(page, 'Could not change the group.');
+  await toastShown(page, 'Could not change the group.');
   expect(await panel.getByRole('switch', { checked: true }).count()).toBe(0);
   expect(await peopleIn(panel)()).toEqual(['You Owner', 'Ben Ode']);
   expect(await panel.locator('.name').innerText()).toMatch(/^Launch\s+Studio$/);
