@@ -10,88 +10,103 @@ import {
   type RelayJson,
   splitMqttTopic,
 } from '@core/records';
-import { UserState } from '@core/state/user-state';
-import type { IncomingPayload } from '../encryption/inbox-queue';
+import { type IncomingPayload, lineOf, type PutBy } from '../encryption/inbox-queue';
+import { type Asker, LookUps } from '../encryption/look-ups';
 import { subjectOf } from '../events/event-processor';
-import { Turns } from '../events/turns';
-import { Admission, type Road } from '../incoming/admission';
+import { EventTurns } from '../events/turns';
+import { Admission, type Place, type Road } from '../incoming/admission';
 import { KeyedQueue } from '../keyed-queue';
-import { isAckPayload } from '../receipts/receipt-rules';
 import { isId, readRecord } from '../record-shape';
 import { MissedMessages } from './missed-messages';
 
-/** Whatever the back end must be asked about waits for the answer, with what belongs behind it. All else is taken in meanwhile. */
+/** Does what has to be done for a payload. Whatever it has to ask goes through the road's asker, and so holds up nothing else. */
+export type Job = (road: Road & { asker: Asker }) => Promise<void>;
+
+/**
+ * What arrives waits only for events about its conversation, and behind what the same device has written there. It never waits
+ * for an answer that somebody else needs.
+ */
 @Injectable({ providedIn: 'root' })
 export class ArrivalOrder {
-  private readonly users = inject(UserState);
   private readonly conversations = inject(ConversationListModel);
   private readonly admission = inject(Admission);
-  private readonly turns = inject(Turns);
+  private readonly events = inject(EventTurns);
   private readonly missedMessages = inject(MissedMessages);
+  private readonly lookUps = inject(LookUps);
 
-  /** Anybody can make up thousands of senders, so the back end is asked about one at a time. */
-  private readonly strangers = new KeyedQueue();
+  /** What waits, and what stands behind it. */
+  private readonly lines = new KeyedQueue();
+  /** Of the messages that wait. */
+  private readonly places = new Map<Place, () => void>();
 
-  /** A new message that refers to no other, from a known sender into a listed conversation. */
+  /** A new message that refers to no other, into a listed conversation. */
   independentIdOf(incoming: IncomingPayload): string | undefined {
     const record = recordIn(incoming);
     if (!record?.sequenceId || record.threadId || record.contentType === MessageContentType.reaction) return undefined;
     const { quoteType, deleteChat } = quoteOf(record);
     if (deleteChat || quoteType === QuoteType.edited || quoteType === QuoteType.deleted) return undefined;
-    const isListed = this.conversations.isExistById(this.conversationIdOf(record, incoming));
-    return isListed && !this.mustWait(incoming, record) ? record.messageId : undefined;
-  }
-
-  isHeldUp(incoming: IncomingPayload): boolean {
-    const { topic, payload } = incoming;
-    if (topic.endsWith('/events')) return isEvent(payload) && !!subjectOf(payload);
-    const record = recordIn(incoming);
-    return !!this.busyAmongDeleted(incoming, record) || this.mustWait(incoming, record) || this.isStrangersReceipt(payload);
+    const conversationId = this.conversationIdOf(record, incoming);
+    const isFree = !this.events.isBusy(conversationId) && !this.lines.isBusy(lineOf(record, incoming.plaintext !== undefined));
+    return isFree && this.conversations.isExistById(conversationId) ? record.messageId : undefined;
   }
 
   /** Does the job at once, or when it is the payload's turn. */
-  take(incoming: IncomingPayload, job: () => Promise<void>): Promise<void> {
-    const record = recordIn(incoming);
-    const busyId = this.busyAmongDeleted(incoming, record);
-    if (busyId) return this.turns.followEvent(busyId, job);
-    const message = incoming.decrypt ? (incoming.payload as EncryptedInboxEnvelope) : record;
-    if (!message && this.isStrangersReceipt(incoming.payload)) return this.strangers.run('', job);
-    if (!message || !this.mustWait(incoming, record)) return job();
+  take(incoming: IncomingPayload, job: Job, putBy: PutBy): Promise<void> {
+    const { topic, payload } = incoming;
+    const message = incoming.decrypt ? (payload as EncryptedInboxEnvelope) : recordIn(incoming);
+    if (message) return this.takeMessage(message, incoming, job, putBy);
 
-    const conversationId = this.conversationIdOf(message, incoming);
-    const isKnown = () => this.users.hasInUserState(message.from) && this.conversations.isExistById(conversationId);
-    const taking = this.turns.takeMessage(conversationId, authorOf(message), () =>
-      isKnown() ? job() : this.strangers.run('', job),
-    );
-    return this.mustAsk(incoming, record) ? this.missedMessages.watch(message, taking) : taking;
+    if (topic.endsWith('/events') && isEvent(payload) && subjectOf(payload)) putBy();
+    const deleted = deletedConversationsOf(incoming);
+    for (const id of deleted) this.forget(id);
+    const start = () => job({ asker: this.lookUps.asker('', putBy) });
+    const busyId = deleted.find((id) => this.events.isBusy(id));
+    if (!busyId) return start();
+    putBy();
+    return this.events.run(busyId, start);
   }
 
-  /** For the back end, or for a payload before it. */
-  private mustWait(incoming: IncomingPayload, record: RelayJson | undefined): boolean {
-    const isBehind = !!record && this.turns.holdsUp(this.conversationIdOf(record, incoming), authorOf(record));
-    return isBehind || this.mustAsk(incoming, record);
+  /** What still waits there goes with the conversation, or with what was written in it until then. */
+  forget(conversationId: string, upTo = Number.MAX_SAFE_INTEGER): void {
+    for (const [place, putBy] of this.places) {
+      if (place.conversationId !== conversationId) continue;
+      place.deletedUpTo = Math.max(upTo, place.deletedUpTo ?? 0);
+      putBy();
+    }
   }
 
-  private mustAsk(incoming: IncomingPayload, record: RelayJson | undefined): boolean {
-    return record ? !this.admission.knowsEnoughFor(record, roadOf(incoming)) : !!incoming.decrypt;
-  }
+  private takeMessage(
+    message: RelayJson | EncryptedInboxEnvelope,
+    incoming: IncomingPayload,
+    job: Job,
+    putBy: PutBy,
+  ): Promise<void> {
+    // Of a device that is not known yet, the chat with the person whose it is said to be.
+    const conversationId = this.conversationIdOf(message, incoming) || (message.fromLinkId ?? '');
+    const line = lineOf(message, incoming.plaintext !== undefined);
+    const place: Place = { conversationId, ...incoming.place };
+    const settlePlace = () => (place.author ??= this.admission.authorOf(message));
 
-  /** It may name people by their devices alone. */
-  private isStrangersReceipt(payload: unknown): boolean {
-    if (!isAckPayload(payload)) return false;
-    const { from, fromLinkId, msgOriginator, msgOriginatorLinkId } = payload;
-    const devices = [fromLinkId ? '' : from, msgOriginatorLinkId ? '' : msgOriginator];
-    return devices.some((userId) => userId && !this.users.hasInUserState(userId));
-  }
+    const wait = () => {
+      putBy(place.author && place);
+      if (this.places.has(place)) return;
+      this.places.set(place, () => putBy(place));
+      const taking = this.lines.run(line, () => work).finally(() => this.places.delete(place));
+      this.missedMessages.watch(message, taking).catch(() => undefined);
+    };
+    const asker = this.lookUps.asker(message.fromLinkId ?? '', wait);
+    const start = () => {
+      settlePlace();
+      return job({ asker, place });
+    };
 
-  /**
-   * Of the conversations that go with all they hold, one in which something is still about to be stored. Only who is known to have
-   * the right can make the others there wait.
-   */
-  private busyAmongDeleted(incoming: IncomingPayload, record: RelayJson | undefined): string | undefined {
-    const isWipe = record && quoteOf(record).deleteChat && !this.mustAsk(incoming, record);
-    const deleted = isWipe ? [this.conversationIdOf(record, incoming)] : deletedConversationsOf(incoming);
-    return deleted.find((id) => this.turns.isBusy(id));
+    const isBehindEvent = this.events.isBusy(conversationId);
+    const isBehind = isBehindEvent || this.lines.isBusy(line);
+    if (!isBehindEvent) settlePlace();
+    const before = [this.events.idle(conversationId).then(settlePlace), this.lines.idle(line)];
+    const work: Promise<void> = isBehind ? Promise.all(before).then(start) : start();
+    if (isBehind || incoming.decrypt) wait();
+    return work;
   }
 
   private conversationIdOf(message: RelayJson | EncryptedInboxEnvelope, incoming: IncomingPayload): string {
@@ -112,11 +127,6 @@ export function roadOf({ topic, payload, plaintext }: IncomingPayload): Road {
 /** A message that can be read already. */
 function recordIn({ topic, payload, plaintext, decrypt }: IncomingPayload): RelayJson | undefined {
   return topic.endsWith('inbox') && !decrypt ? readRecord(plaintext ?? payload) : undefined;
-}
-
-/** One for each conversation in which a device writes, whatever is known of it here. */
-function authorOf({ from, groupId, receivers }: RelayJson | EncryptedInboxEnvelope): string {
-  return `${from} ${groupId || receivers?.[0]}`;
 }
 
 /** As the phone tells them. */

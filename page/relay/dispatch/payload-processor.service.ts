@@ -21,7 +21,7 @@ import { MissedMessages } from './missed-messages';
 import { PhonePayloads } from './phone-payloads';
 import { MessageInfoService } from '../receipts/message-info.service';
 import { isAckPayload } from '../receipts/receipt-rules';
-import { Admission, type Admitted } from '../incoming/admission';
+import { Admission, type Admitted, type Road } from '../incoming/admission';
 import { InboxProcessor } from '../incoming/inbox-processor';
 import { OutgoingMessages } from '../outgoing/outgoing-messages';
 import { changeKindOf } from '../incoming/rules/change-rights';
@@ -62,8 +62,7 @@ export class PayloadProcessorService {
     this.destroy();
     this.inboxQueue.start({
       // Async, so that whatever an envelope holds can fail this one payload alone.
-      handle: async (incoming) => this.order.take(incoming, () => this.dispatch(incoming)),
-      isHeldUp: (incoming) => this.order.isHeldUp(incoming),
+      handle: async (incoming, putBy) => this.order.take(incoming, (road) => this.dispatch(incoming, road), putBy),
       independentIdOf: (incoming) => this.order.independentIdOf(incoming),
       missed: (payload) => void this.missedMessages.fetch(payload),
     });
@@ -80,21 +79,22 @@ export class PayloadProcessorService {
     this.liveTraffic?.unsubscribe();
   }
 
-  private async dispatch({ topic, payload, plaintext, decrypt }: IncomingPayload): Promise<void> {
+  private async dispatch({ topic, payload, plaintext, decrypt }: IncomingPayload, road: Road = {}): Promise<void> {
     if (!isJson(payload)) return;
     const { id, suffix } = splitMqttTopic(topic);
     const ownUserId = this.users.getCurrentUserId();
     switch (suffix) {
       case 'inbox':
-        return id === ownUserId ? this.takeFromInbox({ topic, payload, plaintext: plaintext ?? (await decrypt?.()) }) : undefined;
+        if (id !== ownUserId) return;
+        return this.takeFromInbox({ topic, payload, plaintext: plaintext ?? (await decrypt?.()) }, road);
       case 'ginbox':
         // What this device sent comes back to it, and would undo its "Message was deleted".
-        return payload['from'] === ownUserId ? undefined : this.takeFromGroup(payload, id);
+        return payload['from'] === ownUserId ? undefined : this.takeFromGroup(payload, { ...road, topicGroupId: id });
       case 'read':
       case 'delivered':
         // This device applied its own receipts when it made them; a late echo would undo "mark as unread".
         if (!isAckPayload(payload) || payload.from === ownUserId) return;
-        return this.messageInfoService.storeMessageInfoFromReadDeliveredPayload(payload);
+        return this.messageInfoService.storeMessageInfoFromReadDeliveredPayload(payload, road.asker);
       case 'events':
         return isEvent(payload) ? this.takeEvent(payload, id === ownUserId) : undefined;
       case 'relay/downstream':
@@ -111,8 +111,8 @@ export class PayloadProcessorService {
     }
   }
 
-  private async takeFromInbox(incoming: IncomingPayload): Promise<void> {
-    const road = roadOf(incoming);
+  private async takeFromInbox(incoming: IncomingPayload, asked: Road): Promise<void> {
+    const road = { ...asked, ...roadOf(incoming) };
     const admitted = await this.admission.admit(incoming.plaintext ?? incoming.payload, road);
     if (!admitted) return;
     // A large group's messages are notified when they come on the group's own topic.
@@ -120,14 +120,15 @@ export class PayloadProcessorService {
     await this.takeIn(admitted, !!road.envelope || !isLargeGroup);
   }
 
-  private async takeFromGroup(payload: object, topicGroupId: string): Promise<void> {
-    const admitted = await this.admission.admit(payload, { topicGroupId });
+  private async takeFromGroup(payload: object, road: Road): Promise<void> {
+    const admitted = await this.admission.admit(payload, road);
     if (admitted) await this.takeIn(admitted);
   }
 
   private async takeIn(admitted: Admitted, notify = true): Promise<void> {
     await this.inbox.processInboxPayload(admitted, notify);
     const { record, stored } = admitted;
+    if (changeKindOf(record) === 'chatDeletion') this.order.forget(record.conversationRefId, record.modifyAt);
     if (stored && record.contentType === MessageContentType.note && changeKindOf(record) === 'message')
       await this.outgoing.joinNote(record);
   }

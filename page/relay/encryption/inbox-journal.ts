@@ -10,6 +10,8 @@ export interface JournalEntry {
   readonly text: string;
   /** Of an envelope that has had to wait. */
   readonly plaintext?: string;
+  /** What was to be remembered of its place when it had to wait. */
+  readonly place?: object;
 }
 
 const PREFIX = 'inbox_';

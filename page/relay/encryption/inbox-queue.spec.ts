@@ -38,7 +38,8 @@ describe('InboxQueue', () => {
 
   function start(beforeHandling: (text: string) => unknown = () => undefined): void {
     device.get(InboxQueue).start({
-      handle: async ({ payload, plaintext, decrypt }) => {
+      handle: async ({ payload, plaintext, decrypt }, putBy) => {
+        if (decrypt || plaintext === 'held up') putBy();
         const text = plaintext ?? (await decrypt?.()) ?? (payload as { id: string }).id;
         await beforeHandling(text);
         handled.push(text);
@@ -47,7 +48,6 @@ describe('InboxQueue', () => {
         if (plaintext === 'nested too deeply') throw new RangeError('Maximum call stack size exceeded');
         return plaintext?.startsWith('plain') ? plaintext : undefined;
       },
-      isHeldUp: ({ plaintext }) => plaintext === 'held up',
       missed: (payload) => missed.push(payload),
     });
   }

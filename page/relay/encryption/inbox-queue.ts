@@ -7,6 +7,7 @@ import { DbOperationService } from '@db/db-operation.service';
 import { isId } from '../record-shape';
 import { type CipherMessage, isRefusal, ProtocolError } from '../signal';
 import { InboxJournal, type JournalEntry } from './inbox-journal';
+import { LookUps } from './look-ups';
 import { RetryLater } from './retry-later';
 import { type Reading, SignalManagerService } from './signal-manager.service';
 import { TimeSlices } from './time-slices';
@@ -17,23 +18,26 @@ export interface IncomingPayload {
   readonly payload: unknown;
   /** The decrypted text, when the payload is an envelope on the own inbox. */
   readonly plaintext?: string;
-  /** Gives that text where the back end has to be asked about the sender first. */
+  /** Gives that text once the back end has told about the sender, who has been asked about already. */
   readonly decrypt?: () => Promise<string>;
+  /** What was put by with it in this run or an earlier one. */
+  readonly place?: object;
 }
+
+/**
+ * Says that the payload has to wait for something else than this device, so that what comes after it is handled meanwhile. What
+ * belongs to its place is stored with it, and may be put by again when that changes.
+ */
+export type PutBy = (place?: object) => void;
 
 export interface PayloadHandler {
   /** Resolves when all that the payload asks for is durable. The last payloads before the program ended may come again. */
-  handle(incoming: IncomingPayload): Promise<void>;
+  handle(incoming: IncomingPayload, putBy: PutBy): Promise<void>;
   /**
    * The id of a message that neither depends on other payloads nor changes them. A run of such messages is handled side by
    * side, so that their reads and writes can share transactions.
    */
   independentIdOf?(incoming: IncomingPayload): string | undefined;
-  /**
-   * Asked just before `handle`: whether that will wait for an answer of the back end, or for a payload that does. What comes
-   * after it is handled meanwhile.
-   */
-  isHeldUp?(incoming: IncomingPayload): boolean;
   /** Told of each message that is lost for good, as it came. */
   missed(payload: object): void;
 }
@@ -41,21 +45,23 @@ export interface PayloadHandler {
 type Payload = Record<string, unknown>;
 type Sealed = [userId: string, deviceId: number, message: CipherMessage];
 
+interface Outcome {
+  readonly error?: unknown;
+}
+
 /** An entry that has been parsed and, as far as that worked, decrypted. Nothing has changed yet. */
 interface Opened {
-  readonly entry: JournalEntry;
+  entry: JournalEntry;
   readonly incoming: IncomingPayload & { payload: Payload };
-  readonly sender: string;
+  readonly line: string;
   reading?: Reading;
   readonly independentId?: string;
-  readonly failure?: { error: unknown };
+  readonly failure?: Outcome;
 }
 
 const MOST_SIDE_BY_SIDE = 32;
 const FIRST_PAUSE_MS = 1000;
 const LONGEST_PAUSE_MS = 30_000;
-/** Anybody can name any sender. After this many tries what waits does so alone, or it could silence that sender for good. */
-const MOST_TRIES_IN_ORDER = 5;
 
 /**
  * Works off the journal in the order of arrival: decrypts an entry on a copy of the session, waits for the
@@ -65,6 +71,7 @@ const MOST_TRIES_IN_ORDER = 5;
 export class InboxQueue {
   private readonly journal = inject(InboxJournal);
   private readonly signalManager = inject(SignalManagerService);
+  private readonly lookUps = inject(LookUps);
   private readonly slices = inject(TimeSlices);
   private readonly users = inject(UserState);
   private readonly db = inject(DbOperationService);
@@ -74,12 +81,10 @@ export class InboxQueue {
   private waiting: JournalEntry[] = [];
   /** The journal holds entries that are not in `waiting`: left from an earlier run, or passed over. */
   private mustRereadJournal = false;
-  /** The work on entries that are held up, by their ids. */
+  /** The work on entries that are put by, by their ids. */
   private readonly heldUp = new Map<string, Promise<void>>();
-  /** Senders with an entry to be tried again; what they sent after it waits too. */
-  private readonly pausedSenders = new Set<string>();
-  /** By sender, since the last time that nothing had to wait. */
-  private readonly failedTries = new Map<string, number>();
+  /** Those with an entry to be tried again; what came after it there waits too. */
+  private readonly pausedLines = new Set<string>();
   private pauseMs = FIRST_PAUSE_MS;
   private pauseTimer?: ReturnType<typeof setTimeout>;
   private isWorking = false;
@@ -142,7 +147,6 @@ export class InboxQueue {
       // What is held up may still have to be tried again.
       if (this.pauseTimer || this.heldUp.size > 0) return;
       this.pauseMs = FIRST_PAUSE_MS;
-      this.failedTries.clear();
     } catch (error) {
       this.stumble(error);
     } finally {
@@ -154,31 +158,39 @@ export class InboxQueue {
     await this.journal.open();
     this.waiting = this.journal.entries().filter(({ id }) => !this.heldUp.has(id));
     this.mustRereadJournal = false;
-    this.pausedSenders.clear();
+    this.pausedLines.clear();
     this.unreadableCount += this.journal.removeUnreadable();
     setUndecryptedMessages(this.unreadableCount);
   }
 
   private async takeInNext(handler: PayloadHandler): Promise<void> {
     const run = await this.openNextRun(handler);
-    const isHeldUp = ({ incoming, failure, independentId }: Opened) =>
-      !failure && !independentId && (!!incoming.decrypt || handler.isHeldUp?.(incoming));
-    if (run.length !== 1 || !isHeldUp(run[0])) return this.takeIn(run, handler);
+    const outcomes = await Promise.all(run.map((opened) => this.begin(opened, handler)));
+    for (const [place, outcome] of outcomes.entries()) if (outcome) await this.settle(run[place], outcome);
+  }
 
-    const { id } = run[0].entry;
-    const work = this.takeIn([this.putBy(run[0])], handler);
+  /** Nothing when the entry is put by, and settled later. */
+  private async begin(opened: Opened, handler: PayloadHandler): Promise<Outcome | undefined> {
+    if (opened.failure) return opened.failure;
+    const { id } = opened.entry;
+    const { result, rest } = await untilItWaits<Outcome>((waits) => {
+      const putBy: PutBy = (place) => {
+        this.putBy(opened, place);
+        waits();
+      };
+      return handler.handle(opened.incoming, putBy).then(
+        () => ({}),
+        (error: unknown) => ({ error }),
+      );
+    });
+    if (result) return result;
     const release = () => {
       this.heldUp.delete(id);
       this.work();
     };
-    this.heldUp.set(id, work.catch((error: unknown) => this.stumble(error)).then(release));
-  }
-
-  private async takeIn(run: Opened[], handler: PayloadHandler): Promise<void> {
-    const failures = await Promise.all(
-      run.map(async ({ incoming, failure }) => failure ?? handler.handle(incoming).catch((error: unknown) => ({ error }))),
-    );
-    for (const [place, opened] of run.entries()) await this.settle(opened, failures[place] ?? undefined);
+    const settling = rest.then((outcome) => this.settle(opened, outcome));
+    this.heldUp.set(id, settling.catch((error: unknown) => this.stumble(error)).then(release));
+    return undefined;
   }
 
   /** The next entry alone, or all independent messages that follow each other. */
@@ -204,55 +216,55 @@ export class InboxQueue {
     lastReadings: Map<string, Reading>,
   ): Promise<Opened | undefined> {
     if (!this.journal.has(entry)) return undefined;
-    const { topic, plaintext } = entry;
+    const { topic, plaintext, place } = entry;
     const payload = await this.slices.run(() => tryParse(entry.text).value);
     if (!isJson(payload)) {
       this.logger.warn(`InboxQueue: dropped a publication on ${topic} that is no record`);
       this.journal.remove(entry);
       return undefined;
     }
-    const sender = `${topic} ${idOf(payload['from'])}`;
-    if (this.pausedSenders.has(sender)) return undefined;
     try {
-      const sealed = plaintext === undefined && this.isOwnEnvelope(topic, payload) ? sealedIn(payload) : undefined;
-      if (sealed && (await this.signalManager.mustAskAbout(...sealed))) {
-        const decrypt = async () => (opened.reading = await this.signalManager.read(...sealed)).plaintext;
-        const opened: Opened = { entry, sender, incoming: { topic, payload, decrypt } };
-        return opened;
-      }
-      const reading = sealed && (await this.read(sealed, lastReadings));
-      const incoming = { topic, payload, plaintext: plaintext ?? reading?.plaintext };
-      return { entry, sender, reading, incoming, independentId: handler.independentIdOf?.(incoming) };
+      const isSealed = plaintext === undefined && this.isOwnEnvelope(topic, payload);
+      const { result: reading, rest } = isSealed
+        ? await untilItWaits((waits) => this.read(payload, lastReadings, waits))
+        : { result: undefined };
+      const incoming: Opened['incoming'] = {
+        ...{ topic, payload, place, plaintext: plaintext ?? reading?.plaintext },
+        ...(rest && { decrypt: async () => (opened.reading = await rest).plaintext }),
+      };
+      const line = lineOf(payload, incoming.plaintext !== undefined);
+      if (this.pausedLines.has(line)) return undefined;
+      const opened: Opened = { entry, line, reading, incoming, independentId: handler.independentIdOf?.(incoming) };
+      return opened;
     } catch (error) {
-      return { entry, sender, failure: { error }, incoming: { topic, payload } };
+      return { entry, line: lineOf(payload, false), failure: { error }, incoming: { topic, payload } };
     }
   }
 
   /** What waits does so deciphered: others are read meanwhile, and a session keeps the keys to few messages from before them. */
-  private putBy(opened: Opened): Opened {
+  private putBy(opened: Opened, place?: object): void {
     const { entry, reading } = opened;
-    if (!reading || !this.journal.has(entry)) return opened;
-    this.journal.update({ ...entry, plaintext: reading.plaintext });
-    void reading.keep();
-    return { ...opened, reading: undefined };
+    if (!this.journal.has(entry) || (!reading && !place)) return;
+    opened.entry = { ...entry, ...(reading && { plaintext: reading.plaintext }), ...(place && { place }) };
+    this.journal.update(opened.entry);
+    opened.reading = undefined;
+    void reading?.keep();
   }
 
-  private async settle(opened: Opened, failure: Opened['failure']): Promise<void> {
-    const { entry, sender, reading } = opened;
+  private async settle(opened: Opened, { error }: Outcome): Promise<void> {
+    const { entry, line, reading } = opened;
     const { topic, payload } = opened.incoming;
-    if (isPassing(failure?.error)) {
-      this.logger.warn(`InboxQueue: ${idOf(payload['messageId'])} on ${topic} has to wait`, failure.error.message);
-      const tries = (this.failedTries.get(sender) ?? 0) + 1;
-      this.failedTries.set(sender, tries);
-      if (tries <= MOST_TRIES_IN_ORDER) this.pausedSenders.add(sender);
+    if (isPassing(error)) {
+      this.logger.warn(`InboxQueue: ${idOf(payload['messageId'])} on ${topic} has to wait`, error.message);
+      this.pausedLines.add(line);
       this.putBy(opened);
       return this.pause();
     }
-    const isLost = failure && !(await this.isRepeat(payload, failure.error));
+    const isLost = error !== undefined && !(await this.isRepeat(payload, error));
     await this.slices.run(() => {
       // The journal is emptied at logout, and nothing may be written after that.
       if (!this.journal.has(entry)) return;
-      if (isLost) this.reportFailure(topic, payload, failure.error);
+      if (isLost) this.reportFailure(topic, payload, error);
       this.journal.remove(entry);
       return reading?.keep();
     });
@@ -262,9 +274,11 @@ export class InboxQueue {
     return payload['cipherType'] != null && topic === parseMqttTopic('inbox', this.users.getCurrentUserId());
   }
 
-  private async read(sealed: Sealed, lastReadings: Map<string, Reading>): Promise<Reading> {
+  private async read(payload: Payload, lastReadings: Map<string, Reading>, waits: () => void): Promise<Reading> {
+    const sealed = sealedIn(payload);
     const device = `${sealed[0]} ${sealed[1]}`;
-    const reading = await this.signalManager.read(...sealed, lastReadings.get(device));
+    const asker = this.lookUps.asker(idOf(payload['fromLinkId']), waits);
+    const reading = await this.signalManager.read(...sealed, lastReadings.get(device), asker);
     lastReadings.set(device, reading);
     return reading;
   }
@@ -299,6 +313,27 @@ export class InboxQueue {
     clearTimeout(this.pauseTimer);
     this.pauseTimer = undefined;
   }
+}
+
+/** The result of the work, or what is left of it as soon as it says that it waits. */
+async function untilItWaits<Result>(
+  work: (waits: () => void) => Promise<Result>,
+): Promise<{ result: Result; rest?: undefined } | { result?: undefined; rest: Promise<Result> }> {
+  let waits!: () => void;
+  const waiting = new Promise<void>((resolve) => (waits = resolve));
+  const rest = work(waits);
+  rest.catch(() => undefined);
+  return Promise.race([rest.then((result) => ({ result })), waiting.then(() => ({ rest }))]);
+}
+
+/**
+ * Messages of one device in one conversation are taken in in their order. Anybody can write in anybody's name, so what a living
+ * session has proven has a line of its own: nobody else can stand in it.
+ */
+export function lineOf(message: object, isProven: boolean): string {
+  const { from, groupId, receivers } = message as Record<keyof EncryptedInboxEnvelope, unknown>;
+  const to = idOf(groupId) || idOf(Array.isArray(receivers) ? receivers[0] : undefined);
+  return `${isProven ? 'proven' : 'claimed'} ${idOf(from)} ${to}`;
 }
 
 function sealedIn(envelope: Payload): Sealed {

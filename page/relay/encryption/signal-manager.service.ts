@@ -5,6 +5,7 @@ import { UserState } from '@core/state/user-state';
 import { Directory } from '../directory';
 import { KeyedQueue } from '../keyed-queue';
 import * as protocol from '../signal';
+import { type Asker, LookUps } from './look-ups';
 import { RetryLater } from './retry-later';
 import { type FormerHolder, SignalProtocolStore } from './signal-protocol-store';
 import { TimeSlices } from './time-slices';
@@ -55,9 +56,10 @@ export class SignalManagerService {
   private readonly drawKeyPair = inject(KEY_PAIR_SOURCE);
   private readonly logger = inject(LoggerService);
   private readonly injector = inject(Injector);
+  private readonly lookUps = inject(LookUps);
 
   /** By user id. */
-  private readonly lookUps = new KeyedQueue();
+  private readonly renewals = new KeyedQueue();
 
   /** Draws a new identity and its pre-keys, stores them, and gives their public half. Undefined when that fails. */
   async initialize(): Promise<PreKeyBundleUpload | undefined> {
@@ -101,24 +103,25 @@ export class SignalManagerService {
     this.store.storePeer(userId, deviceId, protocol.addSession(this.store.loadPeer(userId, deviceId), session));
   }
 
-  /** Whether the directory has to tell who the sender is, which may take long, before the message can be read. */
-  async mustAskAbout(userId: string, deviceId: number, message: protocol.CipherMessage): Promise<boolean> {
-    await this.store.open();
-    if (this.lookUps.isBusy(userId) || this.store.doubtOf(userId)) return true;
-    const opening = protocol.openingOf(message);
-    return !!opening && !this.isKnownIdentity(userId, deviceId, opening.identityKey);
-  }
-
   /**
    * Several messages of one device are read one upon the `previous`, whether or not that one is kept in the end. Rejects with a
    * `ProtocolError`, or with `RetryLater` when the sender's key must be checked and the directory is silent.
    */
-  async read(userId: string, deviceId: number, message: protocol.CipherMessage, previous?: Reading): Promise<Reading> {
+  async read(
+    userId: string,
+    deviceId: number,
+    message: protocol.CipherMessage,
+    previous?: Reading,
+    asker = this.lookUps.asker(),
+  ): Promise<Reading> {
     await this.store.open();
-    await this.lookUps.idle(userId);
-    if (this.store.doubtOf(userId)) await this.settleDoubt(userId, () => this.directory.fetchUser(userId));
+    if (this.renewals.isBusy(userId)) {
+      asker.waits();
+      await this.renewals.idle(userId);
+    }
+    if (this.store.doubtOf(userId)) await this.settleDoubt(userId, () => this.lookUps.freshUser(userId, asker));
     const opening = protocol.openingOf(message);
-    if (opening) await this.checkIdentity(userId, deviceId, opening.identityKey);
+    if (opening) await this.checkIdentity(userId, deviceId, opening.identityKey, asker);
     const first = await this.slices.run(() => {
       // Not before now: a message of the former holder, read meanwhile, would have brought his session back.
       if (opening && !this.isKnownIdentity(userId, deviceId, opening.identityKey))
@@ -181,9 +184,11 @@ export class SignalManagerService {
 
   /** What the device writes meanwhile is read afterwards. Rejects when the look-up does: the device's next message leads to another. */
   settleDoubt(userId: string, lookUp: () => Promise<unknown>): Promise<void> {
-    return this.lookUps.refresh(userId, async () => {
+    return this.renewals.refresh(userId, async () => {
       const doubt = this.store.doubtOf(userId);
-      await orLater(userId, lookUp());
+      await lookUp().catch((cause: unknown) => {
+        throw new RetryLater(`The keys of ${userId} cannot be checked`, { cause });
+      });
       this.store.removeRetiredPeer(userId);
       if (this.store.doubtOf(userId) === doubt) this.store.settleDoubt(userId);
       void this.store.flush();
@@ -236,11 +241,11 @@ export class SignalManagerService {
   }
 
   /** A key that is new for the address counts only when the sender's fresh record holds it too. */
-  private async checkIdentity(userId: string, deviceId: number, identityKey: string): Promise<void> {
+  private async checkIdentity(userId: string, deviceId: number, identityKey: string, asker: Asker): Promise<void> {
     if (this.isKnownIdentity(userId, deviceId, identityKey)) return;
 
     // Without asking for a pre-key, which would put any stranger on the contact list.
-    const fresh = await orLater(userId, this.directory.fetchUser(userId));
+    const fresh = await this.lookUps.freshUser(userId, asker);
     if (keyOf(fresh, deviceId) !== identityKey) throw new protocol.ProtocolError('identity-changed');
   }
 
@@ -281,12 +286,6 @@ export class SignalManagerService {
       },
     };
   }
-}
-
-function orLater<Answer>(userId: string, lookUp: Promise<Answer>): Promise<Answer> {
-  return lookUp.catch((cause: unknown) => {
-    throw new RetryLater(`The keys of ${userId} cannot be checked`, { cause });
-  });
 }
 
 function keyOf(user: User | null | undefined, deviceId: number): string | undefined {

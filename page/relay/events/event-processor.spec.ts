@@ -144,6 +144,21 @@ it('a device that must be looked up keeps its order and its rights, and holds up
   ]);
 });
 
+it('two hundred messages that nobody can place cost two questions, and neither events nor known people wait for them', async () => {
+  let answer!: () => void;
+  const answered = new Promise<void>((resolve) => (answer = resolve));
+  const lookUp = vi.spyOn(desk.get(Directory), 'fetchUser').mockImplementation(() => answered.then(() => null));
+  const madeUp = Array.from({ length: 200 }, () =>
+    desk.deliver('ana-desk/inbox', desk.message({ from: 'eve-desk', groupId: 'design' })),
+  );
+  await desk.event(EventType.groupUpdated, { group_id: 'design' });
+  await desk.receive(desk.message({ groupId: 'design', msg: 'Hello all' }));
+  expect(await desk.texts('design')).toEqual(['Hello all']);
+  answer();
+  await Promise.all(madeUp);
+  expect(lookUp.mock.calls.length).toBeLessThanOrEqual(2);
+});
+
 it.each<[string, () => Promise<void>]>([
   [
     'to wipe it',

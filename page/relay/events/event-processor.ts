@@ -2,10 +2,11 @@ import { inject, Injectable } from '@angular/core';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { LoggerService } from '@core/logging/logger.service';
 import { type ConversationRecord, type EventPayload, EventType } from '@core/records';
+import { ConversationService } from '../conversations/conversation.service';
 import { MessageThreadService } from '../threads/message-thread.service';
 import { GroupEventHandler } from './group-event-handler';
 import { TeamEventHandler } from './team-event-handler';
-import { Turns } from './turns';
+import { EventTurns } from './turns';
 import { UserEventHandler } from './user-event-handler';
 
 const GROUP_CHANGES = [
@@ -24,23 +25,25 @@ export function subjectOf({ data }: EventPayload): string | undefined {
 @Injectable({ providedIn: 'root' })
 export class EventProcessor {
   private readonly conversations = inject(ConversationListModel);
+  private readonly conversationService = inject(ConversationService);
   private readonly groups = inject(GroupEventHandler);
   private readonly teams = inject(TeamEventHandler);
   private readonly users = inject(UserEventHandler);
   private readonly threads = inject(MessageThreadService);
-  private readonly turns = inject(Turns);
+  private readonly turns = inject(EventTurns);
   private readonly loggerService = inject(LoggerService);
 
   /** A failure is logged and not repeated: a later event or the next start brings the state back in line. */
   processEventPayload(event: EventPayload): Promise<void> {
     const { group_id: groupId } = event.data;
     // Asked for now and not at the event's turn, so that one answer serves all that wait.
-    const group = groupId && GROUP_CHANGES.includes(event.type) ? this.groups.fetch(groupId) : undefined;
+    const group = groupId && GROUP_CHANGES.includes(event.type) ? this.conversationService.lookUpGroup(groupId) : undefined;
+    group?.catch(() => undefined);
     const subject = subjectOf(event);
-    return subject ? this.turns.followEvent(subject, () => this.follow(event, group)) : this.follow(event);
+    return subject ? this.turns.run(subject, () => this.follow(event, group)) : this.follow(event);
   }
 
-  private async follow(event: EventPayload, group?: Promise<ConversationRecord>): Promise<void> {
+  private async follow(event: EventPayload, group?: Promise<ConversationRecord | undefined>): Promise<void> {
     this.loggerService.info('PayloadProcessorService: process Event Payload', event.id, event.type, event.data.action_type);
     try {
       await (group ? this.groups.handle(event, group) : this.route(event));

@@ -18,7 +18,6 @@ import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { Directory, GroupMemberDirectory } from '../directory';
-import { KeyedQueue } from '../keyed-queue';
 import { NotificationSources } from '../notifications/notification-sources';
 import { ConversationRows } from '../conversation-rows';
 import { ConversationService } from '../conversations/conversation.service';
@@ -42,22 +41,12 @@ export class GroupEventHandler {
   private readonly systemMessages = inject(SystemMessages);
   private readonly notices$ = inject(NotificationSources).eventNotificationPayload$;
 
-  private readonly requests = new KeyedQueue();
-
   private get ownLinkId(): string {
     return this.users.getCurrentUserLinkId();
   }
 
-  /** The group as it is now. However many ask while an answer is on its way, there is one more request. */
-  fetch(groupId: string): Promise<ConversationRecord> {
-    const group = this.requests.refresh(groupId, () => this.conversationService.fetchGroup(groupId));
-    // Whoever asked deals with it, but perhaps only later.
-    group.catch(() => undefined);
-    return group;
-  }
-
   /** Rejects when the group couldn't be fetched; what the event itself told stays applied. */
-  async handle(event: EventPayload, fetched: Promise<ConversationRecord>): Promise<void> {
+  async handle(event: EventPayload, fetched: Promise<ConversationRecord | undefined>): Promise<void> {
     const { data } = event;
     const groupId = data.group_id!;
     const isCreated = isGroupCreatedEvent(event);
@@ -74,7 +63,9 @@ export class GroupEventHandler {
 
     let group = listed;
     try {
-      group = this.conversationService.listGroup(await fetched);
+      const record = await fetched;
+      if (!record) throw new Error('The back end has no such group');
+      group = this.conversationService.listGroup(record);
     } finally {
       // Which topics a group has depends on its record; without one, its events must still arrive.
       if (isMyEntry) this.mqttConnectorService.subscribeGroupTopicsOnAddedToGroup(groupId);

@@ -1,4 +1,3 @@
-import { HttpErrorResponse } from '@angular/common/http';
 import { inject, Injectable } from '@angular/core';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { LoggerService } from '@core/logging/logger.service';
@@ -14,8 +13,7 @@ import {
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { Subject } from 'rxjs';
-import { Directory } from '../directory';
-import { RetryLater } from '../encryption/retry-later';
+import { type Asker, LookUps } from '../encryption/look-ups';
 import { SignalManagerService } from '../encryption/signal-manager.service';
 import { ConversationRows } from '../conversation-rows';
 import { ConversationService } from '../conversations/conversation.service';
@@ -35,6 +33,18 @@ export interface Road {
   isPhoneCopy?: boolean;
   /** Link ids of those who belonged to its group when it was written, whatever has become of them. */
   members?: readonly string[];
+  /** Whoever has to be asked about is asked in its name. */
+  asker?: Asker;
+  place?: Place;
+}
+
+/** What counts for a message however long it has to wait. Nothing waits for it but what the same device has written after it. */
+export interface Place {
+  readonly conversationId: string;
+  /** The person in whose name it came, and what they were to the group. */
+  author?: { linkId: string; standing: Standing };
+  /** All that was written in the conversation until then has been deleted since. */
+  deletedUpTo?: number;
 }
 
 export interface Admitted {
@@ -43,6 +53,8 @@ export interface Admitted {
   /** The message under the same id. */
   stored: RelayJson | null;
 }
+
+type AskingRoad = Road & { asker: Asker };
 
 /** The reason is logged, so it names no content. */
 class Refusal extends Error {}
@@ -58,7 +70,7 @@ export class Admission {
   private readonly conversations = inject(ConversationListModel);
   private readonly conversationService = inject(ConversationService);
   private readonly conversationRows = inject(ConversationRows);
-  private readonly directory = inject(Directory);
+  private readonly lookUps = inject(LookUps);
   private readonly signalManager = inject(SignalManagerService);
   private readonly receipts = inject(ReceiptStore);
   private readonly deletions = inject(RecentDeletions);
@@ -72,7 +84,8 @@ export class Admission {
     const received = readRecord(input);
     try {
       if (!received) throw new Refusal('malformed');
-      return await this.check(await this.settle(received, road), road.members);
+      const asker = road.asker ?? this.lookUps.asker(received.fromLinkId);
+      return await this.check(await this.settle(received, { ...road, asker }), { ...road, asker });
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
       const id = (received ?? road.envelope ?? (input as Partial<RelayJson> | null))?.messageId;
@@ -82,17 +95,6 @@ export class Admission {
       if (received && error instanceof Unproven) this.unproven$.next(received);
       return undefined;
     }
-  }
-
-  /** Whether the record can be admitted at once, as far as one can tell. Otherwise the back end is asked, which may take long. */
-  knowsEnoughFor(record: RelayJson, { envelope, topicGroupId }: Road): boolean {
-    const linkId = this.knownLinkIdOf(record.from, envelope);
-    const isInClear = !envelope && !topicGroupId;
-    if (!linkId || (isInClear && !hasKeys(this.users.getUserFromState(record.from)))) return false;
-    const conversationId = this.conversationIdOf(record, envelope);
-    if (!record.groupId) return this.users.hasInUserState(conversationId);
-    const standing = this.standingOf(linkId, record, this.conversations.getConversationById(conversationId));
-    return standing.isMember && mayApply(record, null, standing);
   }
 
   /** As far as it is known here; it may be that of a record that can't be read yet. */
@@ -108,6 +110,13 @@ export class Admission {
     return this.standingOf(linkId, { groupId, conversationRefId: groupId }, group).isMember;
   }
 
+  /** For a message in the name of the person, before anybody has been asked whether it is theirs. */
+  authorOf({ fromLinkId: linkId, groupId }: RelayJson | EncryptedInboxEnvelope): Place['author'] {
+    if (!linkId || !groupId) return undefined;
+    const group = this.conversations.getConversationById(groupId);
+    return { linkId, standing: this.standingOf(linkId, { groupId, conversationRefId: groupId }, group) };
+  }
+
   /**
    * A deletion is final, even where an edit from another device bears a later time, and where the phone answers before it has
    * heard of it.
@@ -120,24 +129,24 @@ export class Admission {
       .some((linkId) => mayDelete(linkId, record, this.standingOf(linkId, record, conversation)));
   }
 
-  private async settle(received: RelayJson, road: Road): Promise<RelayJson> {
-    const { envelope, topicGroupId, isPhoneCopy } = road;
+  private async settle(received: RelayJson, road: AskingRoad): Promise<RelayJson> {
+    const { envelope, topicGroupId, isPhoneCopy, asker } = road;
     if (received.contentType === MessageContentType.systemMessage) throw new Refusal('system messages are made here');
     if (!received.from || (envelope && envelope.from !== received.from)) throw new Refusal('names another sender');
     if (topicGroupId && topicGroupId !== received.groupId) throw new Refusal('names another group');
-    if (!envelope && !topicGroupId && !isPhoneCopy) await this.checkInClear(received);
+    if (!envelope && !topicGroupId && !isPhoneCopy) await this.checkInClear(received, asker);
 
     const fromLinkId = await this.linkIdOf(received, road);
     if (received.fromLinkId && received.fromLinkId !== fromLinkId) throw new Refusal('names another sender');
 
-    const conversationRefId = received.groupId || (await this.peerOf(received, fromLinkId, envelope));
+    const conversationRefId = received.groupId || (await this.peerOf(received, fromLinkId, road));
     const record = { ...received, fromLinkId, conversationRefId, isGroup: !!received.groupId };
     return record.threadId === conversationRefId ? { ...record, threadId: null, messageThreadId: null } : record;
   }
 
   /** This desktop always has keys, so whoever has some himself could have proved who he is by enciphering. */
-  private async checkInClear({ from }: RelayJson): Promise<void> {
-    if (hasKeys(this.users.getUserFromState(from)) || hasKeys(await this.lookUp(from)))
+  private async checkInClear({ from }: RelayJson, asker: Asker): Promise<void> {
+    if (hasKeys(this.users.getUserFromState(from)) || hasKeys(await this.lookUps.freshUser(from, asker)))
       throw new Unproven('could have been enciphered');
   }
 
@@ -145,9 +154,10 @@ export class Admission {
    * A registration that has ended is still known by the key in which it wrote. Nobody else may name their person themselves,
    * save in a large group, where nobody can prove anything.
    */
-  private async linkIdOf({ from, fromLinkId }: RelayJson, { envelope, topicGroupId, isPhoneCopy }: Road): Promise<string> {
+  private async linkIdOf({ from, fromLinkId }: RelayJson, road: AskingRoad): Promise<string> {
+    const { envelope, topicGroupId, isPhoneCopy, asker } = road;
     if (isPhoneCopy && fromLinkId) return fromLinkId;
-    const linkId = this.knownLinkIdOf(from, envelope) ?? (await this.lookUp(from))?.linkId;
+    const linkId = this.knownLinkIdOf(from, envelope) ?? (await this.lookUps.user(from, asker))?.linkId;
     if (!linkId && !topicGroupId) throw new Unproven('the sender is unknown');
     return linkId ?? (fromLinkId || from);
   }
@@ -157,28 +167,19 @@ export class Admission {
     return held || !envelope ? held : this.signalManager.formerLinkIdOf(userId);
   }
 
-  private async lookUp(userId: string): Promise<User | null> {
-    try {
-      return await this.directory.fetchUser(userId);
-    } catch {
-      throw new RetryLater('The sender could not be looked up');
-    }
-  }
-
-  private async peerOf(record: RelayJson, linkId: string, envelope?: EncryptedInboxEnvelope): Promise<string> {
+  private async peerOf(record: RelayJson, linkId: string, { envelope, asker }: AskingRoad): Promise<string> {
     if (linkId !== this.users.getCurrentUserLinkId()) {
       const conversation = this.conversations.getConversationById(linkId);
       if (conversation?.type === 'group') throw new Refusal('names a group as its sender');
-      if (conversation?.blocked || (await this.directory.getUserDetails(linkId))?.blocked)
-        throw new Refusal('the sender is blocked');
+      if (conversation?.blocked || (await this.lookUps.user(linkId, asker))?.blocked) throw new Refusal('the sender is blocked');
       return linkId;
     }
     const receiver = record.receivers?.[0] ?? envelope?.receivers?.[0];
     if (!receiver || typeof receiver !== 'string') throw new Refusal('names no receiver');
-    return this.directory.getLinkIdFromUserId(receiver);
+    return (await this.lookUps.user(receiver, asker))?.linkId ?? receiver;
   }
 
-  private async check(record: RelayJson, members: readonly string[] = []): Promise<Admitted> {
+  private async check(record: RelayJson, { members = [], asker, place }: AskingRoad): Promise<Admitted> {
     const [stored] = await Promise.all([
       this.db.messageTable.getById(record.messageId),
       this.checkReferences(record),
@@ -186,12 +187,14 @@ export class Admission {
       this.receipts.update(record.messageId, () => undefined),
     ]);
     const listed = this.conversations.getConversationById(record.conversationRefId);
-    const standing = this.standingOf(record.fromLinkId!, record, listed);
+    const isAtItsPlace = place?.author?.linkId === record.fromLinkId && place?.conversationId === record.conversationRefId;
+    const standing = (isAtItsPlace && place?.author?.standing) || this.standingOf(record.fromLinkId!, record, listed);
     // The user may clear the chat of a group after leaving it.
     const isMember = standing.isMember || members.includes(record.fromLinkId!);
     const belongsHere = isMember || (standing.isOwnAccount && changeKindOf(record) === 'chatDeletion');
-    if (!belongsHere || !mayApply(record, stored, { ...standing, isMember })) await this.checkAfresh(record, stored);
-    if (changeKindOf(record) === 'message' && this.wasDeleted(record, stored)) throw new Refusal('was deleted');
+    if (!belongsHere || !mayApply(record, stored, { ...standing, isMember })) await this.checkAfresh(record, stored, asker);
+    const isGone = record.createAt <= (place?.deletedUpTo ?? -1);
+    if (isGone || (changeKindOf(record) === 'message' && this.wasDeleted(record, stored))) throw new Refusal('was deleted');
     return { record: withPossibleTimes(record, stored), stored };
   }
 
@@ -213,22 +216,13 @@ export class Admission {
   }
 
   /** What is known of members and roles may be behind, so the back end has the last word before a refusal. */
-  private async checkAfresh(record: RelayJson, stored: RelayJson | null): Promise<void> {
+  private async checkAfresh(record: RelayJson, stored: RelayJson | null, asker: Asker): Promise<void> {
     if (!record.groupId) throw new Refusal('the sender lacks the right');
-    const group = await this.fetchGroup(record.groupId);
+    const group = await this.conversationService.lookUpGroup(record.groupId, asker);
     const standing = this.standingOf(record.fromLinkId!, record, group);
     if (!standing.isMember) throw new Refusal('the sender is not in the group');
     if (!mayApply(record, stored, standing)) throw new Refusal('the sender lacks the right');
     if (group) await this.conversationRows.save(this.conversationService.listGroup(group));
-  }
-
-  private async fetchGroup(groupId: string): Promise<ConversationRecord | undefined> {
-    try {
-      return await this.conversationService.fetchGroup(groupId);
-    } catch (error) {
-      if (error instanceof HttpErrorResponse && [400, 403, 404].includes(error.status)) return undefined;
-      throw new RetryLater('The group could not be looked up');
-    }
   }
 
   private standingOf(

@@ -23,6 +23,7 @@ import { getParticipantsChunksList } from '@core/utils/lists';
 import { DbOperationService } from '@db/db-operation.service';
 import { firstValueFrom, Subject, Subscription } from 'rxjs';
 import { CentrifugalService } from '../connection/centrifugal.service';
+import type { Asker } from '../encryption/look-ups';
 import { OpenNotifications } from './open-notifications';
 import { PendingTasks } from '../connection/pending-tasks';
 import type { MessagePlace } from './message-receipts';
@@ -93,8 +94,8 @@ export class MessageInfoService {
 
   // What the others tell
 
-  storeMessageInfoFromReadDeliveredPayload(receipt: AckPayload): Promise<void> {
-    return this.intake.takeReceipt(receipt);
+  storeMessageInfoFromReadDeliveredPayload(receipt: AckPayload, asker?: Asker): Promise<void> {
+    return this.intake.takeReceipt(receipt, asker);
   }
 
   /** Takes the back end's counts of one message; nothing known is lowered. */

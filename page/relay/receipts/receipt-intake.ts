@@ -6,6 +6,7 @@ import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { Subject } from 'rxjs';
 import { Directory } from '../directory';
+import { LookUps } from '../encryption/look-ups';
 import { OpenNotifications } from './open-notifications';
 import { AUTHOR, FORMER_READER, type MessagePlace, type MessageReceipts, statusRow } from './message-receipts';
 import { type Identity, isCountedByBackEnd, placeOf, placeOfReceipt, receiptEffect } from './receipt-rules';
@@ -28,6 +29,7 @@ export class ReceiptIntake {
   private readonly users = inject(UserState);
   private readonly conversations = inject(ConversationListModel);
   private readonly directory = inject(Directory);
+  private readonly lookUps = inject(LookUps);
   private readonly store = inject(ReceiptStore);
   private readonly unread = inject(UnreadState);
   private readonly notifications = inject(OpenNotifications);
@@ -38,11 +40,13 @@ export class ReceiptIntake {
     return { userId: this.users.getCurrentUserId(), linkId: this.users.getCurrentUserLinkId() };
   }
 
-  async takeReceipt(ack: AckPayload): Promise<void> {
+  /** It may name people by their devices alone. */
+  async takeReceipt(ack: AckPayload, asker = this.lookUps.asker('')): Promise<void> {
+    const personOf = async (userId: string) => userId && ((await this.lookUps.user(userId, asker))?.linkId ?? userId);
     const receipt = {
       ...ack,
-      fromLinkId: ack.fromLinkId || (await this.directory.getLinkIdFromUserId(ack.from)),
-      msgOriginatorLinkId: ack.msgOriginatorLinkId || (await this.directory.getLinkIdFromUserId(ack.msgOriginator)),
+      fromLinkId: ack.fromLinkId || (await personOf(ack.from)),
+      msgOriginatorLinkId: ack.msgOriginatorLinkId || (await personOf(ack.msgOriginator)),
     };
     const place = placeOfReceipt(receipt, this.me);
     switch (receiptEffect(receipt, this.me)) {

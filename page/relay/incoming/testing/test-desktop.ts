@@ -163,7 +163,7 @@ export class TestDesktop {
   }
 
   deliver(topic: string, payload: object, plaintext?: string): Promise<void> {
-    return this.handler.handle({ topic, payload: JSON.parse(JSON.stringify(payload)), plaintext });
+    return this.handler.handle({ topic, payload: JSON.parse(JSON.stringify(payload)), plaintext }, () => undefined);
   }
 
   /** Each record in an envelope of its sender. */
