@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { environment } from '@core/environment';
 import { MediaCacheInstrumentation, messageOf } from './media-cache-instrumentation';
 
-export type LaneName = 'remote' | 'db' | 'conversion';
+export type LaneName = 'remote' | 'db' | 'conversion' | 'film';
 
 interface Lane {
   readonly name: LaneName;
@@ -15,8 +15,8 @@ interface Lane {
 const USUAL_WINDOW_HEIGHT = 900;
 
 /**
- * Runs what is done with media first come, first served, a few at a time: downloads in one lane, reads of the media store in
- * another, and the conversion of chosen files in a third.
+ * Runs what is done with media first come, first served, a few at a time. What takes minutes has another lane than what takes a
+ * moment: downloads, reads of the media store, the conversion of chosen files, and that of films.
  */
 @Injectable({ providedIn: 'root' })
 export class MediaFetchQueueService {
@@ -27,6 +27,7 @@ export class MediaFetchQueueService {
     db: { name: 'db', waiting: [], active: 0, width: dbLaneWidth },
     // Each takes a processor and a whole decoded picture.
     conversion: { name: 'conversion', waiting: [], active: 0, width: () => 2 },
+    film: { name: 'film', waiting: [], active: 0, width: () => 2 },
   };
 
   async run<Result>(work: () => Promise<Result>, { lane: name = 'remote' }: { lane?: LaneName } = {}): Promise<Result> {

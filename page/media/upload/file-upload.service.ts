@@ -7,7 +7,7 @@ import { Alerts, type AlertText } from '@ui/overlays';
 import { MediaFetchQueueService } from '../loading/media-fetch-queue.service';
 import { AttachmentRows } from './attachment-rows';
 import { AttachmentPreparation } from './preparation/attachment-preparation';
-import { kindOfFile, previewAtHand, previewOf } from './preparation/chosen-files';
+import { isPlainFile, kindOfFile, previewAtHand, previewOf } from './preparation/chosen-files';
 import { ShellMedia } from './preparation/shell-media';
 import { type FileType, type OnProgress, UploadAddresses } from './upload-addresses';
 import { type Transfer, type UploadJob, UploadQueue } from './upload-queue';
@@ -86,7 +86,9 @@ export class FileUploadService {
     const { name = '', type = '' } = contentOf(row);
     const path = row.absoluteFilePath ?? '';
     const file = chosen ?? new File([copy ?? (await this.shell.read(path, signal))], name, { type });
-    return this.lanes.run(() => this.convert(row, file, path, signal), { lane: 'conversion' });
+    // A film that is made smaller takes minutes, which nothing else should wait for.
+    const lane = row.preparation === 'smaller' && type.startsWith('video/') && !isPlainFile({ type }) ? 'film' : 'conversion';
+    return this.lanes.run(() => this.convert(row, file, path, signal), { lane });
   }
 
   private async convert(row: RelayJson, chosen: File, path: string, signal: AbortSignal): Promise<Transfer> {
