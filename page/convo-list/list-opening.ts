@@ -6,14 +6,13 @@ import { Subject } from 'rxjs';
 import { ChatThreadInfoList, ColumnType } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
-import { type ConversationRecord, isThreadReply, type RelayJson } from '@core/records';
+import { type ConversationRecord, isThreadReply, type RelayJson, rootOfThread } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { MessageJumps } from '@core/state/message-jumps';
 import { type ThreadOpenRequest, ThreadViews } from '@core/state/thread-views';
 import { ContactListComponent, type ContactPick } from '@groups';
 import { type NotificationClickEvent, NotificationService } from '@relay/notifications/notification.service';
 import { MessageThreadService } from '@relay/threads/message-thread.service';
-import { rootOfThread } from '@relay/threads/thread-rows';
 import { Overlays } from '@ui/overlays';
 import type { ListEntry } from './rows/row-values';
 

@@ -10,7 +10,7 @@ import {
 } from '@core/records';
 import { DbOperationService } from './db-operation.service';
 import { DATABASE_NAME } from './stores';
-import { testMessage, testThread } from './testing/rows';
+import { storeThread, testMessage } from './testing/rows';
 import { provideTestDatabase, TestDatabase } from './testing/test-database';
 
 describe('DbOperationService', () => {
@@ -107,8 +107,7 @@ describe('DbOperationService', () => {
         await db.conversationLabelTable.save({ id: messageId, messageId, conversationRefId, label: 'x' });
         await db.searchIndexTable.save({ id: messageId, messageId, conversationRefId, key: 'title', value: 'x' });
       }
-      await db.threadTable.save(testThread('m001', { threadInfo: messages[0] }), 'put');
-      for (const id of ['m003', 'unknown']) await db.threadTable.save(testThread(id), 'put');
+      await storeThread('m003');
       deletedThreads = [];
       db.threadTable.onThreadDelete().subscribe((id) => deletedThreads.push(id));
     });
@@ -137,7 +136,7 @@ describe('DbOperationService', () => {
       await deletion();
       const left = await Promise.all(messages.map(({ messageId }) => rowsOf(messageId)));
       expect(left).toEqual(messages.map(({ sequenceId }) => (kept.includes(sequenceId) ? 7 : 0)));
-      expect(deletedThreads).toEqual(threads);
+      expect(deletedThreads.sort()).toEqual(threads);
       expect(await db.threadTable.findConversationThreadCounts('chat')).toBe(3 - threads.length);
       expect(!!(await db.threadTable.getThreadByID('m001'))?.threadInfo).toBe(kept.includes(1));
     });

@@ -34,7 +34,8 @@ export class DbOperationService {
   private readonly worker = inject(DbWorker);
   private readonly oldDatabases = inject(OldDatabases);
 
-  readonly messageTable = new MessageTable();
+  readonly threadTable = new ThreadTable();
+  readonly messageTable = new MessageTable(this.threadTable);
   readonly conversationTable = new ConversationTable();
   readonly messageStatusTable = new MessageStatusTable();
   readonly contactTable = new ContactTable();
@@ -45,7 +46,6 @@ export class DbOperationService {
   readonly downloadTable = new DownloadTable();
   readonly reactionTable = new ReactionTable();
   readonly versionTable = new VersionTable();
-  readonly threadTable = new ThreadTable();
   readonly teamTable = new TeamTable();
   readonly teamMemberTable = new TeamMemberTable();
   readonly searchIndexTable = new SearchIndexTable();
@@ -82,20 +82,16 @@ export class DbOperationService {
    * Removes a message with its receipts, media, reactions, labels and search rows; its replies stay. Passes a failure on.
    * Answers the ids of the messages that went: reactions are messages too.
    */
-  async deleteSingleMessage(messageId: string): Promise<string[]> {
-    const deletion = await this.messageTable.deleteWithDependents(messageId);
-    this.threadTable.announceDeletion(deletion);
-    return deletion.messageIds;
+  deleteSingleMessage(messageId: string): Promise<string[]> {
+    return this.messageTable.deleteWithDependents(messageId);
   }
 
   /**
    * Removes a conversation's messages, replies and threads with all that hangs on them: everything, or up to the bound.
    * Answers the ids of the messages that went. Passes a failure on, and nothing is removed then.
    */
-  async deleteChatHistory(conversationId: string, upTo?: HistoryBound): Promise<string[]> {
-    const deletion = await this.messageTable.deleteHistoryWithDependents(conversationId, upTo);
-    this.threadTable.announceDeletion(deletion);
-    return deletion.messageIds;
+  deleteChatHistory(conversationId: string, upTo?: HistoryBound): Promise<string[]> {
+    return this.messageTable.deleteHistoryWithDependents(conversationId, upTo);
   }
 
   /**

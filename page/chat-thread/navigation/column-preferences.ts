@@ -44,7 +44,7 @@ export class ColumnPreferences {
       // Asking would give it a row, and a message whose thread was only looked at would be listed.
       if (!thread) return;
       this.take(thread);
-      if (!thread.threadPreferencesFetched) await this.threadService.processThreadPreferencePayload(rootId);
+      this.threadService.fetchPreferences(thread);
     } catch (error) {
       this.loggerService.warn('ChatThread: no preferences for thread', rootId, error);
     }

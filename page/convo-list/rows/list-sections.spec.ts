@@ -6,7 +6,7 @@ import { TeamState } from '@core/state/team-state';
 import { UserState } from '@core/state/user-state';
 import { customDate } from '@core/utils/dates';
 import { DbOperationService } from '@db/db-operation.service';
-import { testMessage, testThread } from '@db/testing/rows';
+import { storeThread, testMessage } from '@db/testing/rows';
 import { provideTestDatabase } from '@db/testing/test-database';
 import { MessageInfoService } from '@relay/receipts/message-info.service';
 import { UnreadState } from '@relay/receipts/unread-state';
@@ -146,7 +146,7 @@ it.each([
 describe('threads', () => {
   const table = () => TestBed.inject(DbOperationService).threadTable;
   const store = (id: string, fields: Partial<ThreadRecord> = {}) =>
-    table().save(testThread(id, { hasReplies: true, lastMsgUpdateTime: ++clock, ...fields }), 'put');
+    storeThread(id, { hasReplies: true, lastMsgUpdateTime: ++clock, ...fields });
   const leaveUnread = (threadId: string) =>
     TestBed.inject(UnreadState).add({ messageId: `reply-${threadId}`, conversationRefId: 'chat', threadId, sequenceId: 1 });
   const rows = () => TestBed.inject(ThreadRows).threadListCandidates();

@@ -1,7 +1,7 @@
-import { type Conversation, resolveMessageTimestamp } from '@core/conversations/conversation';
+import type { Conversation } from '@core/conversations/conversation';
 import { type People, senderLabel } from '@core/conversations/conversation-preview';
 import { plainLineOf, resolveThreadTypeFallbackLabel } from '@core/messages/thread-texts';
-import { contentOf, MessageContentType, type RelayJson, type ThreadRecord } from '@core/records';
+import { contentOf, MessageContentType, type RelayJson, resolveMessageTimestamp, type ThreadRecord } from '@core/records';
 
 export interface ThreadRowItem {
   readonly type: 'thread';

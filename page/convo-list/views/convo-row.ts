@@ -3,13 +3,13 @@ import { chatbubblesOutline, ellipsisHorizontal, notificationsOffOutline, pin } 
 import { ChatThreadInfoList, dockedThreadColumnId } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
 import { convertHTML, stripHtmlTags } from '@core/messages/plain-text';
+import { rootOfThread } from '@core/records';
 import { Today } from '@core/state/today';
 import { UserState } from '@core/state/user-state';
 import { customDate } from '@core/utils/dates';
 import { CallContinuity, CallIndicator, TeamChip } from '@groups';
 import { ThreadPicture } from '@media';
 import { ConversationMenu, ThreadMenu } from '@message-actions/conversation-menu';
-import { rootOfThread } from '@relay/threads/thread-rows';
 import { Avatar } from '@ui/avatar';
 import { badgeText } from '@ui/badge-text';
 import { Icon } from '@ui/icon';

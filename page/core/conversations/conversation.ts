@@ -12,6 +12,7 @@ import {
   orderIdBehind,
   type Preferences,
   quoteOf,
+  resolveMessageTimestamp,
   RESTRICTED_PRESET,
   standsAfter,
   tryParse,
@@ -33,7 +34,7 @@ export interface ModelContext {
 
 const SNAPSHOT_FIELDS = [
   ...['messageId', 'conversationRefId', 'groupId', 'from', 'fromLinkId', 'sequenceId', 'createAt', 'modifyAt', 'contentType'],
-  ...['orderId', 'msg', 'type', 'messageStatus', 'headerText', 'mentionUsers', 'target', 'threadId', 'threadTitle'],
+  ...['orderId', 'msg', 'type', 'messageStatus', 'headerText', 'mentionUsers', 'target', 'threadId'],
   ...['rootThreadTitle', 'root_thread_title', 'attachmentAlgorithm', 'attachmentKey', 'attachmentIV'],
   ...['contentUrls', 'contentRemoteFileIds', 'thumbUrls', 'thumbRemoteFileIds'],
 ] as const satisfies (keyof ConversationLastMessage)[];
@@ -289,11 +290,6 @@ export class Conversation extends ConversationBase {
   private publish(type: Change): void {
     this.context.subject.next({ type, data: this });
   }
-}
-
-/** When the message was written or last changed. */
-export function resolveMessageTimestamp({ createAt, modifyAt }: ConversationLastMessage): number {
-  return Math.max(Number(createAt) || 0, Number(modifyAt) || 0);
 }
 
 /** A later record of the same message keeps what it leaves out; a deleted one shows its header as text. */

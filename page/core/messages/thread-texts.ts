@@ -4,7 +4,7 @@ import { environment } from '../environment';
 import { contentOf, type ConversationLastMessage, type ThreadRecord } from '../records';
 import { firstText } from './content-json';
 import { messageKindOf, messageNameOf } from './message-kinds';
-import { getCleanUpMarkdownText, stripHtmlTags, withMentionNames } from './plain-text';
+import { getCleanUpMarkdownText, withMentionNames } from './plain-text';
 
 type Message = ConversationLastMessage;
 
@@ -15,10 +15,10 @@ export function allThreadsTitle(): string {
   return environment.featureFlags.hideNoteEntry ? 'All Threads' : 'All Threads & Notes';
 }
 
-/** Without its root, a thread goes by what its row or its replies have kept of it. */
-export function threadTitleOf({ threadInfo: root, name, threadTitle }: ThreadRecord, people: People): string {
+/** Without its root, a thread goes by what its replies say of it. */
+export function threadTitleOf({ threadInfo: root, threadTitle }: ThreadRecord, people: People): string {
   const ofRoot = root && (resolveThreadPreview(root, people) || resolveThreadTypeFallbackLabel(root));
-  return ofRoot || truncateThreadPreview(stripHtmlTags(name ?? '') || (threadTitle ?? '')) || 'Thread';
+  return ofRoot || truncateThreadPreview(threadTitle ?? '') || 'Thread';
 }
 
 /** The first of a root's titles and texts that says anything. What has a title of its own has a plain one. */

@@ -19,7 +19,7 @@ import {
 } from '@core/records';
 import { DbOperationService } from '../db-operation.service';
 import { toStoredMessage } from '../worker/message-places';
-import { testMessage, testThread } from '../testing/rows';
+import { storeThread, testMessage } from '../testing/rows';
 import { provideTestDatabase, TestDatabase } from '../testing/test-database';
 
 const ALL_THREADS = ['m001', 'only-reaction', 'replied', 'stale'];
@@ -52,7 +52,7 @@ describe('data migrations', () => {
     await db.messageTable.bulkPut(
       [testMessage(1), testMessage(2, { threadId: 'replied' }), reaction].map((record) => toStoredMessage(record)),
     );
-    for (const id of ALL_THREADS) await db.threadTable.save(testThread(id), 'put');
+    for (const id of ALL_THREADS) await storeThread(id);
     await db.conversationTable.save({ id: 'chat' });
     await db.messageStatusTable.save(createMessageStatusRecord('m001', 'me', MessageStatus.read, 'chat', 1));
     await db.reactionTable.save({ reactionId: 'r', sourceMsgId: 'm001' } as ReactionRecord);
@@ -152,6 +152,21 @@ describe('data migrations', () => {
     const rows = await db.messageTable.getMessagesByConvRefId('chat');
     expect(rows.map(({ sequenceId }) => sequenceId)).toEqual([4, 5, 6, 7, 8, 9]);
     expect(new Set(rows.map(({ sortingId }) => sortingId)).size).toBe(6);
+  });
+
+  it('leave to 13 no word of a deleted root in its thread, nor a thread without messages', async () => {
+    start(13);
+    const secret = { msg: 'The code is 4711' };
+    const reply = toStoredMessage(testMessage(3, { threadId: 'm002', threadTitle: secret.msg }));
+    await db.messageTable.bulkPut([toStoredMessage(testMessage(1)), reply]);
+    await db.versionTable.updateDBVersion(10);
+    const filed = { threadInfo: testMessage(2, secret), pinned: true, name: secret.msg };
+    await storeThread('m002', filed);
+    await storeThread('m004', { threadInfo: testMessage(4, secret), lastMessageObj: testMessage(5, secret) });
+    await db.performDbMigration();
+    const threads = (await db.threadTable.findAllThreads())?.res;
+    expect(threads).toMatchObject([{ id: 'm002', threadTitle: 'Message was deleted', lastMessageId: 'm003', pinned: true }]);
+    expect(JSON.stringify([threads, await db.messageTable.getAllMessages()])).not.toContain('4711');
   });
 
   it.each([

@@ -47,6 +47,7 @@ export class DataMigrations {
     10: () => this.migrateTo_v10(),
     11: () => this.messageTable.noteHeldSince(),
     12: () => this.migrateTo_v12(),
+    13: () => this.migrateTo_v13(),
   };
 
   constructor(
@@ -137,6 +138,10 @@ export class DataMigrations {
 
   private async migrateTo_v12(): Promise<void> {
     this.loggerService.log(`DbMigrationService:- v12 places of messages: moved ${await this.messageTable.separatePlaces()}`);
+  }
+
+  private async migrateTo_v13(): Promise<void> {
+    this.loggerService.log(`DbMigrationService:- v13 threads as their messages are: ${await this.threadTable.renewThreads()}`);
   }
 
   /** Notes that were deleted have left their texts and labels behind. */

@@ -1,4 +1,8 @@
-import { MessageContentType, type RelayJson, type ThreadRecord } from '@core/records';
+import { TestBed } from '@angular/core/testing';
+import { generateThreadSortingId, MessageContentType, type RelayJson, type ThreadRecord } from '@core/records';
+import { DbWorker } from '../channel/db-worker';
+import { DbOperationService } from '../db-operation.service';
+import { TableName } from '../stores';
 
 /** A text message with an id like "m007" in the conversation "chat", created at the time of its sequence id. */
 export function testMessage(sequenceId: number, fields: Partial<RelayJson> = {}): RelayJson {
@@ -15,7 +19,10 @@ export function testMessage(sequenceId: number, fields: Partial<RelayJson> = {})
   };
 }
 
-/** A thread of the conversation "chat" under the id of its root. */
-export function testThread(id: string, fields: Partial<ThreadRecord> = {}): ThreadRecord {
-  return { id, type: 'thread', conversationRefId: 'chat', ownerId: 'ana', ...fields };
+/** Puts a thread of the conversation "chat" into the store, without any messages, and announces it. */
+export async function storeThread(id: string, fields: Partial<ThreadRecord> = {}): Promise<void> {
+  const thread: ThreadRecord = { id, type: 'thread', conversationRefId: 'chat', ...fields };
+  const row = { sortingId: generateThreadSortingId(thread), ...thread };
+  await TestBed.inject(DbWorker).send({ operationType: 'put', dbName: TableName.threadDB, payload: row });
+  TestBed.inject(DbOperationService).threadTable.announce({ changedThreads: [row], deletedThreadIds: [] });
 }

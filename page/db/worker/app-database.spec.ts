@@ -1,6 +1,6 @@
 import { Dexie } from 'dexie';
 import { IDBFactory, IDBKeyRange } from 'fake-indexeddb';
-import { MessageContentType, QuoteType, type ReactionRecord, type RelayJson, type ThreadRecord } from '@core/records';
+import { QuoteType, type ReactionRecord, type RelayJson } from '@core/records';
 import { DATABASE_NAME, TableName } from '../stores';
 import { testMessage } from '../testing/rows';
 import { AppDatabase } from './app-database';
@@ -89,26 +89,6 @@ describe('AppDatabase', () => {
     await db.putRows(TableName.messageDB, [testMessage(1, { modifyAt: 9, msg: 'edited' }), testMessage(1)]);
     expect(await db.messages.toArray()).toMatchObject([{ msg: 'edited' }]);
   });
-
-  it.each([
-    [MessageContentType.reaction, QuoteType.deleted, 'old'],
-    [MessageContentType.text, QuoteType.deleted, 'new'],
-    [MessageContentType.text, QuoteType.replied, 'new'],
-  ])(
-    'a thread whose last message was a reaction is given a %s, %s: it shows the %s one',
-    async (contentType, quoteType, expected) => {
-      const thread = (lastMessage: string, last: Partial<RelayJson>): ThreadRecord => ({
-        id: 't',
-        type: 'thread',
-        conversationRefId: 'chat',
-        lastMessage,
-        lastMessageObj: testMessage(1, last),
-      });
-      const stored = thread('old', { contentType: MessageContentType.reaction, quoteJson: { quoteType: QuoteType.replied } });
-      const row = await overwrite(TableName.threadDB, stored, thread('new', { contentType, quoteJson: { quoteType } }));
-      expect(row.lastMessage).toBe(expected);
-    },
-  );
 
   it.each([
     ['A', QuoteType.deleted],

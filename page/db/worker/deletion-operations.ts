@@ -2,14 +2,11 @@ import type { RelayJson, ThreadRecord } from '@core/records';
 import { type HistoryBound, isWithin, messageRange, threadRange } from '../stores';
 import type { AppDatabase } from './app-database';
 import { bySortingId, statusesOfConversation, statusesOfMessage } from './queries';
-import { firstReply } from './thread-operations';
+import { type ThreadChanges, ThreadHappenings } from './thread-rows';
 
-export interface Deletion {
+export interface Deletion extends ThreadChanges {
   /** With those of the reactions, which are messages too. */
   messageIds: string[];
-  deletedThreadIds: string[];
-  /** Threads that have lost their root and live on in their replies. */
-  changedThreads: ThreadRecord[];
 }
 
 /** Deletions of messages with all that hangs on them, each in one transaction. */
@@ -22,23 +19,31 @@ export function deletionOperations(db: AppDatabase) {
     );
 
   return {
+    /** A thread can outlive a root that was never stored here, and then goes by what its replies say of that. */
     deleteSingleMessage: ({ query: { messageId } }: { query: { messageId: string } }) =>
       atomically(async () => {
+        const message = (await db.messages.get(messageId)) ?? { messageId };
         await statusesOfMessage(db.msgStatus, messageId).delete();
-        const deletedIds = await deleteMessages(db, [messageId]);
-        return settleThreads(db, await db.threads.where('id').equals(messageId).toArray(), deletedIds);
+        const messageIds = await deleteMessages(db, [messageId]);
+        return { messageIds, ...(await new ThreadHappenings().deleted([message]).apply(db)) };
       }),
 
     deleteChatHistory: ({ query: { convId, upTo } }: { query: { convId: string; upTo?: HistoryBound } }) =>
       atomically(async () => {
         const threads = await bySortingId(db.threads, threadRange(convId)).toArray();
-        const history = await readHistory(db, convId, threads);
-        const messageIds = history.filter((message) => isWithin(upTo, message)).map(({ messageId }) => messageId);
-
-        const deleted = new Set(messageIds);
+        const history = (await readHistory(db, convId, threads)).filter((message) => isWithin(upTo, message));
+        const deleted = new Set(history.map(({ messageId }) => messageId));
         const statuses = await statusesOfConversation(db.msgStatus, convId).toArray();
         await db.msgStatus.bulkDelete(statuses.filter(({ messageId }) => !upTo || deleted.has(messageId)).map(({ id }) => id));
-        return settleThreads(db, threads, await deleteMessages(db, messageIds));
+        const messageIds = await deleteMessages(db, [...deleted]);
+
+        const happenings = new ThreadHappenings();
+        for (const { id, threadInfo } of threads) {
+          happenings.at(id).hasLostReplies = true;
+          // A thread may know a root that is no longer stored.
+          if (threadInfo && isWithin(upTo, threadInfo)) happenings.at(id).root = null;
+        }
+        return { messageIds, ...(await happenings.deleted(history).apply(db)) };
       }),
   };
 }
@@ -67,18 +72,4 @@ async function deleteMessages(db: AppDatabase, messageIds: string[]): Promise<st
   await db.conversationLabels.where('messageId').anyOf(messageIds).delete();
   await db.searchIndex.where('messageId').anyOf(messageIds).delete();
   return deletedIds;
-}
-
-/** A thread goes with its root, unless replies are left: its row is then the only way to them. */
-async function settleThreads(db: AppDatabase, threads: ThreadRecord[], messageIds: string[]): Promise<Deletion> {
-  const deleted = new Set(messageIds);
-  const deletion: Deletion = { messageIds, deletedThreadIds: [], changedThreads: [] };
-  for (const thread of threads) {
-    if (await db.messages.get(thread.id)) continue;
-    if (!(await firstReply(db, thread.id))) deletion.deletedThreadIds.push(thread.id);
-    else if (deleted.has(thread.id)) deletion.changedThreads.push({ ...thread, threadInfo: null });
-  }
-  await db.threads.bulkDelete(deletion.deletedThreadIds);
-  await db.threads.bulkPut(deletion.changedThreads);
-  return deletion;
 }

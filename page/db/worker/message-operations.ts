@@ -14,7 +14,11 @@ import { type KeyRange, messageRange, PAGE_SIZE, TableName } from '../stores';
 import type { AppDatabase } from './app-database';
 import { type LastMessage, markGapBefore, MessagesInHand, settlePlace, type StoredPlace, withPlace } from './message-places';
 import { beginAnew, noteHeldSince, repairOrder, separatePlaces } from './order-repair';
+import { indexNotes } from './note-index';
 import { byPrefixes, bySortingId, statusesOfConversation, statusesOfMessage } from './queries';
+import { type ThreadChanges, ThreadHappenings } from './thread-rows';
+
+type SavedMessage = StoredPlace & { hasNewText: boolean; threads?: ThreadChanges };
 
 export interface MessageSave {
   payload: RelayJson;
@@ -32,7 +36,12 @@ export function messageOperations(db: AppDatabase) {
     beginAnew: ({ payload }: { payload: RelayJson[] }) => beginAnew(db, payload),
     repairOrder: () => repairOrder(db),
     separatePlaces: () => separatePlaces(db),
-    settlePlace: ({ query }: { query: { messageId: string } }) => settlePlace(db, query.messageId),
+
+    settlePlace: ({ query }: { query: { messageId: string } }) =>
+      withDependents(db, async () => {
+        const row = await settlePlace(db, query.messageId);
+        return { result: row, written: row ? [row] : [] };
+      }),
     markGapBefore: ({ payload }: { payload: RelayJson }) => markGapBefore(db, payload),
 
     /** See `joinedWith`. */
@@ -46,11 +55,17 @@ export function messageOperations(db: AppDatabase) {
         return content && { stored, content };
       }),
 
+    /** Stores all of the rows as they are, or none. */
+    putMessages: ({ payload }: { payload: RelayJson[] }) => putMessages(db, payload),
+
     /** Writes nothing when the fields are as stored. */
     updateMessage: ({ query, payload }: { query: { id: string }; payload: Partial<RelayJson> }) =>
-      db.updateRow<RelayJson>(TableName.messageDB, query.id, (stored) =>
-        hasMeaningfulMessageUpdates(stored, payload) ? payload : undefined,
-      ),
+      withDependents(db, async () => {
+        const update = await db.updateRow<RelayJson>(TableName.messageDB, query.id, (stored) =>
+          hasMeaningfulMessageUpdates(stored, payload) ? payload : undefined,
+        );
+        return { result: update, written: update.after ? [update.after] : [] };
+      }),
 
     getOldestMessagesByConv: ({ query }: { query: { convId: string; limit?: number } }) =>
       ofConversation(query.convId)
@@ -143,22 +158,45 @@ function isListOrRecord(value: unknown): value is Record<string, unknown> {
 
 /**
  * The copies that are to leave are written down with their message, so that neither is ever there without the other. Tells of
- * each message what it is given, and whether its text is new.
+ * each message what it is given, and whether its text is new; of the threads all, with the first.
  */
-export function saveMessages(db: AppDatabase, saves: MessageSave[]): Promise<(StoredPlace & { hasNewText: boolean })[]> {
-  return db.transaction('rw', db.messages, db.pendingTasks, db.versions, async () => {
+export async function saveMessages(db: AppDatabase, saves: MessageSave[]): Promise<SavedMessage[]> {
+  const { result, threads } = await withDependents(db, async () => {
     const hand = new MessagesInHand(db);
     await hand.open(saves.map(({ payload }) => payload.messageId));
-    const saved = [];
+    const saved: SavedMessage[] = [];
     for (const { payload, query } of saves) {
       const row = await withPlace(hand, payload, query?.last);
       const found = hand.put(row);
       const { orderId, sortingId, hasGapAfter = found?.hasGapAfter } = row;
       saved.push({ orderId, sortingId, hasGapAfter, hasNewText: found?.msg !== row.msg });
     }
-    await hand.write();
     const copies = saves.flatMap(({ query }) => query?.copies ?? []);
     if (copies.length > 0) await db.pendingTasks.bulkPut(copies);
-    return saved;
+    return { result: saved, written: await hand.write() };
+  });
+  result[0].threads = threads;
+  return result;
+}
+
+export async function putMessages(db: AppDatabase, rows: RelayJson[]): Promise<ThreadChanges> {
+  const { threads } = await withDependents(db, async () => {
+    await db.putRows(TableName.messageDB, rows);
+    const written = await db.messages.bulkGet(rows.map(({ messageId }) => messageId));
+    return { result: undefined, written: written.filter((row) => !!row) };
+  });
+  return threads;
+}
+
+/** Threads and the indexes of notes repeat what stands in messages, and change in the same transaction as these. */
+function withDependents<Result>(
+  db: AppDatabase,
+  write: () => Promise<{ result: Result; written: RelayJson[] }>,
+): Promise<{ result: Result; threads: ThreadChanges }> {
+  const stores = [db.messages, db.pendingTasks, db.versions, db.threads, db.conversationLabels, db.searchIndex];
+  return db.transaction('rw', stores, async () => {
+    const { result, written } = await write();
+    await indexNotes(db, written);
+    return { result, threads: await new ThreadHappenings().stored(written).apply(db) };
   });
 }

@@ -145,13 +145,14 @@ it('messages that are stored together end as if they had come one by one', async
   const pick = <Choice>(...choices: Choice[]) => choices[(random = (random * 48_271) % 2_147_483_647) % choices.length];
   const message = (group: number) => {
     const createAt = SIGN_IN + pick(0, 1, 2, 3, 4) * CLOCK_ERROR_MS;
+    const number = pick(0, 1, 2, 3, 4, 5);
     return testMessage(pick(1, 2, 3, 4, 5, 6, 7), {
-      messageId: `m${group + pick(0, 1, 2, 3, 4, 5)}`,
+      messageId: `m${group}.${number}`,
       from: pick('', 'ana', 'ben'),
       isOnItsWay: pick(undefined, true),
       createAt,
       modifyAt: createAt + pick(0, CLOCK_ERROR_MS),
-      ...pick({}, {}, { threadId: `m${group}` }),
+      ...(number > 3 && { threadId: `m${group}.0` }),
     });
   };
   const [together, oneByOne] = [1, 2].map(() => new AppDatabase({ indexedDB: new IDBFactory(), IDBKeyRange }));
@@ -161,7 +162,11 @@ it('messages that are stored together end as if they had come one by one', async
       query: { last: pick(undefined, message(group)) },
     }));
     const places = await saveMessages(together, saves);
-    for (const save of saves) expect(await saveMessages(oneByOne, [save])).toEqual([places.shift()]);
+    for (const save of saves) {
+      const [place] = await saveMessages(oneByOne, [save]);
+      expect({ ...place, threads: undefined }).toEqual({ ...places.shift(), threads: undefined });
+    }
     expect(await together.messages.toArray()).toEqual(await oneByOne.messages.toArray());
+    expect(await together.threads.toArray()).toEqual(await oneByOne.threads.toArray());
   }
 });

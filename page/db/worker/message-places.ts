@@ -111,8 +111,11 @@ export class MessagesInHand {
     return found;
   }
 
-  async write(): Promise<void> {
-    await this.db.messages.bulkPut([...this.rows.values()]);
+  /** Answers the rows as they are stored now. */
+  async write(): Promise<RelayJson[]> {
+    const rows = [...this.rows.values()];
+    await this.db.messages.bulkPut(rows);
+    return rows;
   }
 
   async holds(messageId: string): Promise<boolean> {

@@ -1,9 +1,10 @@
+import type { RelayJson } from '@core/records';
 import { type Rows, TableName } from '../stores';
 import type { AppDatabase } from './app-database';
 import { deletionOperations } from './deletion-operations';
 import { genericOperations } from './generic-operations';
 import { lookupOperations } from './lookup-operations';
-import { messageOperations, type MessageSave, saveMessages, statusOperations } from './message-operations';
+import { messageOperations, type MessageSave, putMessages, saveMessages, statusOperations } from './message-operations';
 import { signalOperations } from './signal-operations';
 import { threadOperations } from './thread-operations';
 
@@ -68,6 +69,12 @@ const TOGETHER: Partial<Record<DbOperationType, Together>> = {
   bulkDelete: inOneTransaction('rw'),
   put: asOneWrite,
   bulkPut: asOneWrite,
+  putMessages: async (db, requests) => [
+    await putMessages(
+      db,
+      requests.flatMap(({ payload }) => payload as RelayJson[]),
+    ),
+  ],
   saveMessage: (db, requests) => saveMessages(db, requests as unknown as MessageSave[]),
 };
 const MOST_SHARING = 64;

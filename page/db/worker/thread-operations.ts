@@ -1,6 +1,5 @@
 import {
   comesAfter,
-  generateMessageSortingId,
   inThreadOrder,
   isTombstone,
   MessageContentType,
@@ -9,9 +8,10 @@ import {
   threadMatchesFilter,
   type ThreadRecord,
 } from '@core/records';
-import { type KeyRange, messageRange, PAGE_SIZE, TableName } from '../stores';
+import { type KeyRange, messageRange, PAGE_SIZE } from '../stores';
 import type { AppDatabase } from './app-database';
 import { byPrefixes, bySortingId } from './queries';
+import { renewThreads, ThreadHappenings, type ThreadPreferences } from './thread-rows';
 
 export interface ThreadQuery<Bounds> extends ThreadCriteria {
   sortingId: Bounds;
@@ -35,17 +35,16 @@ export function threadOperations(db: AppDatabase) {
   };
 
   return {
-    /** Answers the row as the hook left it. */
-    saveThread: ({ payload }: { payload: ThreadRecord }) =>
-      db.transaction('rw', db.threads, async () => {
-        await db.putRows(TableName.threadDB, [payload]);
-        return db.threads.get(payload.id);
+    /** Answers nothing when neither the thread nor its root is stored. */
+    fileThread: ({ query, payload }: { query: { id: string }; payload: ThreadPreferences }) =>
+      db.transaction('rw', db.threads, db.messages, async () => {
+        if (!(await db.threads.get(query.id)) && !(await db.messages.get(query.id))) return undefined;
+        const happenings = new ThreadHappenings();
+        happenings.at(query.id).preferences = payload;
+        return happenings.apply(db);
       }),
 
-    /** Answers the thread when it has taken the message as its root. */
-    updateThreadRoot: async ({ payload: { message, name } }: { payload: { message: RelayJson; name: string } }) =>
-      (await db.updateRow<ThreadRecord>(TableName.threadDB, message.messageId, (thread) => rootChange(thread, message, name)))
-        .after,
+    renewThreads: () => renewThreads(db),
 
     /** The matching threads nearest to the upper bound, ascending. */
     findThreadsBySortingId: async ({ query }: { query: ThreadQuery<KeyRange> }) => {
@@ -111,17 +110,6 @@ export function firstReply(db: AppDatabase, rootId: string): Promise<RelayJson |
   return bySortingId(db.messages, messageRange(rootId))
     .filter((message) => message.contentType !== MessageContentType.reaction && !isTombstone(message))
     .first();
-}
-
-function rootChange({ threadInfo: stored }: ThreadRecord, message: RelayJson, name: string): Partial<ThreadRecord> | undefined {
-  const root = { ...message, sortingId: generateMessageSortingId(message) };
-  if (!stored) return { name, threadInfo: root };
-
-  const isOlder = stored.modifyAt && !(message.modifyAt >= stored.modifyAt || message.modifyAt < 0);
-  if (isOlder && message.sequenceId === stored.sequenceId) return undefined;
-
-  if (stored.sequenceId) root.sequenceId = Math.min(stored.sequenceId, message.sequenceId || Infinity);
-  return { name, threadInfo: root, modifiedAt: message.modifyAt };
 }
 
 function isListed(thread: ThreadRecord, criteria: ThreadCriteria): boolean {

@@ -1,19 +1,9 @@
-import {
-  isJson,
-  isTombstone,
-  MessageContentType,
-  QuoteType,
-  type ReactionRecord,
-  type RelayJson,
-  type ThreadRecord,
-  versionsWith,
-} from '@core/records';
+import { isTombstone, MessageContentType, QuoteType, type ReactionRecord, type RelayJson, versionsWith } from '@core/records';
 import type { Rows } from '../stores';
 
 /** What is stored when a write meets a row of the same key. Stores without a hook take the write as it is. */
 export const UPDATE_HOOKS: { [Name in keyof Rows]?: (stored: Rows[Name], written: Rows[Name]) => Rows[Name] } = {
   messages: mergeMessage,
-  threads: mergeThread,
   reactions: mergeReaction,
 };
 
@@ -48,19 +38,6 @@ export function mergeMessage(stored: RelayJson, written: RelayJson): RelayJson {
 
 function firstThumbUrl(message: RelayJson): string {
   return message.thumbUrls?.[0] ?? '';
-}
-
-function mergeThread(stored: ThreadRecord, written: ThreadRecord): ThreadRecord {
-  const hasNewPreview = written.lastMessage !== undefined && written.lastMessage !== stored.lastMessage;
-  const isRefused = hasNewPreview && !shouldSetAsLastMessageInThread(stored.lastMessageObj, written.lastMessageObj);
-  return isRefused ? refuse(stored, written) : written;
-}
-
-/** Taking a reaction back does not become a thread's last message. */
-function shouldSetAsLastMessageInThread(stored: RelayJson | undefined, next: RelayJson | undefined): boolean {
-  if (!stored || !next || !isJson(stored.quoteJson)) return true;
-  const turnsDeleted = isTombstone(next) && !isTombstone(stored);
-  return !(turnsDeleted && (next.contentType ?? stored.contentType) === MessageContentType.reaction);
 }
 
 /** Only the reaction message that made a live reaction can take it back. */

@@ -1,5 +1,6 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input, output } from '@angular/core';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
+import { generateConversationLastMessage } from '@core/conversations/conversation-preview';
 import { ThreadUnreadCounts } from '@core/conversations/thread-unread-counts';
 import { convertHTML } from '@core/messages/plain-text';
 import { plainLineOf } from '@core/messages/thread-texts';
@@ -73,19 +74,17 @@ export class ThreadCard {
     return root?.contentType === MessageContentType.note ? noteContentOf(root) : undefined;
   });
 
-  /** An HTML fragment, as the row's `name` is. */
+  /** An HTML fragment. */
   protected readonly title = computed(() => {
-    const { name, threadTitle } = this.thread();
-    const note = this.note();
-    if (note) return convertHTML(note.title.trim() || this.plain(threadTitle)) || name?.trim() || 'Note';
-    return name?.trim() || convertHTML(this.plain(threadTitle) || this.plain(this.root()?.msg));
+    const [root, title] = [this.root(), this.note()?.title.trim()];
+    if (title) return convertHTML(title);
+    return root ? generateConversationLastMessage(root, this.users, true) : convertHTML(this.plain(this.thread().threadTitle));
   });
 
   protected readonly lastReply = computed(() => {
     this.today.date();
-    const { id, lastMessage, lastMessageId, lastMsgUpdateTime } = this.thread();
-    if (!lastMessage || !lastMessageId || lastMessageId === id) return undefined;
-    return { html: lastMessage, time: customDate(lastMsgUpdateTime ?? NaN) };
+    const { lastMessageObj: last } = this.thread();
+    return last && { html: generateConversationLastMessage(last, this.users), time: customDate(last.createAt) };
   });
 
   protected changeTaskStatus(event: Event, task: RelayJson): void {

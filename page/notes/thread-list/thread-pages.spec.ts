@@ -1,12 +1,12 @@
 import { TestBed } from '@angular/core/testing';
 import { MessageContentType, type ThreadRecord } from '@core/records';
 import { DbOperationService } from '@db/db-operation.service';
-import { testMessage, testThread } from '@db/testing/rows';
+import { storeThread, testMessage } from '@db/testing/rows';
 import { provideTestDatabase, TestDatabase } from '@db/testing/test-database';
 import { MessageThreadService } from '@relay/threads/message-thread.service';
 import { ThreadPages } from './thread-pages';
 
-const processThreadPreferencePayload = vi.fn(() => Promise.reject(new Error('offline')));
+const fetchPreferences = vi.fn();
 let pages: ThreadPages;
 
 const table = () => TestBed.inject(DbOperationService).threadTable;
@@ -15,7 +15,7 @@ const ids = () => pages.threadsList().map(({ id }) => id);
 /** Thread "t7" has its last message at a time that ends in 7. */
 function store(number: number, fields: Partial<ThreadRecord> = {}) {
   const usual = { lastMsgUpdateTime: 1.7e12 + number, threadPreferencesFetched: true };
-  return table().save(testThread(`t${number}`, { ...usual, ...fields }), 'put');
+  return storeThread(`t${number}`, { ...usual, ...fields });
 }
 
 function task(taskStatus: 0 | 1): Partial<ThreadRecord> {
@@ -23,7 +23,7 @@ function task(taskStatus: 0 | 1): Partial<ThreadRecord> {
 }
 
 beforeEach(() => {
-  const threads = { provide: MessageThreadService, useValue: { processThreadPreferencePayload } };
+  const threads = { provide: MessageThreadService, useValue: { fetchPreferences } };
   TestBed.configureTestingModule({ providers: [ThreadPages, provideTestDatabase(), threads] });
   pages = TestBed.inject(ThreadPages);
 });
@@ -88,5 +88,5 @@ it('goes on after a failed page, and lists a thread whose preferences cannot be 
   await pages.loadThreadsFromDBPagination();
   await pages.show({ filter: {} });
   expect([ids(), pages.paging()]).toEqual([['t1'], 'complete']);
-  expect(processThreadPreferencePayload).toHaveBeenCalledExactlyOnceWith('t1');
+  expect(fetchPreferences).toHaveBeenCalledWith(expect.objectContaining({ id: 't1' }));
 });

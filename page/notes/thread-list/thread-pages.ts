@@ -49,7 +49,6 @@ export class ThreadPages {
   private cursor?: string;
   /** By id; null for a deletion. They wait for a page under way, which may hold older copies. */
   private readonly changes = new Map<string, ThreadRecord | null>();
-  private readonly preferencesAsked = new Set<string>();
 
   constructor() {
     merge(
@@ -121,7 +120,7 @@ export class ThreadPages {
     const threads = inThreadOrder(rows.values());
     this.threadsList.set(threads);
     if (this.paging() === 'complete') this.totalFilterCount.set(threads.length);
-    threads.forEach((thread) => this.fetchPreferences(thread));
+    threads.forEach((thread) => this.threadService.fetchPreferences(thread));
     void this.refreshHasThreads();
   }
 
@@ -131,15 +130,6 @@ export class ThreadPages {
     if (conversationId ? thread.conversationRefId !== conversationId : !thread.conversationRefId) return false;
     const isReached = this.paging() === 'complete' || (!!this.cursor && !comesAfter(thread.sortingId, this.cursor));
     return isReached && threadMatchesFilter(thread, toThreadCriteria(filter));
-  }
-
-  /** The row does not wait for the back end: the answer comes as a change of the store. */
-  private fetchPreferences({ id, threadPreferencesFetched }: ThreadRecord): void {
-    if (threadPreferencesFetched || this.preferencesAsked.has(id)) return;
-    this.preferencesAsked.add(id);
-    this.threadService
-      .processThreadPreferencePayload(id)
-      .catch((error: unknown) => this.loggerService.warn('ThreadListComponent: no preferences for thread', id, error));
   }
 
   private async refreshHasThreads(): Promise<void> {

@@ -2,7 +2,15 @@ import { inject, Injectable } from '@angular/core';
 import { ChatThreadInfoList } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
-import { isTombstone, MessageContentType, MessageStatus, quoteOf, QuoteType, type RelayJson } from '@core/records';
+import {
+  DELETION_HEADER,
+  isTombstone,
+  MessageContentType,
+  MessageStatus,
+  quoteOf,
+  QuoteType,
+  type RelayJson,
+} from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { constructConversationFromUser } from '@core/conversations/conversation-records';
 import { DbOperationService } from '@db/db-operation.service';
@@ -14,7 +22,6 @@ import { MessageInfoService } from '../receipts/message-info.service';
 import { ReceiptIntake } from '../receipts/receipt-intake';
 import { placeOf } from '../receipts/receipt-rules';
 import { MessageReactionService } from '../reactions/message-reaction.service';
-import { MessageThreadService } from '../threads/message-thread.service';
 import type { Admitted } from './admission';
 import { ContentPrefetch } from './content-prefetch';
 import { MessageDeletionService } from './message-deletion.service';
@@ -38,7 +45,6 @@ export class InboxProcessor {
   private readonly messageInfoService = inject(MessageInfoService);
   private readonly receipts = inject(ReceiptIntake);
   private readonly reactions = inject(MessageReactionService);
-  private readonly threads = inject(MessageThreadService);
   private readonly deletion = inject(MessageDeletionService);
   private readonly recentDeletions = inject(RecentDeletions);
   private readonly prefetch = inject(ContentPrefetch);
@@ -53,10 +59,7 @@ export class InboxProcessor {
     if (arrival === 'stale') return;
     const message = storedFormOf(await this.sequenced(record, stored), stored);
     if (kind === 'reaction') return this.react(message, arrival !== 'repeat');
-    if (arrival === 'repeat') {
-      const storing = this.threads.saveMessageToThreadDB(stored!).then(() => stored!);
-      return void (await this.finish(stored!, storing));
-    }
+    if (arrival === 'repeat') return void (await this.finish(stored!, Promise.resolve(stored!)));
 
     if (stored) await this.prepareChange(message, stored);
     const conversation = await this.conversationOf(message);
@@ -102,9 +105,15 @@ export class InboxProcessor {
   }
 
   private async store(message: RelayJson, conversation: Conversation | undefined): Promise<RelayJson> {
-    const row = await this.db.messageTable.save(message, { last: conversation?.lastMessageObj });
-    if (message.threadId) await this.threads.whenSaved(message.threadId);
-    return row;
+    return this.db.messageTable.save(await this.untitled(message), { last: conversation?.lastMessageObj });
+  }
+
+  /** A reply that comes after the deletion of its thread's root still carries that one's text. */
+  private async untitled(message: RelayJson): Promise<RelayJson> {
+    const { threadId } = message;
+    if (!threadId || this.recentDeletions.deletersOf(threadId).length === 0) return message;
+    const root = await this.db.messageTable.getById(threadId);
+    return root ? message : { ...message, threadTitle: DELETION_HEADER.headerText };
   }
 
   /** The status row is written beside the message, so that a bubble is never on screen before it counts as unread. */

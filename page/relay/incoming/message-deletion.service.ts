@@ -39,7 +39,10 @@ export class MessageDeletionService {
   async deleteSingleMessage(messageId: string): Promise<void> {
     const message = await this.db.messageTable.getById(messageId);
     const messageIds = await this.db.deleteSingleMessage(messageId);
-    if (message) await Promise.all([this.threads.removeMessage(message), this.forget(message.conversationRefId, messageIds)]);
+    if (message) {
+      this.threads.removeMessage(message);
+      await this.forget(message.conversationRefId, messageIds);
+    }
     this.dataShareService.singleMessageDelete$.next(messageId);
   }
 
@@ -72,11 +75,13 @@ export class MessageDeletionService {
     await this.deleteChatHistory(conversationId);
   }
 
-  /** For the deletion of a message that is known here only as its conversation's preview. */
+  /** For the deletion of a message that is known here only by its conversation's preview, or by what replies say of it. */
   async dropFromPreview({ messageId, conversationRefId, fromLinkId }: RelayJson): Promise<void> {
     const { lastMessageObj, phoneLastMessageObj } = this.conversations.getConversationById(conversationRefId) ?? {};
     const isMeant = (last?: ConversationLastMessage) => last?.messageId === messageId && last.fromLinkId === fromLinkId;
     if (isMeant(lastMessageObj) || isMeant(phoneLastMessageObj)) await this.forget(conversationRefId, [messageId]);
+    const thread = await this.db.threadTable.getThreadByID(messageId);
+    if (thread?.conversationRefId === conversationRefId) await this.db.deleteSingleMessage(messageId);
   }
 
   /** For a message that stays as "Message was deleted": previews, notifications and waiting copies of reactions repeat its text. */

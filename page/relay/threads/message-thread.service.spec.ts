@@ -2,7 +2,6 @@ import { MessageContentType, MessageLayout, QuoteType, type RelayJson } from '@c
 import { eventually, TestDesktop } from '../incoming/testing/test-desktop';
 import { OutgoingMessages } from '../outgoing/outgoing-messages';
 import { MessageThreadService } from './message-thread.service';
-import { NoteIndex } from './note-index';
 
 let desk: TestDesktop;
 let root: RelayJson;
@@ -12,10 +11,7 @@ beforeEach(async () => {
 });
 
 const reply = (fields: Partial<RelayJson> = {}) => desk.message({ messageThreadId: root.messageId, ...fields });
-const thread = async () => {
-  await desk.get(MessageThreadService).whenSaved(root.messageId);
-  return desk.db.threadTable.getThreadByID(root.messageId);
-};
+const thread = () => desk.db.threadTable.getThreadByID(root.messageId);
 
 describe('a thread', () => {
   it('follows its replies in whatever order they come and go', async () => {
@@ -25,19 +21,15 @@ describe('a thread', () => {
     await desk.receive(root, second);
     await threads.getThreadCountOfGivenMessages([root]);
     await desk.receive(first);
-    expect(await thread()).toMatchObject({
-      name: 'Plan &lt;b&gt;',
-      lastMessage: 'Second',
-      hasReplies: true,
-      threadPreferencesFetched: true,
-    });
+    expect(await thread()).toMatchObject({ threadInfo: { msg: root.msg }, lastMessageObj: { msg: 'Second' }, hasReplies: true });
+    await eventually(async () => expect(await thread()).toMatchObject({ threadPreferencesFetched: true }));
     expect(threads.getThreadTitle(root)).toBe('Plan <b>');
 
     await desk.receive(attachment);
-    expect([(await thread())?.lastMessage, threads.getThreadFromState(root.messageId).size]).toEqual(['Attached', 2]);
+    expect([(await thread())?.lastMessageObj?.msg, threads.getThreadFromState(root.messageId).size]).toEqual(['Attached', 2]);
 
     await desk.receive(...[attachment, second].map((message) => desk.change(message, { quoteType: QuoteType.deleted })));
-    expect([(await thread())?.lastMessage, threads.getThreadFromState(root.messageId).size]).toEqual(['First', 1]);
+    expect([(await thread())?.lastMessageObj?.msg, threads.getThreadFromState(root.messageId).size]).toEqual(['First', 1]);
     expect(await desk.texts('ben')).toEqual([root.msg]);
   });
 
@@ -51,13 +43,28 @@ describe('a thread', () => {
     expect(JSON.stringify(await thread())).not.toContain('Plan');
   });
 
+  it.each([
+    ['root', 'deletion', 'reply'],
+    ['reply', 'deletion'],
+    ['reply', 'deletion', 'root'],
+  ])('never shows the words of a root that was deleted, when there come %s, %s, %s', async (...steps) => {
+    const records = {
+      root,
+      reply: reply({ threadTitle: root.msg }),
+      deletion: desk.change(root, { quoteType: QuoteType.deleted }),
+    };
+    for (const step of steps) await desk.receive(records[step as keyof typeof records]);
+    expect(await thread()).toMatchObject({ threadTitle: 'Message was deleted' });
+    expect(JSON.stringify([await thread(), await desk.db.messageTable.getAllMessages()])).not.toContain('Plan');
+  });
+
   it('goes once its root and every reply were deleted, here or by their writers', async () => {
     const [own, bens] = [reply({ from: 'ana' }), reply()];
     const deleteHere = (message: RelayJson) => desk.get(OutgoingMessages).deleteMessage({ id: 'ben', type: 'oneToOne' }, message);
     await desk.receive(root, own, bens);
     await deleteHere(root);
     await deleteHere(own);
-    expect(await thread()).toMatchObject({ name: 'Message was deleted', lastMessageId: bens.messageId });
+    expect(await thread()).toMatchObject({ threadInfo: { msg: 'Message was deleted' }, lastMessageId: bens.messageId });
     await desk.receive(desk.change(bens, { quoteType: QuoteType.deleted }));
     expect(await thread()).toBeUndefined();
   });
@@ -76,14 +83,14 @@ describe('a thread', () => {
     root = reply({ msg: 'Aside' });
     await desk.receive(outer, root, reply());
     await desk.receive(desk.change(root, { quoteType: QuoteType.edited }, { msg: 'Aside, mended' }));
-    expect(await thread()).toMatchObject({ name: 'Aside, mended', threadInfo: { msg: 'Aside, mended' } });
+    expect(await thread()).toMatchObject({ threadInfo: { msg: 'Aside, mended' } });
     await desk.receive(desk.change(root, { quoteType: QuoteType.deleted }));
     expect(JSON.stringify(await thread())).not.toContain('Aside');
   });
 });
 
 describe('a note', () => {
-  it('is a thread of its own, has each label once however its updates overlap, and leaves no trace when it is deleted', async () => {
+  it('is a thread of its own, has each label once, and leaves no trace when it is deleted', async () => {
     const note = {
       ...root,
       groupId: 'design',
@@ -93,7 +100,6 @@ describe('a note', () => {
     const contentJson = { title: 'New plan', labels: ['b', 'c', 'c'] };
     await desk.receive(note, desk.change(note, { quoteType: QuoteType.edited }, { from: 'cleo', contentJson }));
     const stored = (await desk.db.messageTable.getById(note.messageId))!;
-    await Promise.all([desk.get(NoteIndex).update(stored), desk.get(NoteIndex).update(stored)]);
 
     const labels = await desk.db.conversationLabelTable.getConversationLabelListByMessageId(note.messageId);
     const searchRows = await desk.db.searchIndexTable.getSearchIndexListByMessageId(note.messageId);

@@ -11,7 +11,6 @@ import type { HistoryAnswer } from '@relay/dispatch/phone-payloads';
 import { MessageInfoService } from '@relay/receipts/message-info.service';
 import { MessageReactionService } from '@relay/reactions/message-reaction.service';
 import { MessageThreadService } from '@relay/threads/message-thread.service';
-import { NoteIndex } from '@relay/threads/note-index';
 import { Subject } from 'rxjs';
 import { checkIfAnyKeyHasChanged } from './history-rules';
 
@@ -25,7 +24,6 @@ export class HistoryIntake {
   private readonly messageThreadService = inject(MessageThreadService);
   private readonly deletion = inject(MessageDeletionService);
   private readonly users = inject(UserState);
-  private readonly noteIndex = inject(NoteIndex);
   private readonly conversationService = inject(ConversationService);
 
   /** The store doesn't announce a bulk write: every column of the conversation learns of it here. */
@@ -50,8 +48,7 @@ export class HistoryIntake {
     this.stored$.next({ conversationId: conversation.id, messages });
 
     for (const message of messages) {
-      await this.messageThreadService.saveMessageToThreadDB(message);
-      if (message.contentType === MessageContentType.note) await this.noteIndex.update(message);
+      this.messageThreadService.takeIn(message);
       if (!conversation.lastMessageId)
         await this.conversationService.constructLastMessageForConversation(message, conversation.id);
     }

@@ -50,6 +50,11 @@ export function placedSequenceId(message: Written): number {
   return parseInt(orderIdOf(message), 10);
 }
 
+/** When the message was written or last changed. */
+export function resolveMessageTimestamp({ createAt, modifyAt }: { createAt?: number; modifyAt?: number }): number {
+  return Math.max(Number(createAt) || 0, Number(modifyAt) || 0);
+}
+
 function placedTime(message: Written): number {
   return Number(orderIdOf(message).split('_')[1]);
 }

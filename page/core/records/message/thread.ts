@@ -5,30 +5,29 @@ export interface ThreadRecord {
   id: string;
   type: 'thread';
   conversationRefId: string;
-  name?: string;
+  /** What its replies say of a root that is not stored here, or that it was deleted. */
   threadTitle?: string;
   threadAvatar?: string;
-  lastMessage?: string;
   lastMessageId?: string;
   lastMessageObj?: RelayJson;
   lastMsgUpdateTime?: number;
-  createdAt?: number;
   modifiedAt?: number;
-  /** At least one reply that is not a reaction. */
+  /** At least one reply that is not a reaction; or it is pinned, and listed all the same. */
   hasReplies?: boolean;
   muted?: boolean;
   pinned?: boolean;
-  pinnedAt?: number | null;
-  /** 0 in the store; the live count comes from the receipts. */
+  /** Not stored: it comes from the receipts. */
   unreadCount?: number;
-  ownerId?: string;
-  members?: string[];
-  archived?: boolean;
-  deleted?: boolean;
-  isTranslationEnabled?: boolean;
-  backgroundPhoto?: string | null;
-  /** The root message; absent while it is not stored here. */
+  /** The root message; absent while it is not stored here, null once it was deleted. */
   threadInfo?: RelayJson | null;
   threadPreferencesFetched?: boolean;
   sortingId?: string;
+}
+
+/** A root that is not stored here has no sender, and is no more than its id and what its replies said of it. */
+export function rootOfThread(
+  thread: Pick<ThreadRecord, 'id' | 'conversationRefId' | 'threadInfo' | 'threadTitle' | 'threadAvatar'>,
+): RelayJson {
+  const { id: messageId, conversationRefId, threadInfo, threadTitle, threadAvatar } = thread;
+  return threadInfo ?? ({ messageId, conversationRefId, threadTitle, threadAvatar } as RelayJson);
 }

@@ -1,9 +1,9 @@
 import { type Observable, Subject } from 'rxjs';
 import { MessageContentType, type NoteContentJson, type PendingPublication, type RelayJson } from '@core/records';
 import { type HistoryBound, messageRange, TableName } from '../../stores';
-import type { Deletion } from '../../worker/deletion-operations';
 import type { LastMessage } from '../../worker/message-places';
 import { WorkerTable } from '../worker-table';
+import type { ThreadTable } from './thread.table';
 
 const INSERT_FAILED = 'MessageTable::Webworker Error occur while inserting message into message db';
 const READ_FAILED = 'MessageTable:- error during getting messages';
@@ -15,7 +15,7 @@ export class MessageTable extends WorkerTable<TableName.messageDB> {
   private readonly textChanges$ = new Subject<RelayJson>();
   private readonly searchIndexChanges$ = new Subject<RelayJson>();
 
-  constructor() {
+  constructor(private readonly threadTable: ThreadTable) {
     super(TableName.messageDB, 'MessageTable');
   }
 
@@ -44,7 +44,9 @@ export class MessageTable extends WorkerTable<TableName.messageDB> {
     { last, copies }: { last?: LastMessage; copies?: readonly PendingPublication[] } = {},
   ): Promise<RelayJson> {
     if (this.warnsOfNothing(record)) return record;
-    const { hasNewText, ...place } = await this.write('saveMessage', { payload: record, query: { last, copies } }, INSERT_FAILED);
+    const saved = await this.write('saveMessage', { payload: record, query: { last, copies } }, INSERT_FAILED);
+    const { hasNewText, threads, ...place } = saved;
+    this.threadTable.announce(threads);
     const row: RelayJson = { ...record, ...place, readCount: 0, deliveredCount: 0 };
     delete row.messageStatus;
     if (row.sequenceId) this.announce(row, hasNewText);
@@ -53,8 +55,9 @@ export class MessageTable extends WorkerTable<TableName.messageDB> {
 
   /** Stores all of the records as they are, or none: the caller gives them their stored form. */
   async bulkPut(records: readonly RelayJson[]): Promise<void> {
-    await this.putRows(records, INSERT_FAILED);
-    for (const record of records ?? []) {
+    if (this.warnsOfNothing(records, 'bulk save')) return;
+    this.threadTable.announce(await this.write('putMessages', { payload: [...records] }, INSERT_FAILED));
+    for (const record of records) {
       this.searchIndexChanges$.next(record);
       if (record.contentType === MessageContentType.reaction) this.changes$.next(record);
       this.textChanges$.next(record);
@@ -67,11 +70,13 @@ export class MessageTable extends WorkerTable<TableName.messageDB> {
       this.loggerService.warn('MessageTable::updateFieldsInMessageDB skipped due to missing messageId');
       return null;
     }
-    const { before, after } = await this.write(
+    const { result, threads } = await this.write(
       'updateMessage',
       { query: { id: fields.messageId }, payload: { ...fields, readCount: 0, deliveredCount: 0 } },
       'MessageTable::Webworker Error occur while updating message fields of message db',
     );
+    const { before, after } = result;
+    this.threadTable.announce(threads);
     if (after) this.announce(after, after.msg !== before?.msg);
     else if (before)
       this.loggerService.log('MessageTable::updateFieldsInMessageDB skipping no-op update for messageId', fields.messageId);
@@ -85,7 +90,9 @@ export class MessageTable extends WorkerTable<TableName.messageDB> {
 
   /** For an own message that has left. Announces and answers its row when others have put it in another place than this device. */
   async settlePlace(messageId: string): Promise<RelayJson | undefined> {
-    const moved = await this.write('settlePlace', { query: { messageId } }, 'MessageTable:- error in settlePlace');
+    const settled = await this.write('settlePlace', { query: { messageId } }, 'MessageTable:- error in settlePlace');
+    const { result: moved, threads } = settled;
+    this.threadTable.announce(threads);
     if (moved) this.announce(moved, false);
     return moved;
   }
@@ -206,14 +213,20 @@ export class MessageTable extends WorkerTable<TableName.messageDB> {
     );
   }
 
-  /** For `DbOperationService`, which announces what became of the threads. */
-  deleteWithDependents(messageId: string): Promise<Deletion> {
-    return this.write('deleteSingleMessage', { query: { messageId } }, 'MessageTable:- error during delete message');
+  /** See `DbOperationService.deleteSingleMessage`. */
+  async deleteWithDependents(messageId: string): Promise<string[]> {
+    const failureText = 'MessageTable:- error during delete message';
+    const { messageIds, ...threads } = await this.write('deleteSingleMessage', { query: { messageId } }, failureText);
+    this.threadTable.announce(threads);
+    return messageIds;
   }
 
-  /** For `DbOperationService`, which announces what became of the threads. */
-  deleteHistoryWithDependents(convId: string, upTo?: HistoryBound): Promise<Deletion> {
-    return this.write('deleteChatHistory', { query: { convId, upTo } }, DELETE_CONVERSATION_FAILED);
+  /** See `DbOperationService.deleteChatHistory`. */
+  async deleteHistoryWithDependents(convId: string, upTo?: HistoryBound): Promise<string[]> {
+    const query = { convId, upTo };
+    const { messageIds, ...threads } = await this.write('deleteChatHistory', { query }, DELETE_CONVERSATION_FAILED);
+    this.threadTable.announce(threads);
+    return messageIds;
   }
 
   private announce(row: RelayJson, hasNewText: boolean): void {

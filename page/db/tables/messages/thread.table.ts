@@ -1,20 +1,12 @@
 import { type Observable, Subject } from 'rxjs';
-import {
-  generateThreadSortingId,
-  type RelayJson,
-  type ThreadFilter,
-  type ThreadPage,
-  type ThreadRecord,
-  toThreadCriteria,
-} from '@core/records';
-import { type RowFields, TableName, threadRange } from '../../stores';
-import type { Deletion } from '../../worker/deletion-operations';
+import { type RelayJson, type ThreadFilter, type ThreadPage, type ThreadRecord, toThreadCriteria } from '@core/records';
+import { TableName, threadRange } from '../../stores';
+import type { ThreadChanges, ThreadPreferences } from '../../worker/thread-rows';
 import { WorkerTable } from '../worker-table';
 
-const SAVE_FAILED = 'ThreadTable::Webworker Error occur while saving thread into db';
 const PAGE_FAILED = 'ThreadTable:- error in getPaginatedThreads';
 
-/** Reply threads, notes and tasks, each under the id of its root message. */
+/** Reply threads, notes and tasks, each under the id of its root message. Their rows follow the messages by themselves. */
 export class ThreadTable extends WorkerTable<TableName.threadDB> {
   private readonly changes$ = new Subject<ThreadRecord>();
   private readonly deletions$ = new Subject<string>();
@@ -32,30 +24,10 @@ export class ThreadTable extends WorkerTable<TableName.threadDB> {
     return this.deletions$.asObservable();
   }
 
-  /**
-   * "put" stores a whole row, "update" sets fields of an existing one. A thread that carries its `ownerId` is sorted anew from
-   * the fields given. Answers the row as it is stored afterwards.
-   */
-  save(thread: ThreadRecord, operation: 'put' | 'update'): Promise<ThreadRecord | undefined>;
-  save(thread: RowFields<ThreadRecord>, operation: 'update'): Promise<ThreadRecord | undefined>;
-  async save(thread: RowFields<ThreadRecord>, operation: 'put' | 'update'): Promise<ThreadRecord | undefined> {
-    if (this.warnsOfNothing(thread && operation)) return undefined;
-    const { ownerId, conversationRefId } = thread;
-    const row =
-      ownerId && conversationRefId ? { ...thread, sortingId: generateThreadSortingId({ ...thread, conversationRefId }) } : thread;
-    const stored =
-      operation === 'put'
-        ? await this.write('saveThread', { payload: row as ThreadRecord }, SAVE_FAILED)
-        : await this.updateRow(row, SAVE_FAILED);
-    if (stored) this.changes$.next(stored);
-    return stored;
-  }
-
-  /** Keeps a thread's copy of its root current. Does nothing for a message that has no thread, or is older than the copy. */
-  async updateRootMessage(message: RelayJson, name: string): Promise<void> {
-    const failureText = 'ThreadTable::Webworker Error occur while updating root message';
-    const stored = await this.write('updateThreadRoot', { payload: { message, name } }, failureText);
-    if (stored) this.changes$.next(stored);
+  /** Stores how the person has filed a thread. Nothing happens when neither the thread nor its root is stored. */
+  async file(id: string, preferences: ThreadPreferences): Promise<void> {
+    const failureText = 'ThreadTable::Webworker Error occur while saving thread into db';
+    this.announce(await this.write('fileThread', { query: { id }, payload: preferences }, failureText));
   }
 
   /** Null after a failure. */
@@ -130,10 +102,17 @@ export class ThreadTable extends WorkerTable<TableName.threadDB> {
     return this.send('deleteStaleThreads', {}, 'DbMigrationService:- error during migrateTo_v8 cleanup');
   }
 
-  /** Announces what a deletion of messages did to their threads. */
-  announceDeletion({ deletedThreadIds, changedThreads }: Deletion): void {
-    for (const id of deletedThreadIds) this.deletions$.next(id);
-    for (const thread of changedThreads) this.changes$.next(thread);
+  /** For rows that were written apart from their messages. Answers how many there are now. */
+  async renewThreads(): Promise<number> {
+    const changes = await this.write('renewThreads', {}, 'ThreadTable:- error in renewThreads');
+    this.announce(changes);
+    return changes.changedThreads.length;
+  }
+
+  /** For the table of messages, whose changes renew the threads as well. */
+  announce(changes: ThreadChanges | undefined): void {
+    for (const id of changes?.deletedThreadIds ?? []) this.deletions$.next(id);
+    for (const thread of changes?.changedThreads ?? []) this.changes$.next(thread);
   }
 }
 
