@@ -22,7 +22,8 @@ const needed = ['deployment.json', `extraResources/ffmpeg${suffix}`, `extraResou
 const missing = needed.filter((file) => !existsSync(file));
 if (missing.length > 0) giveUp(`Missing in the project's folder: ${missing.join(', ')}. README says what they are.`);
 
-const { appBaseUrl } = JSON.parse(readFileSync('deployment.json', 'utf8'));
+const appBaseUrl = addressOfBackEnd();
+if (!URL.canParse(appBaseUrl)) giveUp('deployment.json must hold the JSON of a deployment, with its appBaseUrl.');
 const hasCertificate = !!(process.env.CSC_LINK || process.env.CSC_NAME);
 
 export default {
@@ -64,6 +65,14 @@ export default {
   // The id that the program gives itself: Windows shows no notification of one that no shortcut has.
   win: { target: 'nsis', appId: title },
 };
+
+function addressOfBackEnd() {
+  try {
+    return JSON.parse(readFileSync('deployment.json', 'utf8')).appBaseUrl;
+  } catch {
+    return undefined;
+  }
+}
 
 function giveUp(reason) {
   console.error(reason);

@@ -17,8 +17,12 @@ export async function showText({ title = '', message, detail = '', signal }: Mes
   const text = [`<title>${title}</title><meta name="color-scheme" content="light dark">`, `<h3>${message}</h3><p>${detail}</p>`];
   const window = spawn(browser, [
     `--app=data:text/html,${encodeURIComponent(`<body style="${style}">${text.join('')}`)}`,
-    ...[`--user-data-dir=${folder}`, '--window-size=520,260', '--no-first-run', '--no-default-browser-check'],
-    ...[...silentFlags, ...rootFlags],
+    `--user-data-dir=${folder}`,
+    '--window-size=520,260',
+    '--no-first-run',
+    '--no-default-browser-check',
+    ...silentFlags,
+    ...rootFlags,
   ]);
   const end = () => window.kill();
   signal?.addEventListener('abort', end);

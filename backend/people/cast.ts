@@ -11,6 +11,7 @@ import { type Company, type Manner, Person } from './person';
 export interface Backstage {
   /** Takes the place of signing in. The user id is the link id for the phone. */
   signIn(linkId: string, userId: string): { author: Author; accessToken: string };
+  isSignedIn(linkId: string): boolean;
   isAtScreen(linkId: string): boolean;
   isPhoneFaultOrdered(linkId: string, fault: PhoneFault): boolean;
 }
@@ -79,6 +80,10 @@ export class Cast implements Company {
           ),
         );
     });
+  }
+
+  isSignedIn(linkId: string): boolean {
+    return this.backstage.isSignedIn(linkId);
   }
 
   isAtScreen(linkId: string): boolean {

@@ -13,6 +13,8 @@ export type Manner = 'answers' | 'reads' | 'receives';
 /** What a person has to know of the others. */
 export interface Company {
   /** Somebody has signed in to that account. Scripted people react to these alone, so they never talk among themselves. */
+  isSignedIn(linkId: string): boolean;
+  /** A desktop of that account is running: its owner answers, and not the script. */
   isAtScreen(linkId: string): boolean;
   /** The one member who answers in that group. */
   speakerIn(groupId: string, asker: Person): string | undefined;
@@ -88,7 +90,7 @@ export class Person {
   private async react(message: RelayJson): Promise<void> {
     const { company, manner } = this;
     const conversationId = message.conversationRefId;
-    const isForMe = company.isAtScreen(message.fromLinkId ?? '') && !company.isAtScreen(this.linkId);
+    const isForMe = company.isSignedIn(message.fromLinkId ?? '') && !company.isAtScreen(this.linkId);
     if (!isForMe || !takesReceipts(message) || manner === 'receives') return;
     const isNew = quoteOf(message).quoteType !== QuoteType.edited;
     const word = isNew && message.contentType === MessageContentType.text ? message.msg.trim().toLowerCase() : '';

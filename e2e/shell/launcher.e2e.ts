@@ -64,10 +64,11 @@ describe('the choice between Electron and the stand-in', () => {
     await expect.poll(() => hostOf(desktop)).toBe('stand-in');
   });
 
-  it('falls on the stand-in when Electron fails, and stays there', async () => {
+  it('falls on the stand-in when Electron fails, and stays there once somebody has signed in', async () => {
     const desktop = newDesktop();
     const launcher = launch(desktop, withElectronThat('fails'));
-    await desktop.attach();
+    const page = await desktop.attach();
+    await page.evaluate(() => bridge.protectedStorage?.write({ token: 'kept' }));
     expect(await launcher.interrupt()).toBe(0);
     await desktop.ended();
 
@@ -75,6 +76,19 @@ describe('the choice between Electron and the stand-in', () => {
     launch(desktop, withElectronThat('shows'));
     await desktop.attach();
     expect([await hostOf(desktop), existsSync(join(desktop.dataFolder, 'electron-start.json'))]).toEqual(['stand-in', false]);
+  });
+
+  it('says so in a sentence when the browser fails too, and then tries a mended Electron', async () => {
+    const desktop = newDesktop();
+    const folder = temporaryFolder();
+    writeFileSync(join(folder, 'chromium'), '#!/bin/sh\nexit 1\n', { mode: 0o755 });
+    const PATH = `${folder}:${process.env['PATH']}`;
+    expect(await launch(desktop, { ...withElectronThat('fails'), PATH }).exitCode).toBe(1);
+    await expect.poll(() => desktop.output).toMatch(/chromium did not start\.\n$/);
+    expect(desktop.output).not.toContain('    at ');
+
+    launch(desktop, withElectronThat('shows'));
+    await expect.poll(() => hostOf(desktop)).toBe('electron');
   });
 
   it('gives Electron 20 s for its window, then ends it', async () => {

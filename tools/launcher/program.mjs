@@ -16,21 +16,30 @@ export function runningProgram(dataFolder) {
   return note && isRunning(note.pid) ? note : undefined;
 }
 
+/** Where each host keeps the session of whoever has signed in, and beside it the messages. */
+const SESSION_FILES = { electron: 'protected-storage', 'stand-in': 'browser/protected-storage' };
+
 /**
- * Runs the program to its end, restarts included, and gives its exit code. The data folder remembers whether that was on
- * Electron or on the stand-in: each keeps the account and its messages in a place of its own. `ending` tells it to quit.
+ * Runs the program to its end, restarts included, and gives its exit code. A data folder with an account in it stays with the
+ * host on which that was signed in to; until then, each start may choose anew. `ending` tells it to quit.
  */
 export async function runProgram(dataFolder, options, env, ending) {
   const hostFile = join(dataFolder, 'host');
   // Of two first starts side by side, the second must follow the choice of the first.
   const startOnHost = async () => {
-    const remembered = existsSync(hostFile) ? readFileSync(hostFile, 'utf8').trim() : undefined;
-    const run = await start(process.env.VELMORA_HOST ?? remembered, dataFolder, options, env, ending);
-    if (run.host !== remembered) writeFileSync(hostFile, run.host);
+    const run = await start(process.env.VELMORA_HOST ?? boundHost(dataFolder, hostFile), dataFolder, options, env, ending);
+    writeFileSync(hostFile, run.host);
+    await run.isNoted();
     return run;
   };
   const run = await withLock(`${hostFile}.lock`, startOnHost, ending);
   return run.toTheEnd();
+}
+
+/** None when the folder has neither a running program nor an account. */
+function boundHost(dataFolder, hostFile) {
+  const latest = existsSync(hostFile) ? readFileSync(hostFile, 'utf8').trim() : '';
+  return runningProgram(dataFolder) || existsSync(`${dataFolder}/${SESSION_FILES[latest]}`) ? latest : undefined;
 }
 
 async function start(wantedHost, dataFolder, options, env, ending) {
@@ -41,7 +50,7 @@ async function start(wantedHost, dataFolder, options, env, ending) {
     const run = new Run('electron', dataFolder, [electron, resolve('dist/shell'), ...asRoot, ...options], env, ending);
     if (wantedHost || (await run.showsWindowInTime())) return run;
     await run.abandon();
-    console.log('Electron opened no window: using an installed browser in its place.');
+    console.log('Electron opened no window: using an installed browser in its place, until it does or you have signed in.');
   } else if (wantedHost === 'electron') {
     throw new Error(
       'This data folder belongs to Electron, which is missing. To sign in anew without it: VELMORA_HOST=stand-in npm start',
@@ -99,6 +108,11 @@ class Run {
     if (process.platform === 'win32') await waitFor(() => !isRunning(this.#pid), QUIT_TIME_MS);
     if (isRunning(this.#pid)) process.kill(this.#pid);
   };
+
+  /** From then on, another start finds it. */
+  async isNoted() {
+    await waitFor(() => runningProgram(this.#dataFolder) || this.#exitCode !== undefined, WINDOW_TIME_MS);
+  }
 
   async showsWindowInTime() {
     const isShown = () => runningProgram(this.#dataFolder)?.state === 'shown';
