@@ -64,8 +64,20 @@ export function createServices(store: Store, origin: string, storageOrigin: stri
   });
 
   return {
-    ...{ origin, folder, switches, log, tokens, accounts, groups, groupActions, teams },
-    ...{ relay, events, sequences, counts, countsChannel },
+    origin,
+    folder,
+    switches,
+    log,
+    tokens,
+    accounts,
+    groups,
+    groupActions,
+    teams,
+    relay,
+    events,
+    sequences,
+    counts,
+    countsChannel,
     deployment: { ...deploymentFor(origin, storageOrigin, callsKey), featureFlags },
     accountActions: new AccountActions(accounts, groups, groupActions, tokens, relay, events),
     preferences: new PreferenceBook(store, events),

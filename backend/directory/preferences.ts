@@ -1,8 +1,6 @@
-import { EventType, type Preferences } from '@core/records';
+import { EventType, NO_PREFERENCES, type Preferences } from '@core/records';
 import type { Store, Table } from '../store';
 import type { Events } from './events';
-
-export const NO_PREFERENCES: Required<Preferences> = { blocked: false, muted: false, archived: false, pinned: false };
 
 export type PreferenceSubject = 'user' | 'group' | 'thread';
 

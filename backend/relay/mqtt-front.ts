@@ -86,6 +86,14 @@ const NO_ROUTING = {
   close: (done: () => void) => done(),
 };
 
+/** What Aedes would have its store do, and the relay's mailboxes do already. */
+// prettier-ignore
+const LEFT_TO_THE_RELAY = [
+  'setup', 'addSubscriptions', 'removeSubscriptions', 'cleanSubscriptions', 'storeRetained', 'putWill', 'delWill',
+  'outgoingEnqueue', 'outgoingEnqueueCombi', 'outgoingUpdate', 'outgoingClearMessageId',
+  'incomingStorePacket', 'incomingDelPacket',
+];
+
 function sessionsOf(handlers: MqttHandlers): object {
   const nothing = async () => {};
   const none = () => Readable.from([]);
@@ -94,13 +102,7 @@ function sessionsOf(handlers: MqttHandlers): object {
     subscriptionsByTopic: () => Promise.resolve([]),
     incomingGetPacket: () => Promise.reject(new Error('not kept')),
     ...Object.fromEntries(['outgoingStream', 'createRetainedStreamCombi', 'streamWill'].map((name) => [name, none])),
-    ...Object.fromEntries(
-      [
-        ...['setup', 'addSubscriptions', 'removeSubscriptions', 'cleanSubscriptions', 'storeRetained', 'putWill', 'delWill'],
-        ...['outgoingEnqueue', 'outgoingEnqueueCombi', 'outgoingUpdate', 'outgoingClearMessageId'],
-        ...['incomingStorePacket', 'incomingDelPacket'],
-      ].map((name) => [name, nothing]),
-    ),
+    ...Object.fromEntries(LEFT_TO_THE_RELAY.map((name) => [name, nothing])),
   };
 }
 

@@ -1,6 +1,6 @@
-import type { ContactsPage, Preferences, RestUser, Success } from '@core/records';
+import { type ContactsPage, NO_PREFERENCES, type Preferences, type RestUser, type Success } from '@core/records';
 import type { Device } from '../directory/accounts';
-import { NO_PREFERENCES, type PreferenceSubject } from '../directory/preferences';
+import type { PreferenceSubject } from '../directory/preferences';
 import { choiceOf, optionalTextOf, refuse, textOf, textsOf } from '../http/exchange';
 import type { Params } from '../http/router';
 import type { Services } from '../services';

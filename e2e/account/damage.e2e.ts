@@ -24,9 +24,15 @@ const MEGABYTE = 1024 * 1024;
 const VITAL = [
   /^protected-storage$/,
   /^protected-storage.copy$/,
-  ...[/Local Storage.*CURRENT$/, /Local Storage.*MANIFEST/, /Local Storage.*\.log$/],
-  ...[/IndexedDB.*CURRENT$/, /IndexedDB.*MANIFEST/, /IndexedDB.*\.log$/],
-  ...[/QuotaManager$/, /^Default.Preferences$/, /^Local State$/],
+  /Local Storage.*CURRENT$/,
+  /Local Storage.*MANIFEST/,
+  /Local Storage.*\.log$/,
+  /IndexedDB.*CURRENT$/,
+  /IndexedDB.*MANIFEST/,
+  /IndexedDB.*\.log$/,
+  /QuotaManager$/,
+  /^Default.Preferences$/,
+  /^Local State$/,
 ];
 /** The last one is for all others at once: the databases' older parts, caches and the like. */
 const FILES = [...VITAL, new RegExp(`^(?!.*(${VITAL.map(({ source }) => source).join('|')}))`)];

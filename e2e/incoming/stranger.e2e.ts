@@ -113,15 +113,22 @@ test('two hundred broken records of a stranger reach no other conversation, stop
   const dice = new Dice(20_261_226);
   const first = recordOf(stranger.author, ana, { msg: 'Hello' });
   const drafts: Draft[] = [
-    ...[{ msg: '**Hello** https://foreign.test/a' }, inThreadOf(first), reactionTo(first, '👍'), editOf(first, { msg: 'Bye' })],
-    ...[deletionOf(first), chatDeletion(first), callLine(true), note({ title: 'Plan', details: '' }, stranger.author)],
+    { msg: '**Hello** https://foreign.test/a' },
+    inThreadOf(first),
+    reactionTo(first, '👍'),
+    editOf(first, { msg: 'Bye' }),
+    deletionOf(first),
+    chatDeletion(first),
+    callLine(true),
+    note({ title: 'Plan', details: '' }, stranger.author),
     ...(await Promise.all((['picture', 'voice', 'contact'] as const).map((kind) => attachment(stranger.rest, ana, kind)))),
   ];
+  // prettier-ignore
   const nasty: unknown[] = [
-    ...[null, '', -1, 1e308, true, [], {}, [null], { toString: 1 }, '\u202e\ud800', '../..', 'x'.repeat(5000), '__proto__'],
-    ...['<img src=https://foreign.test/b>', 'https://foreign.test/c.png', ['https://foreign.test/d']],
-    ...[nested(2400), { x: nested(2400) }, [nested(4000)]],
-    ...[ben, design, victim.messageId, 253_370_764_800_000, '{"deleteChat":true}', { quoteType: 'Deleted', deleteChat: true }],
+    null, '', -1, 1e308, true, [], {}, [null], { toString: 1 }, '\u202e\ud800', '../..', 'x'.repeat(5000), '__proto__',
+    '<img src=https://foreign.test/b>', 'https://foreign.test/c.png', ['https://foreign.test/d'],
+    nested(2400), { x: nested(2400) }, [nested(4000)],
+    ben, design, victim.messageId, 253_370_764_800_000, '{"deleteChat":true}', { quoteType: 'Deleted', deleteChat: true },
   ];
   for (let count = 0; count < 200; count++) {
     const record = structuredClone(recordOf(stranger.author, ana, dice.pick(drafts))) as unknown as Record<string, unknown>;
@@ -240,10 +247,11 @@ test('a member who was removed is heard no more, neither here nor on a desktop t
 });
 
 /** For any field of a record. */
+// prettier-ignore
 const ODD: unknown[] = [
-  ...[nested(2400), { x: nested(2400) }, JSON.stringify({ x: nested(2400) }), nested(30)],
-  ...['x'.repeat(50_000), Array(5000).fill('x'), { ...Array(5000).fill('x') }],
-  ...[null, '', 0, -1, 1e308, true, [], {}, [null], { toString: 1 }, '\u202e\ud800', '../..', '__proto__', '{"x":1}'],
+  nested(2400), { x: nested(2400) }, JSON.stringify({ x: nested(2400) }), nested(30),
+  'x'.repeat(50_000), Array(5000).fill('x'), { ...Array(5000).fill('x') },
+  null, '', 0, -1, 1e308, true, [], {}, [null], { toString: 1 }, '\u202e\ud800', '../..', '__proto__', '{"x":1}',
 ];
 
 function nested(levels: number): unknown {

@@ -15,9 +15,20 @@ const PAGE = `<!doctype html><title>Bare</title>
   <script src="/listen.js"></script>`;
 
 const CHANNELS: (keyof ShellMessages)[] = [
-  ...(['share-url', 'app-closing', 'browser-window', 'current-platform', 'app-version', 'update-browser-theme'] as const),
-  ...(['download complete', 'download-progress', 'download-aborted', 'compression:complete', 'compression:error'] as const),
-  ...(['file-read-complete', 'file-read-error', 'message-payload-response'] as const),
+  'share-url',
+  'app-closing',
+  'browser-window',
+  'current-platform',
+  'app-version',
+  'update-browser-theme',
+  'download complete',
+  'download-progress',
+  'download-aborted',
+  'compression:complete',
+  'compression:error',
+  'file-read-complete',
+  'file-read-error',
+  'message-payload-response',
 ];
 
 const SCRIPT = `const heard = [];

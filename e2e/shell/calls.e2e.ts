@@ -14,16 +14,23 @@ interface Note {
 }
 
 const PARAMETERS: HalyardLaunchParameters = {
-  ...{ caller: '+4915', callerName: 'Ana', callerAvatarUrl: 'photo', userId: 'u', linkId: 'l', groupId: '', suffix: '-beta' },
-  ...{ deviceId: 'd', encryptedDeviceId: 'e', encryptionVersion: '1', deviceType: 'linux' },
-  ...{
-    accessToken: 'secret-a',
-    refreshToken: 'secret-r',
-    mqttClient: 'c',
-    mqttCeClient: 'ce',
-    mqttUser: 'mu',
-    mqttPassword: 'secret-p',
-  },
+  caller: '+4915',
+  callerName: 'Ana',
+  callerAvatarUrl: 'photo',
+  userId: 'u',
+  linkId: 'l',
+  groupId: '',
+  suffix: '-beta',
+  deviceId: 'd',
+  encryptedDeviceId: 'e',
+  encryptionVersion: '1',
+  deviceType: 'linux',
+  accessToken: 'secret-a',
+  refreshToken: 'secret-r',
+  mqttClient: 'c',
+  mqttCeClient: 'ce',
+  mqttUser: 'mu',
+  mqttPassword: 'secret-p',
   mqtt: { url: 'relay', port: 443, websocket: true, serverPath: '/mqtt', ssl: true, sslConfig: {}, topicPrefix: 'v' },
 };
 

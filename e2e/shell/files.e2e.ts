@@ -20,7 +20,8 @@ function makeSample(file: string, size: string, frames: number): string {
     `testsrc=size=${size}`,
     '-frames:v',
     String(frames),
-    ...['-metadata', 'location=+52.5200+013.4050/'],
+    '-metadata',
+    'location=+52.5200+013.4050/',
     `file:${file}`,
   ]);
   return file;

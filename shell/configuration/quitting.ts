@@ -31,9 +31,13 @@ export async function restartAfterCrash(): Promise<void> {
 
 async function wantsAnotherTry(): Promise<boolean> {
   const { response } = await dialog.showMessageBox({
-    ...{ type: 'warning', title: appInfo.appTitle, message: `${appInfo.appTitle}'s window keeps closing` },
-    ...{ detail: 'Nothing is lost. You can start the program again at any time.', buttons: ['Quit', 'Try Again'] },
-    ...{ defaultId: QUIT, cancelId: QUIT },
+    type: 'warning',
+    title: appInfo.appTitle,
+    message: `${appInfo.appTitle}'s window keeps closing`,
+    detail: 'Nothing is lost. You can start the program again at any time.',
+    buttons: ['Quit', 'Try Again'],
+    defaultId: QUIT,
+    cancelId: QUIT,
   });
   return response !== QUIT;
 }

@@ -28,8 +28,14 @@ export async function dataIsAtHand(): Promise<boolean> {
     const mended = new AbortController();
     const watch = setInterval(() => isMended() && mended.abort(), LOOK_AGAIN_MS);
     const { response } = await dialog.showMessageBox({
-      ...{ type: 'warning', title: appInfo.appTitle, message, detail, signal: mended.signal },
-      ...{ buttons: ['Quit', ...(remedy ? [remedy] : [])], defaultId: QUIT, cancelId: QUIT },
+      type: 'warning',
+      title: appInfo.appTitle,
+      message,
+      detail,
+      signal: mended.signal,
+      buttons: ['Quit', ...(remedy ? [remedy] : [])],
+      defaultId: QUIT,
+      cancelId: QUIT,
     });
     clearInterval(watch);
     if (!mended.signal.aborted) return response !== QUIT;

@@ -54,9 +54,17 @@ export class LiveConnections {
     this.isRunning = false;
     this.phoneQueries.stop();
     const services = [
-      ...[this.mqttConnector, this.centrifugal, this.payloadProcessor, this.pendingTaskReplay, this.messageInfo],
-      ...[this.messageThreads, this.aiHandOff, this.notifications],
-      ...[this.conversationService, this.contactService, this.memberSync],
+      this.mqttConnector,
+      this.centrifugal,
+      this.payloadProcessor,
+      this.pendingTaskReplay,
+      this.messageInfo,
+      this.messageThreads,
+      this.aiHandOff,
+      this.notifications,
+      this.conversationService,
+      this.contactService,
+      this.memberSync,
     ];
     for (const service of services) service.destroy();
   }

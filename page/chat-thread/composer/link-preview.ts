@@ -100,9 +100,21 @@ async function cardOf({ reqUrl, url, title, description = '', mediaType, thumbim
   const box = getUpdatedHeightAndWidth(height, width);
   const baseUrl = new URL(url).host;
   const content = {
-    ...{ url: reqUrl, baseUrl, name: title || baseUrl, description, thumbUrl: '', hasVideo: mediaType.includes('video') },
-    ...{ width, height, aspectRatio: width / height, thumbWidth: box.width, thumbHeight: box.height },
-    ...{ duration: 0, size: 0, uploadAsyncStatus: '', uploadPercentage: 0 },
+    url: reqUrl,
+    baseUrl,
+    name: title || baseUrl,
+    description,
+    thumbUrl: '',
+    hasVideo: mediaType.includes('video'),
+    width,
+    height,
+    aspectRatio: width / height,
+    thumbWidth: box.width,
+    thumbHeight: box.height,
+    duration: 0,
+    size: 0,
+    uploadAsyncStatus: '',
+    uploadPercentage: 0,
   };
   return { content, picture: thumb?.picture ?? null };
 }

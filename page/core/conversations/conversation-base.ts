@@ -1,5 +1,5 @@
 import { signal } from '@angular/core';
-import type { ConversationRecord, Preferences } from '../records';
+import { type ConversationRecord, NO_PREFERENCES, type Preferences } from '../records';
 
 export interface ConversationFields extends Omit<ConversationRecord, 'id' | 'members' | 'preferences'> {
   members: string[];
@@ -10,8 +10,6 @@ export interface ConversationFields extends Omit<ConversationRecord, 'id' | 'mem
   lastMsgUpdateTime: number;
   threadLastMsgUpdateTime: number;
 }
-
-const PREFERENCES = { blocked: true, archived: true, muted: true, pinned: true } satisfies Record<keyof Preferences, true>;
 
 /** What the conversation works out itself. */
 const DERIVED = {
@@ -54,7 +52,6 @@ const COPIED = {
   formerMembers: true,
   formerAdmins: true,
   wasOpen: true,
-  ...PREFERENCES,
   pinnedAt: true,
   deleted: true,
   isUserDeleted: true,
@@ -67,25 +64,22 @@ const COPIED = {
   isOldestMessageSyncCompleted: true,
   olderMessageNotFound: true,
   phoneLastMessageObj: true,
-} satisfies Record<Exclude<keyof ConversationFields, keyof typeof DERIVED>, true>;
+} satisfies Record<Exclude<keyof ConversationFields, keyof typeof DERIVED | keyof Preferences>, true>;
 
-export const PREFERENCE_FLAGS = Object.keys(PREFERENCES) as (keyof Preferences)[];
-export const COPIED_FIELDS = Object.keys(COPIED) as (keyof typeof COPIED)[];
+export const PREFERENCE_FLAGS = Object.keys(NO_PREFERENCES) as (keyof Preferences)[];
+export const COPIED_FIELDS = [...(Object.keys(COPIED) as (keyof typeof COPIED)[]), ...PREFERENCE_FLAGS];
 
 abstract class TrackedFields {
   private readonly values: ConversationFields = {
     members: [],
     lastMsgUpdateTime: 0,
     threadLastMsgUpdateTime: 0,
-    blocked: false,
-    archived: false,
-    muted: false,
-    pinned: false,
+    ...NO_PREFERENCES,
   };
   private readonly revision = signal(0);
 
   static {
-    for (const field of Object.keys({ ...COPIED, ...DERIVED }) as (keyof ConversationFields)[]) {
+    for (const field of [...COPIED_FIELDS, ...(Object.keys(DERIVED) as (keyof typeof DERIVED)[])]) {
       Object.defineProperty(this.prototype, field, {
         get(this: TrackedFields) {
           this.revision();

@@ -32,11 +32,12 @@ export interface ModelContext {
   readonly changed: (conversation: Conversation) => void;
 }
 
+// prettier-ignore
 const SNAPSHOT_FIELDS = [
-  ...['messageId', 'conversationRefId', 'groupId', 'from', 'fromLinkId', 'sequenceId', 'createAt', 'modifyAt', 'contentType'],
-  ...['orderId', 'msg', 'type', 'messageStatus', 'headerText', 'mentionUsers', 'target', 'threadId'],
-  ...['rootThreadTitle', 'root_thread_title', 'attachmentAlgorithm', 'attachmentKey', 'attachmentIV'],
-  ...['contentUrls', 'contentRemoteFileIds', 'thumbUrls', 'thumbRemoteFileIds'],
+  'messageId', 'conversationRefId', 'groupId', 'from', 'fromLinkId', 'sequenceId', 'createAt', 'modifyAt', 'contentType',
+  'orderId', 'msg', 'type', 'messageStatus', 'headerText', 'mentionUsers', 'target', 'threadId',
+  'rootThreadTitle', 'root_thread_title', 'attachmentAlgorithm', 'attachmentKey', 'attachmentIV',
+  'contentUrls', 'contentRemoteFileIds', 'thumbUrls', 'thumbRemoteFileIds',
 ] as const satisfies (keyof ConversationLastMessage)[];
 
 /** A group or a one-to-one chat. There is one object for each, made by the list model and updated in place. */
@@ -63,7 +64,7 @@ export class Conversation extends ConversationBase {
   }
 
   get preferences(): Required<Preferences> {
-    return { blocked: !!this.blocked, archived: !!this.archived, muted: !!this.muted, pinned: !!this.pinned };
+    return Object.fromEntries(PREFERENCE_FLAGS.map((flag) => [flag, !!this[flag]])) as Required<Preferences>;
   }
 
   get lastMessageId(): string | undefined {

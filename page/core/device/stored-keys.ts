@@ -6,8 +6,11 @@ import type { PlatformName } from '../records';
 const HOUR = 3_600_000;
 const DEVICE_KEYS = ['app_name', 'user_device_id', 'browser_window', 'platform_theme'];
 const SYNCHRONISATION_KEYS = [
-  ...['isGroupFetchingCompleted', 'ContactStoreCompletedStatus', 'conversationStoreCompletedStatus'],
-  ...['teamStoreCompletedStatus', 'contact_version'],
+  'isGroupFetchingCompleted',
+  'ContactStoreCompletedStatus',
+  'conversationStoreCompletedStatus',
+  'teamStoreCompletedStatus',
+  'contact_version',
 ];
 
 export const [getPlatFormName, setPlatformName] = text<PlatformName>('current_platform');

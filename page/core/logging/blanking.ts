@@ -1,15 +1,17 @@
 import { tryParse } from '../records';
 
 /** Blanked always. */
+// prettier-ignore
 const CREDENTIAL_FIELDS = [
-  ...['access_token', 'refresh_token', 'accessToken', 'refreshToken', 'grant_token', 'verify_token', 'mqtt_password'],
-  ...['mqttPassword', 'acknowledgementToken', 'attachmentKey', 'web_password', 'privKey'],
+  'access_token', 'refresh_token', 'accessToken', 'refreshToken', 'grant_token', 'verify_token', 'mqtt_password',
+  'mqttPassword', 'acknowledgementToken', 'attachmentKey', 'web_password', 'privKey',
 ];
 
 /** What people wrote, and addresses that open their files. */
+// prettier-ignore
 const SECURE_FIELDS = [
-  ...['msg', 'filteredMsg', 'lastMessage', 'threadLastMessage', 'sourceMessageText', 'contentText', 'title', 'details'],
-  ...['threadTitle', 'rootThreadTitle', 'url', 'contentUrls', 'thumbUrls', 'quoteThumbUrl'],
+  'msg', 'filteredMsg', 'lastMessage', 'threadLastMessage', 'sourceMessageText', 'contentText', 'title', 'details',
+  'threadTitle', 'rootThreadTitle', 'url', 'contentUrls', 'thumbUrls', 'quoteThumbUrl',
 ];
 
 const DEEPEST = 10;

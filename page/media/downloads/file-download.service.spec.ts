@@ -31,7 +31,11 @@ function setUp({ isInShell = true, answers = [] as StorageAnswer[] } = {}) {
   const downloads = TestBed.inject(FileDownloadService);
   const requests = () => send.mock.calls.filter(([channel]) => channel === 'download').map(([, data]) => data as DownloadRequest);
   return {
-    ...{ downloads, send, alert, presentToast, requests },
+    downloads,
+    send,
+    alert,
+    presentToast,
+    requests,
     tell: <Channel extends keyof ShellMessages>(channel: Channel, data: ShellMessages[Channel]) =>
       listeners.get(channel)!(null, data),
     shellWasAsked: (times: number) => expect.poll(requests).toHaveLength(times),

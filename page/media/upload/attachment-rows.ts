@@ -45,8 +45,13 @@ export class AttachmentRows {
     return this.db.messageTable.save({
       ...record,
       ...NO_ATTACHMENT,
-      ...{ isThumbExists: false, isThumbDecrypted: false, isThumbDownloadCompleted: false, isContentExists: false, ...flags },
-      ...{ errorOccured: false, quoteThumbUrl: '' },
+      isThumbExists: false,
+      isThumbDecrypted: false,
+      isThumbDownloadCompleted: false,
+      isContentExists: false,
+      ...flags,
+      errorOccured: false,
+      quoteThumbUrl: '',
       // The store refuses to go back to an older version.
       ...(replaced && { replaced, modifyAt: replaced.message.modifyAt }),
     });

@@ -40,7 +40,9 @@ export class FileUploadService {
       ...record,
       contentType: kindOfFile(file),
       contentJson: { name: file.name, type: file.type, size: file.size, width, height },
-      ...{ uploadStatus: 'pending', preparation: isActualSize ? 'actual size' : 'smaller', absoluteFilePath },
+      uploadStatus: 'pending',
+      preparation: isActualSize ? 'actual size' : 'smaller',
+      absoluteFilePath,
     };
     const begin = () => this.rows.begin(waiting, { thumbnail: picture, content: absoluteFilePath ? null : file });
     await this.queue.start(this.jobFor(waiting, begin, file));
@@ -70,7 +72,9 @@ export class FileUploadService {
     // As it was chosen: the conversion may give it another one.
     const { name = '' } = contentOf(message);
     return {
-      ...{ messageId: message.messageId, isQueued: true, begin },
+      messageId: message.messageId,
+      isQueued: true,
+      begin,
       prepare: (row, signal) => this.prepare(row, signal, chosen),
       onFailure: () => void this.presentFailureAlert(name),
     };
@@ -123,7 +127,10 @@ export class FileUploadService {
     const quoteThumbUrl = await this.uploadQuoteThumb(row, secret, signal);
     await this.addresses.upload(main, file, secret, signal, onProgress);
     return {
-      ...{ ...secret, quoteThumbUrl, contentUrls: [main.readUrl], contentRemoteFileIds: [main.fileId] },
+      ...secret,
+      quoteThumbUrl,
+      contentUrls: [main.readUrl],
+      contentRemoteFileIds: [main.fileId],
       ...(thumb && { thumbUrls: [thumb.readUrl], thumbRemoteFileIds: [thumb.fileId] }),
     };
   }

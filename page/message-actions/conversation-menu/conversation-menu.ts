@@ -18,6 +18,7 @@ import { filter, map, merge, type Observable } from 'rxjs';
 import { ChatService } from '@account/directory/chat.service';
 import { ChatThreadInfoList } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
+import { PREFERENCE_FLAGS } from '@core/conversations/conversation-base';
 import { LoggerService } from '@core/logging/logger.service';
 import type { ConversationRecord, Preferences } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
@@ -103,8 +104,7 @@ export class ConversationMenu {
   }
 
   private preferenceChanges(conversation: Conversation): Observable<unknown> {
-    const switchesOf = ({ pinned, muted, archived }: Pick<ConversationRecord, 'pinned' | 'muted' | 'archived'>) =>
-      [pinned, muted, archived].map(Boolean).join();
+    const switchesOf = (record: ConversationRecord) => PREFERENCE_FLAGS.map((flag) => !!record[flag]).join();
     const shown = switchesOf(conversation);
     return merge(
       this.dataShareService.convoChange.pipe(map(() => conversation)),

@@ -218,7 +218,11 @@ export class MqttConnectorService {
       ...settings,
       loadClient: this.loadClient,
       options: {
-        ...{ protocol, host, port, path, clean },
+        protocol,
+        host,
+        port,
+        path,
+        clean,
         clientId: clientId ?? undefined,
         username: this.credentials.getMqttUserName() ?? undefined,
         password: this.credentials.getMqttPassword() ?? undefined,

@@ -85,7 +85,15 @@ export function noteEditRecord(origin: Origin, target: RelayJson, now: number): 
 export function tombstoneRecord(origin: Origin, target: RelayJson, now: number): RelayJson {
   const { messageId, sequenceId, createAt, orderId, type, layout, threadId, threadTitle, threadAvatar } = target;
   return {
-    ...{ messageId, sequenceId, createAt, orderId, type, layout, threadId, threadTitle, threadAvatar },
+    messageId,
+    sequenceId,
+    createAt,
+    orderId,
+    type,
+    layout,
+    threadId,
+    threadTitle,
+    threadAvatar,
     ...origin,
     ...PLAIN_TEXT,
     ...DELETION_HEADER,

@@ -3,8 +3,14 @@ import { openExternal } from '../links';
 import { isOwnAddress } from '../page-link';
 
 const PERMISSIONS_OF_THE_PAGE = [
-  ...['notifications', 'clipboard-read', 'clipboard-sanitized-write', 'persistent-storage'],
-  ...['local-network-access', 'local-network', 'loopback-network'], // for a back end on this machine
+  'notifications',
+  'clipboard-read',
+  'clipboard-sanitized-write',
+  'persistent-storage',
+  // For a back end on this machine.
+  'local-network-access',
+  'local-network',
+  'loopback-network',
 ];
 
 /** Keeps the page within the program's scheme, and what it embeds away from the system. */

@@ -44,7 +44,12 @@ export function transcodingOptions({ width, height, bit_rate, side_data_list }: 
   const isPortrait = isTurned ? height < width : width < height;
   const scale = isPortrait ? `scale=${maxResolution}:-2` : `scale=-2:${maxResolution}`;
   return [
-    ...['-map_metadata:g', '-1', '-vcodec', 'libx264', '-preset', 'veryfast'],
+    '-map_metadata:g',
+    '-1',
+    '-vcodec',
+    'libx264',
+    '-preset',
+    'veryfast',
     ...(Number(bit_rate) > maxBitRate * 1000 ? ['-b:v', `${maxBitRate}k`] : []),
     ...(Math.min(width, height) > maxResolution ? ['-filter:v', scale] : []),
   ];
@@ -60,8 +65,9 @@ export async function convert(source: string, output: string, options: string[],
  * ffmpeg goes by a file's content, and some formats are mere lists of other files: a text called "photo.png" would send a
  * picture of its writer's choice.
  */
+// prettier-ignore
 const SELF_CONTAINED_FORMATS = [
-  ...['mov', 'matroska', 'avi', 'mpegts', 'mpeg', 'mpegvideo', 'm4v', 'h264', 'hevc', 'flv', 'asf', 'ogg', 'gif', 'apng', 'ico'],
+  'mov', 'matroska', 'avi', 'mpegts', 'mpeg', 'mpegvideo', 'm4v', 'h264', 'hevc', 'flv', 'asf', 'ogg', 'gif', 'apng', 'ico',
   ...['png', 'jpeg', 'webp', 'bmp', 'tiff', 'jpegxl', 'j2k', 'psd', 'qoi', 'pam', 'ppm'].map((picture) => `${picture}_pipe`),
   'image2',
 ];

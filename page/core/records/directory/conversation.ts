@@ -84,12 +84,9 @@ export type ConversationType = 'group' | 'oneToOne';
 /** What a conversation keeps of its last message. */
 export type ConversationLastMessage = Partial<RelayJson> & { root_thread_title?: string };
 
-export interface Preferences {
-  blocked?: boolean;
-  muted?: boolean;
-  archived?: boolean;
-  pinned?: boolean;
-}
+/** What a person can set for a conversation, and how it is until then. */
+export const NO_PREFERENCES = { blocked: false, muted: false, archived: false, pinned: false };
+export type Preferences = Partial<typeof NO_PREFERENCES>;
 
 export type PreferenceTarget = 'user' | 'oneToOne' | 'group' | 'thread';
 

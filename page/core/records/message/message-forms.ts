@@ -25,18 +25,20 @@ const STORED_ONLY = {
 } satisfies Record<keyof LocalMessageFields, true>;
 
 /** What other programs note on a message while they show it. Here it is worked out anew each time. */
+// prettier-ignore
 const VIEW_FIELDS = [
-  ...['outgoing', 'dateFromEpochTime', 'groupMessageUser', 'isMedia', 'fileSize', 'thumbHeight', 'thumbWidth', 'downloadState'],
-  ...['filteredMsg', 'className', 'isSingleEmoji', 'isShowAvatarName', 'isShowTopPadding', 'isShowDateSection'],
+  'outgoing', 'dateFromEpochTime', 'groupMessageUser', 'isMedia', 'fileSize', 'thumbHeight', 'thumbWidth', 'downloadState',
+  'filteredMsg', 'className', 'isSingleEmoji', 'isShowAvatarName', 'isShowTopPadding', 'isShowDateSection',
 ];
 
 const LOCAL_FIELDS = new Set([...Object.keys(STORED_ONLY), ...VIEW_FIELDS]);
 
+// prettier-ignore
 const BARE_FIELDS = [
-  ...['messageId', 'conversationRefId', 'groupId', 'from', 'senderName', 'senderAvatar', 'target', 'mentionUsers', 'sequenceId'],
-  ...['createAt', 'modifyAt', 'contentType', 'type', 'msg', 'contentJson', 'quoteJson', 'messageStatus', 'headerIcon'],
-  ...['headerIconStr', 'headerText', 'threadId', 'threadTitle', 'threadAvatar', 'attachmentAlgorithm', 'attachmentKey'],
-  ...['attachmentIV', 'contentRemoteFileIds', 'contentUrls', 'thumbRemoteFileIds', 'thumbUrls', 'quoteThumbUrl'],
+  'messageId', 'conversationRefId', 'groupId', 'from', 'senderName', 'senderAvatar', 'target', 'mentionUsers', 'sequenceId',
+  'createAt', 'modifyAt', 'contentType', 'type', 'msg', 'contentJson', 'quoteJson', 'messageStatus', 'headerIcon',
+  'headerIconStr', 'headerText', 'threadId', 'threadTitle', 'threadAvatar', 'attachmentAlgorithm', 'attachmentKey',
+  'attachmentIV', 'contentRemoteFileIds', 'contentUrls', 'thumbRemoteFileIds', 'thumbUrls', 'quoteThumbUrl',
 ] as const satisfies (keyof RelayJson)[];
 
 /** A copy with the message itself and nothing of its road or its row, from which a forward starts. */

@@ -48,8 +48,15 @@ export class AttachmentPreparation {
     const file = isFilm && !isActualSize ? await filmWithoutNotes(form.file) : form.file;
     const { width, height } = thumb ?? USUAL_SIZE;
     const content: MessageContent = {
-      ...{ type: type ?? file.type, name: file.name, size: size ?? file.size, duration: await durationOf(file) },
-      ...{ width, height, aspectRatio: width / height, uploadAsyncStatus: 1, uploadFrom: getDeviceId() ?? '' },
+      type: type ?? file.type,
+      name: file.name,
+      size: size ?? file.size,
+      duration: await durationOf(file),
+      width,
+      height,
+      aspectRatio: width / height,
+      uploadAsyncStatus: 1,
+      uploadFrom: getDeviceId() ?? '',
       ...(contentType === Type.giphy && { mediaId: file.name.split('.')[0] }),
     };
     const isDocument = contentType === Type.file && !isFilm;

@@ -150,8 +150,16 @@ export class TestDesktop {
     const from = fields.from ?? 'ben-desk';
     const time = 1000 * sequenceId;
     return {
-      ...{ messageId: `m${sequenceId}.`, conversationRefId: '', from, fromLinkId: personOf(from), receivers: ['ana'] },
-      ...{ sequenceId, createAt: time, modifyAt: time, contentType: MessageContentType.text, msg: `Text ${sequenceId}` },
+      messageId: `m${sequenceId}.`,
+      conversationRefId: '',
+      from,
+      fromLinkId: personOf(from),
+      receivers: ['ana'],
+      sequenceId,
+      createAt: time,
+      modifyAt: time,
+      contentType: MessageContentType.text,
+      msg: `Text ${sequenceId}`,
       ...fields,
     };
   }
