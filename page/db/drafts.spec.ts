@@ -32,9 +32,11 @@ it('keeps begun texts, answers, edits and notes over a restart, without their fi
   expect(drafts.getMsgDraftFromMap('message').note).toEqual({ ...note, files: [] });
 
   drafts.setDraft('m003', { msg: 'and me', noteTexts: { details: 'The gate code' } });
-  drafts.forgetMessages([quoted.messageId, 'message', 'm003']);
+  drafts.setDraft('dov', { msg: 'begun before', edit: { message: testMessage(4), text: 'The gate code', replacement: null } });
+  drafts.forgetMessages([quoted.messageId, 'message', 'm003', testMessage(4).messageId]);
   expect(await draftsInStore()).toEqual([
     expect.objectContaining({ id: 'ben', msg: 'yes, that o', quoted: null }),
+    expect.objectContaining({ id: 'dov', msg: 'begun before', edit: null }),
     expect.objectContaining({ id: 'm003', msg: 'and me', noteTexts: null }),
     expect.objectContaining({ id: 'thread' }),
   ]);

@@ -4,6 +4,7 @@ import { LoggerService } from '@core/logging/logger.service';
 import type { DraftRecord, NoteContentJson, RelayJson } from '@core/records';
 import { ClosingWork } from '@core/state/closing-work';
 import { DataShareService } from '@core/state/data-share.service';
+import { Subject } from 'rxjs';
 import { DbOperationService } from './db-operation.service';
 
 export interface DraftFiles {
@@ -54,6 +55,9 @@ export class Drafts {
   private readonly loggerService = inject(LoggerService);
   private readonly messageDraft = signal<ReadonlyMap<string, MessageDraft>>(new Map());
 
+  /** The ids of drafts whose edit went with its message. An open composer still has its text. */
+  readonly editsEnded$ = new Subject<string>();
+
   constructor() {
     inject(DataShareService)
       .signedOut$.pipe(takeUntilDestroyed())
@@ -89,16 +93,23 @@ export class Drafts {
   /** Whatever repeats a deleted message goes. An answer that was begun stays, without its quote. */
   forgetMessages(messageIds: readonly string[]): void {
     const deleted = new Set(messageIds);
-    for (const [id, { quoted, note, noteTexts }] of this.messageDraft()) {
+    for (const [id, { quoted, edit, note, noteTexts }] of this.messageDraft()) {
       if (quoted && deleted.has(quoted.messageId)) this.setDraft(id, { quoted: null });
       if ((note || noteTexts) && deleted.has(id)) this.setDraft(id, { note: null, noteTexts: null });
+      if (!edit || !deleted.has(edit.message.messageId)) continue;
+      this.setDraft(id, { edit: null });
+      this.editsEnded$.next(id);
     }
   }
 
   private async store(id: string, { msg, layout, quoted, edit, note, noteTexts }: MessageDraft): Promise<void> {
     if (!msg && !layout && !quoted && !edit && !note && !noteTexts) return this.table.deleteById(id);
     await this.table.save({
-      ...{ id, msg, layout, quoted, noteTexts },
+      id,
+      msg,
+      layout,
+      quoted,
+      noteTexts,
       edit: edit && { message: edit.message, text: edit.text },
       note: note && { content: note.content, conversationId: note.conversationId },
     });

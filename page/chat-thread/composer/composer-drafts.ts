@@ -2,7 +2,7 @@ import { DestroyRef, DOCUMENT, inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { WindowEvents } from '@account/host/window-events.service';
 import { Drafts } from '@db/drafts';
-import { auditTime, debounceTime, fromEvent, map, merge } from 'rxjs';
+import { auditTime, debounceTime, filter, fromEvent, map, merge } from 'rxjs';
 import { ChatThreadState, Presence } from '../core';
 import { ComposerEditor } from './composer-editor';
 import { ComposerState } from './composer-state';
@@ -36,6 +36,8 @@ export class ComposerDrafts {
     merge(changed$.pipe(auditTime(SAVE_INTERVAL_MS)), isLeaving$)
       .pipe(takeUntilDestroyed())
       .subscribe(() => this.save());
+    const isShown = (id: string) => id === this.state.getThreadId();
+    this.drafts.editsEnded$.pipe(filter(isShown), takeUntilDestroyed()).subscribe(() => this.restore());
   }
 
   /** Under the key that the column has now: call it before a switch. */

@@ -25,7 +25,7 @@ describe('an event of a group', () => {
     [Action.memberAdded, 'ben', ['Ben added you to the group "Weekend"']],
     [Action.created, 'ben', ['New group "Weekend" created by Ben']],
     [Action.created, 'ana', []],
-  ])('%s by %s lists and subscribes it, with one line and at most one notice', async (action_type, updated_by, expected) => {
+  ])('%s by %s lists and subscribes it, with its line and at most one notice', async (action_type, updated_by, expected) => {
     const notices: EventNotice[] = [];
     desk.get(NotificationSources).eventNotificationPayload$.subscribe((notice) => notices.push(notice));
     desk.groups.set('weekend', { id: 'weekend', name: 'Weekend', members: ['ben', 'ana', 'ana-desk'] });

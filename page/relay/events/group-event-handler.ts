@@ -22,7 +22,7 @@ import { NotificationSources } from '../notifications/notification-sources';
 import { ConversationRows } from '../conversation-rows';
 import { ConversationService } from '../conversations/conversation.service';
 import { MessageInfoService } from '../receipts/message-info.service';
-import { groupEventText } from './system-message-texts';
+import { groupEventLines } from './system-message-texts';
 import { SystemMessages } from './system-messages';
 
 /** What an event says is applied at once; the group as the back end has it now then has the last word. */
@@ -75,7 +75,7 @@ export class GroupEventHandler {
 
     if (data.updated_fields === GroupUpdatedField.ackEnabled) await this.switchReceipts(group, event);
     if (hasNewMembers) void this.groupMembers.fetchGroupMembersDetails(group.members, groupId, group.groupCategory);
-    if ((await this.writeSystemMessage(event, group)) && isMyEntry) await this.tellOfEntry(data, group, isCreated);
+    if ((await this.writeSystemMessages(event, group)) && isMyEntry) await this.tellOfEntry(data, group, isCreated);
   }
 
   private async saveAndAnnounce(group: Conversation): Promise<void> {
@@ -97,12 +97,12 @@ export class GroupEventHandler {
   }
 
   /** False when the event has been here before. */
-  private async writeSystemMessage(event: EventPayload, group: Conversation): Promise<boolean> {
+  private async writeSystemMessages(event: EventPayload, group: Conversation): Promise<boolean> {
     const { updated_by, target_user_id } = event.data;
     await Promise.all([updated_by, target_user_id].flatMap((id) => (id ? this.directory.getUserDetails(id) : [])));
     const nameOf = (linkId: string) => this.users.getUserFromState(linkId)?.fullName ?? undefined;
-    const text = groupEventText(event, group, { ownLinkId: this.ownLinkId, nameOf });
-    return !text || this.systemMessages.write(event, text, group.id, group.id);
+    const lines = groupEventLines(event, group, { ownLinkId: this.ownLinkId, nameOf });
+    return this.systemMessages.write(event, lines, group.id, group.id);
   }
 
   private async tellOfEntry({ updated_by }: EventData, group: Conversation, isCreated: boolean): Promise<void> {

@@ -1,4 +1,4 @@
-/** The lines that tell of a change in a conversation. They are plain text, and empty when there is nothing to tell. */
+/** The lines that tell of a change in a conversation. They are plain text. */
 import * as events from '@core/conversations/group-events';
 import { type ConversationRecord, EventActionType, type EventData, type EventPayload, EventType } from '@core/records';
 
@@ -14,8 +14,18 @@ const UNKNOWN_NAME = 'Unknown Contact';
 const MAX_NAMES = 10;
 const nameList = new Intl.ListFormat('en', { type: 'conjunction' });
 
-/** `group` is the record as it stands after the change. */
-export function groupEventText(event: EventPayload, group: Group, people: People): string {
+/** None when there is nothing to tell. `group` is the record as it stands after the change. */
+export function groupEventLines(event: EventPayload, group: Group, people: People): string[] {
+  const { updated_by, target_user_id_list } = event.data;
+  if (!events.isGroupCreatedEvent(event) || updated_by !== people.ownLinkId)
+    return [textOf(event, group, people)].filter(Boolean);
+  // Its first members come with this event or with one of their own, and it shall read the same.
+  const others = target_user_id_list?.filter((linkId) => linkId !== people.ownLinkId);
+  const additions = membersText({ ...event.data, target_user_id_list: others }, 'were added', people);
+  return ['You created the group', additions].filter(Boolean);
+}
+
+function textOf(event: EventPayload, group: Group, people: People): string {
   const { type, data } = event;
 
   if (events.isGroupNameUpdatedEvent(event)) return `Group name changed to "${group.name}"`;
@@ -23,13 +33,12 @@ export function groupEventText(event: EventPayload, group: Group, people: People
   if (events.isGroupDescriptionUpdatedEvent(event)) return `Group description ${group.description ? 'changed' : 'removed'}`;
   if (events.isGroupAckEnabledUpdatedEvent(event))
     return `Optimized view counts turned ${group.ackEnabled === false ? 'on' : 'off'}`;
-  if (events.isGroupCreatedEvent(event) && data.updated_by === people.ownLinkId) return creationText(data, people);
   if (events.isGroupCreatedEvent(event) || events.isAddedToANewGroupEvent(event)) {
     return membersText(data, 'were added', people);
   }
   if (events.isGroupMemberRemovedEvent(event)) {
-    if (data.target_user_id_list?.includes(people.ownLinkId)) return '';
     if (type === EventType.groupMemberLeft) return membersText(data, 'left', people);
+    if (data.target_user_id_list?.includes(people.ownLinkId)) return '';
     return membersText(data, data.action_type === EventActionType.memberBanned ? 'were banned' : 'were removed', people);
   }
   return events.isGroupMemberRoleUpdatedEvent(event) ? roleText(data, people) : '';
@@ -37,12 +46,6 @@ export function groupEventText(event: EventPayload, group: Group, people: People
 
 export function blockText(name: string | null | undefined, isBlocked: boolean): string {
   return `You ${isBlocked ? 'blocked' : 'unblocked'} ${name || 'this contact'}`;
-}
-
-/** Nobody has added the maker of a group. */
-function creationText(data: EventData, people: People): string {
-  const others = data.target_user_id_list?.filter((linkId) => linkId !== people.ownLinkId);
-  return membersText({ ...data, target_user_id_list: others }, 'were added', people) || 'You created the group';
 }
 
 function membersText(data: EventData, whatHappened: string, people: People): string {

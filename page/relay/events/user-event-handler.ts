@@ -67,7 +67,7 @@ export class UserEventHandler {
     await this.updatePerson(conversation.id, () => ({ blocked: !!preferences.blocked, muted: !!preferences.muted }));
     const { prefs } = event.data;
     if (hasValue(prefs, 'blocked'))
-      await this.systemMessages.write(event, blockText(user?.fullName, !!prefs!.blocked), conversation.id);
+      await this.systemMessages.write(event, [blockText(user?.fullName, !!prefs!.blocked)], conversation.id);
   }
 
   /** A contact was added, renamed or removed on the phone. */

@@ -1,6 +1,7 @@
 import { HttpTestingController } from '@angular/common/http/testing';
 import { UnreadBadge } from '@core/conversations/unread-badge';
 import { EventType, MessagePayloadType, MessageStatus, QuoteType, RelayMessageType, type RelayJson } from '@core/records';
+import { MessageDeletionService } from '../incoming/message-deletion.service';
 import { eventually, TestDesktop } from '../incoming/testing/test-desktop';
 
 const { ackDeliver, ackRead } = MessagePayloadType;
@@ -149,6 +150,11 @@ describe('what is unread', () => {
 
     await desk.info.markThreadAsRead(root.messageId);
     expect([desk.info.getUnreadCount(root.messageId), desk.conversation('ben')!.unreadCount]).toEqual([0, 1]);
+
+    await desk.receive(desk.message({ messageThreadId: root.messageId }));
+    await desk.get(MessageDeletionService).deleteChatHistory('ben');
+    await desk.receive(desk.message());
+    await eventually(() => expect(badge()).toBe(1));
   });
 
   it('drops, without a receipt, a message that is not stored', async () => {

@@ -59,7 +59,7 @@ export class UnreadState {
 
   announce(key: string, isThread = false): void {
     const count = this.messages.count(key);
-    if (isThread) void this.db.threadTable.getThreadByID(key).then((thread) => thread && this.countThread(thread));
+    if (isThread) void this.recountThread(key);
     else this.conversations.getConversationById(key)?.updateUnreadCount(count);
     this.changes$.next({ convoId: key, count, unreadCountInThread: this.messages.repliesIn(key).size });
   }
@@ -67,6 +67,13 @@ export class UnreadState {
   private announcePlaces(places: MessagePlace[]): void {
     for (const threadId of new Set(places.map((place) => place.threadId))) if (threadId) this.announce(threadId, true);
     for (const conversationId of new Set(places.map((place) => place.conversationRefId))) this.announce(conversationId);
+  }
+
+  private async recountThread(id: string): Promise<void> {
+    const thread = await this.db.threadTable.getThreadByID(id);
+    if (thread) this.countThread(thread);
+    // It was deleted; a muted one that stayed here would be taken off the badge.
+    else this.threadCounts.processThreadNotificationBadgeCount({ id, conversationRefId: '', unreadCount: 0 });
   }
 
   private countThread(thread: ThreadRecord): void {
