@@ -96,6 +96,15 @@ it('leaves every row where it is for as long as the person may be about to press
   expect(shown()).toBe('a c b');
 });
 
+it('shows at once what the person does there, though the hand has moved on', () => {
+  for (const id of 'abc') add(id);
+  TestBed.inject(ConvoListState).isAimedAt.set(true);
+  const unfolded = shown();
+  sections.toggleSorting();
+  expect(shown()).not.toBe(unfolded);
+  expect(shown()).toBe('c b a');
+});
+
 it('keeps a conversation among the unread ones until its column closes', () => {
   const columns = TestBed.inject(ChatThreadInfoList);
   const conversation = add('ben').updateUnreadCount(1);

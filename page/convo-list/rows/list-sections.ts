@@ -11,6 +11,11 @@ import { getListItemDisplayTime, type ListEntry } from './row-values';
 import { type ConvoListItem, flatList, RECENTS, RECENTS_STEP, sectionedList, type ShowMoreItem } from './sections';
 import { ThreadRows } from './thread-rows';
 
+interface Arranged {
+  source: { choices: unknown };
+  value: readonly ConvoListItem[];
+}
+
 /** The rows of the sidebar, and how the person has sorted and folded them. */
 @Injectable()
 export class ListSections {
@@ -74,11 +79,15 @@ export class ListSections {
     };
     return this.model.survey(() => sectionedList(arrangement));
   });
-  /** Whatever arrives, nothing changes its place while the person is about to press it. */
+  private readonly choices = computed(() => [
+    ...[this.showArchivedConvo(), this.isSortedByTime(), this.withReplies()],
+    ...[this.collapseState(), this.showingRepeats(), this.numberOfRecents()],
+  ]);
+  /** Whatever arrives, nothing changes its place while the person is about to press it. What they do themselves shows at once. */
   readonly convoListItems = linkedSignal({
-    source: () => ({ items: this.arrangedItems(), isAimedAt: this.state.isAimedAt() }),
-    computation: ({ items, isAimedAt }, before?: { value: readonly ConvoListItem[] }): readonly ConvoListItem[] =>
-      isAimedAt && before?.value.length ? before.value : items,
+    source: () => ({ items: this.arrangedItems(), isAimedAt: this.state.isAimedAt(), choices: this.choices() }),
+    computation: ({ items, isAimedAt, choices }, before?: Arranged): readonly ConvoListItem[] =>
+      isAimedAt && before?.value.length && before.source.choices === choices ? before.value : items,
   });
 
   toggleArchive(): void {
