@@ -4,7 +4,6 @@ import { UserState } from '@core/state/user-state';
 import { firstValueFrom, Subject } from 'rxjs';
 import { ChatService, type NewGroup } from '@account/directory/chat.service';
 import { LoggerService } from '@core/logging/logger.service';
-import type { GroupCategory, User } from '@core/records';
 import { ConversationRows } from '@relay/conversation-rows';
 import { ConversationService } from '@relay/conversations/conversation.service';
 import { Overlays, Toasts } from '@ui/overlays';
@@ -12,16 +11,8 @@ import { GroupRequests } from '../group-requests';
 import { GroupMembers } from '../members/group-members';
 import { GroupPhotos, PHOTO_FAILURE } from '../photo/group-photos';
 import { ParticipantPicker } from '../picker/participant-picker';
-import { type GroupDraft, NewGroupComponent } from './new-group.component';
-
-export interface GroupCreateRequest {
-  groupName: string;
-  groupCategory: GroupCategory;
-  /** Link ids, without the own. */
-  memberIds: string[];
-  photo?: { picture: Blob; format: 'jpeg' };
-  teamId?: string;
-}
+import { type EnteredGroup, GroupDraft } from './group-draft';
+import { NewGroupComponent } from './new-group.component';
 
 const CREATING = 'Creating group.';
 
@@ -41,38 +32,36 @@ export class GroupCreation {
   private readonly conversations = inject(ConversationListModel);
   private readonly loggerService = inject(LoggerService);
 
-  private begun?: { members: User[]; draft?: GroupDraft };
+  private draft = new GroupDraft();
 
   /** A group that this desktop has made, to be opened once it is listed. */
   readonly newCreatedGroupId$ = new Subject<string>();
 
-  /** The picker, then the form, and back again as often as the person likes. */
+  /** The picker, then the form, and back again as often as the person likes. "Cancel" throws away what was entered, Escape keeps it. */
   async newGroupHandler(teamId?: string): Promise<void> {
     let role: string | undefined;
     do {
-      const members = await this.picker.pickFirstMembers(this.begun?.members ?? []);
+      const { data: members, role: end } = await this.picker.pickFirstMembers(this.draft.members);
+      if (end === 'cancel') this.draft = new GroupDraft();
       if (!members) return;
-      this.begun = { ...this.begun, members };
-      role = await this.openNewGroupModal({ members, teamId, draft: this.begun.draft });
+      role = await this.openNewGroupModal(teamId);
     } while (role === 'back');
   }
 
-  private async openNewGroupModal(inputs: Record<string, unknown>): Promise<string | undefined> {
+  private async openNewGroupModal(teamId?: string): Promise<string | undefined> {
+    this.draft.groupName.update((name) => name.trim());
+    const inputs = { draft: this.draft, teamId, create: () => this.createGroup(teamId) };
     return (await this.overlays.open(NewGroupComponent, { ariaLabel: 'New group', isForm: true, inputs }).didDismiss).role;
   }
 
-  /** Until the group is made, the next form begins with what was entered in the last one. */
-  keepDraft(draft: GroupDraft): void {
-    if (this.begun) this.begun = { ...this.begun, draft };
-  }
-
   /** Gives the group's id once it is listed, and so opens; its members and photo follow. None if it failed, which is said. */
-  async createGroup(request: GroupCreateRequest): Promise<string | undefined> {
+  private async createGroup(teamId?: string): Promise<string | undefined> {
+    const request = { ...this.draft.entered(), teamId };
     this.requests.tell(CREATING);
     const creation = this.send(request).finally(() => this.toasts.dismiss(CREATING));
     const groupId = await this.requests.attempt(creation, 'Group creation failed.', 'Group created.');
     if (!groupId) return undefined;
-    this.begun = undefined;
+    this.draft = new GroupDraft();
     this.newCreatedGroupId$.next(groupId);
     void this.addGroupMembers(groupId, request);
     void this.setPhoto(groupId, request);
@@ -81,7 +70,7 @@ export class GroupCreation {
   }
 
   /** The answer's `success` is the new group's id. */
-  private async send({ groupName, groupCategory, teamId }: GroupCreateRequest): Promise<{ success?: string }> {
+  private async send({ groupName, groupCategory, teamId }: EnteredGroup & { teamId?: string }): Promise<{ success?: string }> {
     const body: NewGroup = {
       group_id: crypto.randomUUID(),
       group_admin: this.users.getCurrentUserLinkId(),
@@ -108,11 +97,11 @@ export class GroupCreation {
     }
   }
 
-  private async addGroupMembers(groupId: string, { memberIds }: GroupCreateRequest): Promise<void> {
+  private async addGroupMembers(groupId: string, { memberIds }: EnteredGroup): Promise<void> {
     this.members.reportNotAdded(memberIds.length - (await this.members.add(groupId, memberIds)));
   }
 
-  private async setPhoto(groupId: string, { photo, memberIds, groupName }: GroupCreateRequest): Promise<void> {
+  private async setPhoto(groupId: string, { photo, memberIds, groupName }: EnteredGroup): Promise<void> {
     if (!photo || !(await this.photos.handleGroupImageUpload(groupId, photo))) return;
     if (memberIds.length === 0) {
       // With nobody being added, only a change makes the back end announce the group with its photo.

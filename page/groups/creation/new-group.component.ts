@@ -1,19 +1,18 @@
-import { ChangeDetectionStrategy, Component, computed, inject, input, linkedSignal, type OnDestroy, signal } from '@angular/core';
+import { ChangeDetectionStrategy, Component, computed, inject, input, signal } from '@angular/core';
 import { arrowBackOutline } from 'ionicons/icons';
 import { AccountDialogs } from '@account/dialogs/account-dialogs.service';
 import { AlertType, GROUP_CAPACITY_TEXT } from '@account/dialogs/alert-type';
-import { GROUP_TEXT_LIMITS, GroupCategory, SMALL_GROUP_CAPACITY, type User } from '@core/records';
+import { GROUP_TEXT_LIMITS, GroupCategory, SMALL_GROUP_CAPACITY } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
+import { KeyboardFocus } from '@ui/keyboard-focus';
 import { OverlayHandle } from '@ui/overlays';
 import { IconButton } from '@ui/icon-button';
 import { PeopleList } from '../people/people-list';
 import { PhotoChooser } from '../photo/photo-chooser';
 import { TeamChip } from '../team-chip';
-import { type GroupCreateRequest, GroupCreation } from './group-creation';
+import type { GroupDraft } from './group-draft';
 
-export type GroupDraft = Pick<GroupCreateRequest, 'groupName' | 'photo' | 'groupCategory'>;
-
-/** The last step of making a group; `GroupCreation` then makes it, or keeps what was entered. */
+/** The last step of making a group. */
 @Component({
   selector: 'new-group',
   changeDetection: ChangeDetectionStrategy.OnPush,
@@ -22,13 +21,14 @@ export type GroupDraft = Pick<GroupCreateRequest, 'groupName' | 'photo' | 'group
   templateUrl: './new-group.component.html',
   styleUrl: './new-group.component.css',
 })
-export class NewGroupComponent implements OnDestroy {
-  readonly members = input.required<readonly User[]>();
+export class NewGroupComponent {
+  readonly draft = input.required<GroupDraft>();
   readonly teamId = input<string>();
-  readonly draft = input<GroupDraft>();
+  /** Gives the id of the group once it is open, none if it could not be made. */
+  readonly create = input.required<() => Promise<string | undefined>>();
 
   private readonly overlay = inject(OverlayHandle);
-  private readonly groupCreation = inject(GroupCreation);
+  private readonly focus = inject(KeyboardFocus);
   private readonly dialogs = inject(AccountDialogs);
   private readonly dataShareService = inject(DataShareService);
   private isSent = false;
@@ -37,25 +37,19 @@ export class NewGroupComponent implements OnDestroy {
   protected readonly groupNameMaxLength = GROUP_TEXT_LIMITS.group_name;
   protected readonly capacityText = GROUP_CAPACITY_TEXT;
 
-  protected readonly groupName = linkedSignal(() => this.draft()?.groupName ?? '');
-  protected readonly photo = linkedSignal(() => this.draft()?.photo);
-  protected readonly unlimitedParticipants = linkedSignal(() => this.draft()?.groupCategory === GroupCategory.large);
+  protected readonly unlimitedParticipants = computed(() => this.draft().groupCategory() === GroupCategory.large);
   protected readonly isNameTouched = signal(false);
 
-  protected readonly sections = computed(() => [{ people: this.members() }]);
-  protected readonly lacksName = computed(() => !this.groupName().trim());
+  protected readonly sections = computed(() => [{ people: this.draft().members() }]);
+  protected readonly lacksName = computed(() => !this.draft().groupName().trim());
   /** The owner takes one of the places. */
   protected readonly isOverCapacity = computed(
-    () => !this.unlimitedParticipants() && this.members().length >= SMALL_GROUP_CAPACITY,
+    () => !this.unlimitedParticipants() && this.draft().members().length >= SMALL_GROUP_CAPACITY,
   );
   protected readonly showCreateBtn = computed(() => !this.lacksName() && !this.isOverCapacity());
 
-  ngOnDestroy(): void {
-    this.groupCreation.keepDraft(this.entered());
-  }
-
   protected onUnlimitedToggleChange(): void {
-    this.unlimitedParticipants.update((isOn) => !isOn);
+    this.draft().groupCategory.set(this.unlimitedParticipants() ? GroupCategory.small : GroupCategory.large);
     if (this.isOverCapacity()) void this.dialogs.alert(AlertType.groupCapacity);
   }
 
@@ -72,19 +66,15 @@ export class NewGroupComponent implements OnDestroy {
     this.isNameTouched.set(true);
     if (this.isSent || !this.showCreateBtn()) return;
     this.isSent = true;
-    const memberIds = this.members().map(({ linkId }) => linkId);
-    const conversationId = await this.groupCreation.createGroup({ ...this.entered(), memberIds, teamId: this.teamId() });
+    const conversationId = await this.create()();
     this.isSent = !!conversationId;
-    if (conversationId && (await this.overlay.dismiss()))
-      this.dataShareService.chatThreadComposerFocusRequest$.next({ conversationId, reason: 'group-created' });
+    if (!conversationId || !(await this.overlay.dismiss(undefined, 'created'))) return;
+    // Whatever was typed here meanwhile was meant for the group.
+    this.focus.release();
+    this.dataShareService.chatThreadComposerFocusRequest$.next({ conversationId, reason: 'group-created' });
   }
 
   protected goBack(): void {
     void this.overlay.dismiss(undefined, 'back');
-  }
-
-  private entered(): GroupDraft {
-    const groupCategory = this.unlimitedParticipants() ? GroupCategory.large : GroupCategory.small;
-    return { groupName: this.groupName().trim(), photo: this.photo(), groupCategory };
   }
 }

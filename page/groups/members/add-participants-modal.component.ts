@@ -1,4 +1,15 @@
-import { ChangeDetectionStrategy, Component, computed, effect, inject, input, type OnInit, untracked } from '@angular/core';
+import {
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  effect,
+  inject,
+  input,
+  type OnDestroy,
+  type OnInit,
+  untracked,
+  type WritableSignal,
+} from '@angular/core';
 import { isSmallGroup } from '@core/conversations/conversation-records';
 import { UserState } from '@core/state/user-state';
 import { closeOutline, peopleOutline } from 'ionicons/icons';
@@ -24,11 +35,12 @@ import { SelectedPeople } from '../people/selected-people';
   imports: [Icon, PeopleList, SearchField, SelectedPeople, IconButton],
   templateUrl: './add-participants-modal.component.html',
 })
-export class AddParticipantsModalComponent extends PeopleDialog implements OnInit {
+export class AddParticipantsModalComponent extends PeopleDialog implements OnInit, OnDestroy {
   readonly heading = input.required<string>();
   /** None for a group that is yet to be made. */
   readonly threadInfo = input<Conversation>();
-  readonly selectedMembers = input<readonly User[]>([]);
+  /** Who is ticked at first, and in the end, however that comes. */
+  readonly selectedMembers = input<WritableSignal<readonly User[]>>();
 
   protected readonly overlay = inject<OverlayHandle<readonly User[]>>(OverlayHandle);
   private readonly userService = inject(UserService);
@@ -66,7 +78,11 @@ export class AddParticipantsModalComponent extends PeopleDialog implements OnIni
   }
 
   ngOnInit(): void {
-    this.selection.set(this.selectedMembers());
+    this.selection.set(this.selectedMembers()?.() ?? []);
+  }
+
+  ngOnDestroy(): void {
+    this.selectedMembers()?.set(this.selection.people());
   }
 
   protected confirm(): void {

@@ -1,7 +1,7 @@
-import { inject, Injectable, type Type } from '@angular/core';
+import { inject, Injectable, type Type, type WritableSignal } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
 import type { User } from '@core/records';
-import { type OverlayHandle, Overlays } from '@ui/overlays';
+import { type Dismissal, type OverlayHandle, Overlays } from '@ui/overlays';
 import { AddParticipantsModalComponent } from '../members/add-participants-modal.component';
 import { People } from '../people/people';
 import { type ParticipantListMode, ParticipantListModalComponent } from './participant-list-modal.component';
@@ -47,12 +47,12 @@ export class ParticipantPicker {
   }
 
   /** People who are not in the group yet. */
-  pickNewMembers(threadInfo: Conversation): Promise<User[] | undefined> {
-    return this.openAddParticipantsModal('Add participants', { threadInfo });
+  async pickNewMembers(threadInfo: Conversation): Promise<User[] | undefined> {
+    return (await this.openAddParticipantsModal('Add participants', { threadInfo })).data;
   }
 
-  /** The people of a group that is yet to be made; there may be none. */
-  pickFirstMembers(selectedMembers: readonly User[]): Promise<User[] | undefined> {
+  /** The people of a group that is yet to be made; there may be none. Given up, it ends without data, by "Cancel" with the role "cancel". */
+  pickFirstMembers(selectedMembers: WritableSignal<readonly User[]>): Promise<Dismissal<User[]>> {
     return this.openAddParticipantsModal('Add group participants', { selectedMembers });
   }
 
@@ -61,22 +61,23 @@ export class ParticipantPicker {
     if (this.latest?.threadInfo === group) void this.latest.dialog.dismiss();
   }
 
-  private async openAddParticipantsModal(heading: string, inputs: Inputs): Promise<User[] | undefined> {
+  private async openAddParticipantsModal(heading: string, inputs: Inputs): Promise<Dismissal<User[]>> {
     return this.present(AddParticipantsModalComponent, ADD_PARTICIPANTS_ID, heading, { ...inputs, heading });
   }
 
   private async open(mode: ParticipantListMode, request: PeopleToPick): Promise<User[] | undefined> {
     const { members: given, threadInfo } = request;
     const members = typeof given === 'function' ? given : () => given ?? (threadInfo ? this.people.membersOf(threadInfo) : []);
-    return this.present(ParticipantListModalComponent, PARTICIPANT_LIST_ID, 'Search Participants', { ...request, mode, members });
+    const inputs = { ...request, mode, members };
+    return (await this.present(ParticipantListModalComponent, PARTICIPANT_LIST_ID, 'Search Participants', inputs)).data;
   }
 
-  private async present(component: Type<unknown>, id: string, ariaLabel: string, inputs: Inputs): Promise<User[] | undefined> {
-    if (this.overlays.isModalOpen(id)) return undefined;
+  private async present(component: Type<unknown>, id: string, ariaLabel: string, inputs: Inputs): Promise<Dismissal<User[]>> {
+    if (this.overlays.isModalOpen(id)) return {};
     const dialog = this.overlays.open<User[]>(component, { id, ariaLabel, isForm: id === ADD_PARTICIPANTS_ID, inputs });
     this.latest = { dialog, threadInfo: inputs.threadInfo };
-    const { data } = await dialog.didDismiss;
+    const end = await dialog.didDismiss;
     this.latest = undefined;
-    return data;
+    return end;
   }
 }

@@ -50,8 +50,8 @@ export class OpenOverlay<Data = unknown> implements OverlayHandle<Data> {
     this.isClosed = true;
     const { dialog } = this;
     if (!dialog) return;
-    // Whoever still writes in it has not closed it, and must not go on in what lies beneath.
-    if (this.focus.isWritingIn(dialog.overlayRef.overlayElement)) dialog.config.restoreFocus = false;
+    // What it has made has the keyboard by now. And whoever still writes in it has not closed it, and must not go on beneath.
+    if (result.role === 'created' || this.focus.isWritingIn(dialog.overlayRef.overlayElement)) dialog.config.restoreFocus = false;
     dialog.close();
   }
 
