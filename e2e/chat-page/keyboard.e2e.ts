@@ -144,6 +144,40 @@ describe('whoever writes on in the same chat is heard there after', () => {
   });
 });
 
+describe('the caret stays within a begun message', () => {
+  const chooseInMenuOf = async (target: Locator, entry: string) => {
+    await target.click({ button: 'right' });
+    await menuEntry(entry).click();
+  };
+  const openers: Record<string, () => Promise<unknown>> = {
+    'the emoji picker': () => button('Emoji', column.root).click(),
+    'the menu of attachments': () => button('Attach file', column.root).click(),
+    'the address of a link': () => button('Link', column.root).click(),
+    'a picture': () => button('Photo', picture).click(),
+    '"Forward"': () => chooseInMenuOf(words.locator('.vm-meta'), 'Forward'),
+    '"Add to note"': () => chooseInMenuOf(words.locator('.vm-meta'), 'Add to note'),
+    'the question after "Delete chat"': () => chooseInMenuOf(sidebar.row(ben), 'Delete chat'),
+    '"New group"': async () => {
+      await page.locator('#convo_list_menu_button').click();
+      await menuEntry('New group').click();
+    },
+  };
+  test.each(Object.entries(openers))('while %s is open', async (_, open) => {
+    const editor = editorOf(column.root);
+    await editor.fill('The boat at nine');
+    await editor.click();
+    await page.keyboard.press('Home');
+    for (let step = 0; step < 8; step++) await page.keyboard.press('ArrowRight');
+    await open();
+    await page.locator('.app-modal, .app-popover').last().waitFor();
+    await escape();
+    await page.locator('.app-modal, .app-popover').waitFor({ state: 'detached' });
+    await page.keyboard.type(' leaves');
+    await expect.poll(() => editor.innerText()).toBe('The boat leaves at nine');
+    await editor.fill('');
+  });
+});
+
 test('words that follow a click at once press nothing: they go into the field that it has opened, or else on in the text', async () => {
   const browser = await page.context().newCDPSession(page);
   await browser.send('Emulation.setCPUThrottlingRate', { rate: 6 });
@@ -253,7 +287,22 @@ test('the second half of a double click presses nothing that the first has broug
   expect(await shownColumns(page)).toEqual(columns);
 });
 
+test('the first words for a new group go there, however soon they come', async () => {
+  await editorOf(column.root).click();
+  await page.locator('#convo_list_menu_button').click();
+  await menuEntry('New group').click();
+  await page.getByRole('option', { name: /^Cleo/ }).click();
+  await page.getByRole('button', { name: 'Next (1)' }).click();
+  await page.keyboard.type('Rowers');
+  await button('Create', page.getByRole('dialog')).click();
+  await page.locator('new-group').waitFor({ state: 'detached' });
+  await page.keyboard.type('On Sunday?');
+  await page.keyboard.press('Enter');
+  await page.locator('chat-thread:visible', { hasText: 'Rowers' }).getByText('On Sunday?').waitFor();
+});
+
 test('without a list beside it, a column keeps the keyboard on Escape', async () => {
+  await Column.open(page, allHands);
   await resizeWindow(page, 560);
   await editorOf(column.root).click();
   await escape();

@@ -7,6 +7,8 @@ import { TEXT_ENTRY, isCharacter, isShortcut } from './keys';
 
 const WRITABLE = `:is(${TEXT_ENTRY}):not([type="range"])`;
 
+const EDITING = /^(Enter|Backspace|Delete|Home|End)$/;
+
 /** A part of the page that can use the keyboard. */
 export interface KeyboardHeir {
   readonly place: Element;
@@ -29,8 +31,6 @@ export class KeyboardHeirs {
   private holder?: HTMLElement;
   /** What the holder lay in, which outlasts its removal. */
   private surroundings: readonly EventTarget[] = [];
-  /** Of a rich text, whose caret the browser forgets. */
-  private caret?: Range;
   /** The person is taking the keyboard from its holder, so that it is not lost. */
   private leaving: 'by press' | 'by Tab' | null = null;
   /** No key has led anywhere since the mouse was pressed. */
@@ -47,12 +47,12 @@ export class KeyboardHeirs {
     listen('keydown', (event) => {
       if (event.key === 'Tab') this.leaving = 'by Tab';
       if (isCharacter(event) || isShortcut(event, 'v')) this.writeOn(event);
+      else if (this.isByMouse && EDITING.test(event.key) && event.target === this.document.body) this.handOver(event);
       else if (/^(Tab|Arrow)/.test(event.key)) this.isByMouse = false;
     });
     listen('click', (event) => this.comeTo(event));
     listen('focusin', (event) => this.follow(event));
     listen('focusout', ({ relatedTarget }) => {
-      this.caret = this.caretIn(this.holder);
       if (!relatedTarget) this.handOnSoon();
     });
   }
@@ -102,6 +102,15 @@ export class KeyboardHeirs {
     this.handOn(true);
   }
 
+  /** A key that works on the text is heard there as well. */
+  private handOver(event: KeyboardEvent): void {
+    this.handOn(true);
+    const { activeElement, body } = this.document;
+    if (!activeElement || activeElement === body) return;
+    event.stopImmediatePropagation();
+    if (!activeElement.dispatchEvent(new KeyboardEvent(event.type, event))) event.preventDefault();
+  }
+
   private follow(event: FocusEvent): void {
     const [target] = event.composedPath() as Element[];
     // The frame of a dialog only stands in for what it holds.
@@ -132,25 +141,16 @@ export class KeyboardHeirs {
 
   /** First the holder gets it back, then whoever is around it, then others. A letter returns only to where one can write. */
   private handOn(isLetter = false): void {
-    const { holder, caret, document } = this;
+    const { holder, document } = this;
     if (document.activeElement === holder || !this.focus.mayMove()) return;
     const isAround = ({ place }: KeyboardHeir) => this.surroundings.includes(place);
     const mayReturn = holder && this.isWithinReach(holder) && (!isLetter || holder.matches(WRITABLE));
     if (mayReturn && this.heirs.filter(isAround).every((heir) => heir.isOpen())) {
       holder.focus({ preventScroll: true });
-      if (document.activeElement === holder) {
-        if (caret)
-          document.getSelection()?.setBaseAndExtent(caret.startContainer, caret.startOffset, caret.endContainer, caret.endOffset);
-        return;
-      }
+      if (document.activeElement === holder) return;
     }
     const open = this.heirs.filter((heir) => heir.isOpen() && this.isWithinReach(heir.place));
     (open.find(isAround) ?? open.at(0))?.take();
-  }
-
-  private caretIn(element: Element | undefined): Range | undefined {
-    const selection = this.document.getSelection();
-    return selection?.rangeCount && element?.contains(selection.anchorNode) ? selection.getRangeAt(0).cloneRange() : undefined;
   }
 
   private isWithinReach(element: Element): boolean {

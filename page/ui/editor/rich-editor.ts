@@ -66,6 +66,8 @@ export class RichEditor {
         handleDOMEvents: {
           keydown: (_view, event) => keys.belongsToPage(event),
           mousedown: () => keys.endShiftEnterRun(),
+          // Whoever gives it the keyboard: the browser would put the caret at the beginning.
+          focus: (view) => view.focus(),
         },
         handleScrollToSelection: () => {
           host.revealCaret?.();
