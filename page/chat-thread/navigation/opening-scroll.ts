@@ -28,19 +28,19 @@ export class OpeningScroll {
       await this.landOn(this.state.unreadMessageDividerId() ?? this.firstUnreadAttachment());
   }
 
-  /** To the first unread message that is not on screen; from there to the last at once, if that is still unread too. */
+  /** To the first unread message that is not on screen; from there to the last at once, if that isn't on screen either. */
   async scrollToUnreadOrLastChatMessage(): Promise<void> {
     const isCurrent = this.state.sameSwitch();
     const isAtFirst = this.scroll.rowsInView().some(({ messageId }) => messageId === this.state.unreadMessageDividerId());
-    const skipsToLast = isAtFirst && (await this.isLastUnread());
+    const skipsToLast = isAtFirst && !(await this.isNewestInView());
     if (!isCurrent()) return;
     this.unread.updateUnreadMessageDividerId();
     await this.landOn(skipsToLast ? null : (this.unread.firstUnreadOffScreen() ?? this.unreadAttachmentOffScreen()));
   }
 
-  private async isLastUnread(): Promise<boolean> {
-    const last = await this.paging.newestStored();
-    return !!last && this.unread.unreadIds().has(last.messageId);
+  private async isNewestInView(): Promise<boolean> {
+    const newest = await this.paging.newestStored();
+    return !newest || this.scroll.isInView(newest.messageId);
   }
 
   private async landOnMissed(): Promise<void> {
