@@ -118,7 +118,9 @@ export class MessageBubble {
   }
 
   /** At once, so that the very next key finds the bar. */
-  protected handKeyboardToBar(): void {
+  protected handKeyboardToBar({ target }: Event): void {
+    // A screen reader gives a button the keyboard and presses it in one go. By then the bar has taken its place.
+    target?.addEventListener('click', () => this.quickActions()?.press(), { once: true });
     this.isAwake.set(true);
     this.view.detectChanges();
     this.quickActions()?.focus();

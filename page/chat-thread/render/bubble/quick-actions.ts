@@ -105,4 +105,8 @@ export class QuickActions {
   focus(): void {
     this.more().nativeElement.focus();
   }
+
+  press(): void {
+    this.more().nativeElement.click();
+  }
 }
