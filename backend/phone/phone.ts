@@ -154,7 +154,7 @@ export class Phone {
     senderId,
   }: RelayPayload): Promise<Partial<RelayPayload>> {
     const entries = this.history.of(groupRefId || conversationRefId || '');
-    const start = entries.findIndex(({ message }) => message.messageId === lastMessageId) + 1;
+    const start = lastMessageId ? entries.findIndex(({ message }) => message.messageId === lastMessageId) + 1 : 0;
     const page = lastMessageId && start === 0 ? [] : entries.slice(start, start + PAGE_SIZE).map(historyRecord);
     if (page.length === 0 && this.suffers('empty-last-page')) return { payloads: [] };
     // Afresh, since the asker may have registered anew a moment ago. Only own devices get the history.

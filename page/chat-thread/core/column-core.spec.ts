@@ -291,11 +291,14 @@ describe('PhoneHistory', () => {
     },
   );
 
-  it('believes "not found" only of its own query', async () => {
-    const { history, answer } = await askPhone();
-    answer([], { responseStatus: 'NOT_FOUND', messageId: 'of another column' });
-    expect(history.isOnlyOnPhone()).toBe(false);
-    answer([], { responseStatus: 'NOT_FOUND' });
+  it('believes "not found" only of its own query, and only when the phone knows none of the rows', async () => {
+    const { history, answer, askedAfter } = await askPhone([96, 97, 98, 99, 100].map((id) => fromAna(id)));
+    answer([], { responseStatus: 'NOT_FOUND', messageId: 'of another column', lastMessageId: '' });
+    for (const lastMessageId of ['m096', 'm098', '']) {
+      expect([history.isOnlyOnPhone(), askedAfter().at(-1)]).toEqual([false, lastMessageId]);
+      answer([], { responseStatus: 'NOT_FOUND', lastMessageId });
+      await expect.poll(() => history.isOnlyOnPhone() || askedAfter().at(-1) !== lastMessageId).toBe(true);
+    }
     expect(history.isOnlyOnPhone()).toBe(true);
   });
 });

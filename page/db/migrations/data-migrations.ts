@@ -48,6 +48,8 @@ export class DataMigrations {
     11: () => this.messageTable.noteHeldSince(),
     12: () => this.migrateTo_v12(),
     13: () => this.migrateTo_v13(),
+    // Once more, since a message that only this device had could end a conversation's history.
+    14: () => this.migrateTo_v9(),
   };
 
   constructor(

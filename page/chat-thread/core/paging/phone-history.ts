@@ -146,7 +146,8 @@ export class PhoneHistory {
     let stored: RelayJson[] = [];
     try {
       if (responseStatus === 'NOT_FOUND') {
-        await this.conversation.remember({ olderMessageNotFound: true }, conversation);
+        if (!lastMessageId) await this.conversation.remember({ olderMessageNotFound: true }, conversation);
+        else if (queryId === this.awaitedQueryId()) return this.publishQueryToLoadMessage(this.nextToAskFrom(lastMessageId));
       } else {
         stored = await this.intake.storeMessageResponseInDB(conversation, answer);
         if (payloads.some(isThreadReply)) await this.conversation.remember({ isThreadExist: true }, conversation);
@@ -168,6 +169,16 @@ export class PhoneHistory {
     }
     if (hasMore && wantsMore && oldestId) this.publishQueryToLoadMessage(oldestId);
     else this.reset();
+  }
+
+  /**
+   * The phone says the same of its oldest message and of one that it doesn't know, since anybody can write to this device alone. So
+   * it is asked from rows further and further on, and at last for its newest page.
+   */
+  private nextToAskFrom(messageId: string): string {
+    const known = this.window.messages().filter(isKnownToPhone);
+    const place = known.findIndex((message) => message.messageId === messageId);
+    return known[2 * (place + 1)]?.messageId ?? '';
   }
 
   /** What is older than the window is paged in from the store, like any other page. */
