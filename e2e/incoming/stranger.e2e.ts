@@ -246,6 +246,48 @@ test('a member who was removed is heard no more, neither here nor on a desktop t
   for (const { page } of [desktop, another]) expect(await textsAt(page)).not.toContain('Too late');
 });
 
+test('hundreds of forged messages on a slow server hold up nobody, whoever they name', async () => {
+  const { backend, desktop } = shared;
+  const { control } = backend;
+  const stranger = await Stranger.signIn(backend);
+  const texts = () => textsAt(desktop.page);
+  const inNobodysName = () => recordOf(authorOf(ben, randomUUID()), design, { msg: 'Forged' });
+  const unreadable = () => ({ ...recordOf(authorOf(ben), ana, { msg: 'MwoA' }), cipherType: 1, sessionId: 1 });
+  const fromMadeUpPeople = () => recordOf(authorOf(dov, randomUUID()), ana, { msg: 'Forged' });
+  const cases: [string, () => object, (text: string) => Promise<unknown>][] = [
+    [
+      'Ben writes into the group that they name, which has just been renamed',
+      inNobodysName,
+      async (text) => {
+        const group = { method: 'PUT', path: `/v2/group/${design}`, body: { group_name: 'Drawings' } };
+        await control.request({ person: ana, ...group });
+        return control.write({ from: ben, to: design, text });
+      },
+    ],
+    ['Ben writes, in whose name none can be read', unreadable, (text) => control.write({ from: ben, to: ana, text })],
+    [
+      'Ben writes on a desktop that nobody here has heard of',
+      fromMadeUpPeople,
+      async (text) => {
+        await control.switch('peer-device', 'second', { match: ben });
+        return control.write({ from: ben, to: ana, on: 'desktop', text });
+      },
+    ],
+  ];
+  let lookUps = 0;
+  desktop.page.on('request', (request) => (lookUps += Number(request.url().includes('/v2/user/'))));
+  await control.switch('delay', 1000, { match: '/v2/user/' });
+  for (const [text, forge, write] of cases) {
+    await Promise.all(Array.from({ length: 200 }, () => stranger.publish('inbox', forge())));
+    const before = lookUps;
+    await write(text);
+    await expect.poll(texts).toContain(text);
+    expect(lookUps - before, text).toBeLessThan(50);
+  }
+  await control.reset('delay');
+  expect(await texts()).not.toContain('Forged');
+});
+
 /** For any field of a record. */
 // prettier-ignore
 const ODD: unknown[] = [

@@ -1,4 +1,3 @@
-import { HttpErrorResponse } from '@angular/common/http';
 import { inject, Injectable } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
@@ -19,7 +18,6 @@ import { DbOperationService } from '@db/db-operation.service';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { PingPongService } from '../connection/ping-pong.service';
 import { Directory, GroupDirectory, PreferenceDirectory } from '../directory';
-import { LookUps } from '../encryption/look-ups';
 import { isId, readRecord } from '../record-shape';
 import { ConversationRows } from '../conversation-rows';
 
@@ -34,7 +32,6 @@ export class ConversationService {
   private readonly pingPongService = inject(PingPongService);
   private readonly directory = inject(Directory);
   private readonly groups = inject(GroupDirectory);
-  private readonly lookUps = inject(LookUps);
   private readonly preferences = inject(PreferenceDirectory);
   private readonly loggerService = inject(LoggerService);
 
@@ -109,18 +106,6 @@ export class ConversationService {
   async fetchGroup(id: string): Promise<ConversationRecord> {
     const [group, members] = await Promise.all([this.groups.getConversationById(id), this.groups.getGroupMembersByGroupId(id)]);
     return { ...group, ...members };
-  }
-
-  /** On behalf of what has arrived. Nothing when the account has no such group; rejects with `RetryLater` when there is no answer. */
-  lookUpGroup(id: string, asker = this.lookUps.asker()): Promise<ConversationRecord | undefined> {
-    return this.lookUps.ask(`group ${id}`, asker, async () => {
-      try {
-        return await this.fetchGroup(id);
-      } catch (error) {
-        if (error instanceof HttpErrorResponse && [400, 403, 404].includes(error.status)) return undefined;
-        throw error;
-      }
-    });
   }
 
   /** Adds the fetched group to the list, or updates the listed one. */

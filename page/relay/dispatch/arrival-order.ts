@@ -10,17 +10,20 @@ import {
   type RelayJson,
   splitMqttTopic,
 } from '@core/records';
-import { type IncomingPayload, lineOf, type PutBy } from '../encryption/inbox-queue';
+import type { IncomingPayload, Postpone } from '../encryption/inbox-queue';
 import { type Asker, LookUps } from '../encryption/look-ups';
 import { subjectOf } from '../events/event-processor';
-import { EventTurns } from '../events/turns';
-import { Admission, type Place, type Road } from '../incoming/admission';
+import { EventQueue } from '../events/event-queue';
+import { Admission, type Place, type Road, Unproven } from '../incoming/admission';
 import { KeyedQueue } from '../keyed-queue';
 import { isId, readRecord } from '../record-shape';
+import { retry } from '../retry';
 import { MissedMessages } from './missed-messages';
 
 /** Does what has to be done for a payload. Whatever it has to ask goes through the road's asker, and so holds up nothing else. */
-export type Job = (road: Road & { asker: Asker }) => Promise<void>;
+export type Job = (incoming: IncomingPayload, road: Road & { asker: Asker }) => Promise<void>;
+
+type Message = RelayJson | EncryptedInboxEnvelope;
 
 /**
  * What arrives waits only for events about its conversation, and behind what the same device has written there. It never waits
@@ -30,14 +33,13 @@ export type Job = (road: Road & { asker: Asker }) => Promise<void>;
 export class ArrivalOrder {
   private readonly conversations = inject(ConversationListModel);
   private readonly admission = inject(Admission);
-  private readonly events = inject(EventTurns);
+  private readonly events = inject(EventQueue);
   private readonly missedMessages = inject(MissedMessages);
   private readonly lookUps = inject(LookUps);
 
-  /** What waits, and what stands behind it. */
-  private readonly lines = new KeyedQueue();
-  /** Of the messages that wait. */
-  private readonly places = new Map<Place, () => void>();
+  /** The messages that wait, and those behind them, by device and conversation. */
+  private readonly waiting = new KeyedQueue();
+  private readonly places = new Map<Place, Postpone>();
 
   /** A new message that refers to no other, into a listed conversation. */
   independentIdOf(incoming: IncomingPayload): string | undefined {
@@ -45,72 +47,93 @@ export class ArrivalOrder {
     if (!record?.sequenceId || record.threadId || record.contentType === MessageContentType.reaction) return undefined;
     const { quoteType, deleteChat } = quoteOf(record);
     if (deleteChat || quoteType === QuoteType.edited || quoteType === QuoteType.deleted) return undefined;
-    const conversationId = this.conversationIdOf(record, incoming);
-    const isFree = !this.events.isBusy(conversationId) && !this.lines.isBusy(lineOf(record, incoming.plaintext !== undefined));
-    return isFree && this.conversations.isExistById(conversationId) ? record.messageId : undefined;
+    const { conversationId } = this.placeOf(record, incoming);
+    return this.isFree(conversationId, writerOf(record, incoming)) && this.conversations.isExistById(conversationId)
+      ? record.messageId
+      : undefined;
   }
 
   /** Does the job at once, or when it is the payload's turn. */
-  take(incoming: IncomingPayload, job: Job, putBy: PutBy): Promise<void> {
-    const { topic, payload } = incoming;
-    const message = incoming.decrypt ? (payload as EncryptedInboxEnvelope) : recordIn(incoming);
-    if (message) return this.takeMessage(message, incoming, job, putBy);
-
-    if (topic.endsWith('/events') && isEvent(payload) && subjectOf(payload)) putBy();
-    const deleted = deletedConversationsOf(incoming);
-    for (const id of deleted) this.forget(id);
-    const start = () => job({ asker: this.lookUps.asker('', putBy) });
-    const busyId = deleted.find((id) => this.events.isBusy(id));
-    if (!busyId) return start();
-    putBy();
-    return this.events.run(busyId, start);
+  take(incoming: IncomingPayload, job: Job, postpone: Postpone): Promise<void> {
+    const message = incoming.decrypt ? (incoming.payload as EncryptedInboxEnvelope) : recordIn(incoming);
+    const patientJob: Job = (readable, road) =>
+      retry(
+        () => job(readable, road),
+        (error) => {
+          if (!isDiskFull(error)) throw error;
+          road.asker.waits();
+        },
+      );
+    return message ? this.takeMessage(message, incoming, patientJob, postpone) : this.takeOther(incoming, patientJob, postpone);
   }
 
   /** What still waits there goes with the conversation, or with what was written in it until then. */
   forget(conversationId: string, upTo = Number.MAX_SAFE_INTEGER): void {
-    for (const [place, putBy] of this.places) {
+    for (const [place, postpone] of this.places) {
       if (place.conversationId !== conversationId) continue;
       place.deletedUpTo = Math.max(upTo, place.deletedUpTo ?? 0);
-      putBy();
+      postpone(place);
     }
   }
 
-  private takeMessage(
-    message: RelayJson | EncryptedInboxEnvelope,
-    incoming: IncomingPayload,
-    job: Job,
-    putBy: PutBy,
-  ): Promise<void> {
-    // Of a device that is not known yet, the chat with the person whose it is said to be.
-    const conversationId = this.conversationIdOf(message, incoming) || (message.fromLinkId ?? '');
-    const line = lineOf(message, incoming.plaintext !== undefined);
-    const place: Place = { conversationId, ...incoming.place };
-    const settlePlace = () => (place.author ??= this.admission.authorOf(message));
-
-    const wait = () => {
-      putBy(place.author && place);
-      if (this.places.has(place)) return;
-      this.places.set(place, () => putBy(place));
-      const taking = this.lines.run(line, () => work).finally(() => this.places.delete(place));
-      this.missedMessages.watch(message, taking).catch(() => undefined);
-    };
-    const asker = this.lookUps.asker(message.fromLinkId ?? '', wait);
-    const start = () => {
-      settlePlace();
-      return job({ asker, place });
-    };
-
-    const isBehindEvent = this.events.isBusy(conversationId);
-    const isBehind = isBehindEvent || this.lines.isBusy(line);
-    if (!isBehindEvent) settlePlace();
-    const before = [this.events.idle(conversationId).then(settlePlace), this.lines.idle(line)];
-    const work: Promise<void> = isBehind ? Promise.all(before).then(start) : start();
-    if (isBehind || incoming.decrypt) wait();
-    return work;
+  private async takeMessage(message: Message, incoming: IncomingPayload, job: Job, postpone: Postpone): Promise<void> {
+    const place = this.placeOf(message, incoming);
+    const writer = writerOf(message, incoming);
+    let noted: Promise<void> | undefined;
+    const wait = () => (noted ??= this.noteWait(message, place, postpone));
+    let taking: Promise<void>;
+    const asker = this.lookUps.asker(message.fromLinkId ?? '', () => {
+      // What its writer writes next stays behind it.
+      if (!noted) void this.waiting.run(writer, () => taking);
+      return wait();
+    });
+    try {
+      // One that can never be read stands before nobody.
+      const plaintext = incoming.decrypt ? await wait().then(incoming.decrypt) : incoming.plaintext;
+      const start = () => job({ ...incoming, plaintext }, { asker, place });
+      const isNext = !noted && this.isFree(place.conversationId, writer);
+      if (!isNext) void wait();
+      taking = isNext ? start() : this.waiting.run(writer, () => wait().then(start));
+      await taking;
+    } catch (error) {
+      if (!(error instanceof Unproven)) throw error;
+      await this.missedMessages.fetch(message, place);
+    } finally {
+      this.places.delete(place);
+    }
   }
 
-  private conversationIdOf(message: RelayJson | EncryptedInboxEnvelope, incoming: IncomingPayload): string {
-    return this.admission.conversationIdOf(message, roadOf(incoming).envelope);
+  /** From now on others go past it. So it takes along what counts at its place, and hears of what is deleted there. */
+  private async noteWait(message: Message, place: Place, postpone: Postpone): Promise<void> {
+    this.places.set(place, postpone);
+    postpone(place);
+    const following = this.events.idle(place.conversationId).then(() => (place.members ??= this.admission.membersOf(message)));
+    place.lastArrival ??= await this.missedMessages.lastArrivalBefore(message, place.conversationId);
+    await following;
+    postpone(place);
+  }
+
+  /** An event, a receipt, or what the own phone says. */
+  private takeOther(incoming: IncomingPayload, job: Job, postpone: Postpone): Promise<void> {
+    const { topic, payload } = incoming;
+    const subject = topic.endsWith('/events') && isEvent(payload) && subjectOf(payload);
+    if (subject) postpone({ conversationId: subject });
+    const deleted = deletedConversationsOf(incoming);
+    for (const id of deleted) this.forget(id);
+    const asker = this.lookUps.asker(topic.endsWith('downstream') ? undefined : '', () => postpone());
+    const start = () => job(incoming, { asker });
+    const busyId = deleted.find((id) => this.events.isBusy(id));
+    if (!busyId) return start();
+    postpone();
+    return this.events.run(busyId, start);
+  }
+
+  private isFree(conversationId: string, writer: string): boolean {
+    return !this.events.isBusy(conversationId) && !this.waiting.isBusy(writer);
+  }
+
+  private placeOf(message: Message, incoming: IncomingPayload): Place {
+    return { conversationId: this.admission.conversationIdOf(message, roadOf(incoming).envelope), ...incoming.place };
   }
 }
 
@@ -127,6 +150,18 @@ export function roadOf({ topic, payload, plaintext }: IncomingPayload): Road {
 /** A message that can be read already. */
 function recordIn({ topic, payload, plaintext, decrypt }: IncomingPayload): RelayJson | undefined {
   return topic.endsWith('inbox') && !decrypt ? readRecord(plaintext ?? payload) : undefined;
+}
+
+/**
+ * A device, in one conversation: what it writes there is taken in in its order. Anybody can write in anybody's name, so who has
+ * proven it by a key is another writer.
+ */
+function writerOf({ from, groupId, receivers }: Message, { plaintext, decrypt }: IncomingPayload): string {
+  return `${plaintext === undefined && !decrypt ? 'claimed' : 'proven'} ${from} ${groupId || receivers?.[0]}`;
+}
+
+function isDiskFull(error: unknown): boolean {
+  return error instanceof Error && error.name === 'QuotaExceededError';
 }
 
 /** As the phone tells them. */

@@ -40,8 +40,10 @@ describe('a message that no key in use proves', () => {
     await desk.receive(...since);
     expect(missed()).toHaveLength(2);
 
-    await answer(1, ...since.toReversed());
+    // One that can't be read makes no last page of a full one.
+    await answer(1, ...since.toReversed().with(3, {} as RelayJson));
     await answer(2, { ...honest, readUsers: '["ana"]' });
+    await answer(3);
     await eventually(() => expect(missed()).toEqual([]));
     expect(queries()[1].lastMessageId).toBe(since[0].messageId);
     expect((await desk.texts('ben')).slice(0, 2)).toEqual(['Before', 'Honest']);
@@ -82,7 +84,7 @@ describe('a message that no key in use proves', () => {
   it('leaves no question for the next start when it is garbage, or comes again and again', async () => {
     const forged = fromGoneDesktop();
     await desk.receive(forged, forged, forged, forged);
-    await desk.get(MissedMessages).fetch({ msg: 'No record at all' });
+    await desk.get(MissedMessages).fetch({ msg: 'No record at all' } as RelayJson);
     await answer(1);
     await eventually(() => expect(missed()).toEqual([]));
     expect([queries().length, getUnprocessedMessages()]).toEqual([1, 0]);

@@ -1,14 +1,21 @@
 import { inject, Injectable } from '@angular/core';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { LoggerService } from '@core/logging/logger.service';
-import { type PhoneConversation, QueryType, type RelayJson, RelayMessageType, type RelayPayload } from '@core/records';
+import {
+  type EncryptedInboxEnvelope,
+  type PhoneConversation,
+  QueryType,
+  type RelayJson,
+  RelayMessageType,
+  type RelayPayload,
+} from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { distinctUntilChanged, filter, firstValueFrom, type Observable, takeUntil } from 'rxjs';
 import { MqttConnectorService, type UpstreamMessage } from '../connection/mqtt-connector.service';
 import { PingPongService } from '../connection/ping-pong.service';
 import { SealedRows } from '../encryption/sealed-rows';
-import { Admission } from '../incoming/admission';
+import { Admission, type Place } from '../incoming/admission';
 import { InboxProcessor } from '../incoming/inbox-processor';
 import { isId } from '../record-shape';
 import { KeyedQueue } from '../keyed-queue';
@@ -16,21 +23,11 @@ import { MessageInfoService } from '../receipts/message-info.service';
 import { HISTORY_PAGE_SIZE, historyQuery, SEARCHED_MESSAGES } from '../phone/history-query';
 import { PhonePayloads } from './phone-payloads';
 
-interface MissedMessage {
+/** With what counted when it came: by the time of the phone's answer its writer may have left. */
+interface MissedMessage extends Place {
   /** `ANY` stands for all that the phone has and this device doesn't. */
   readonly messageId: string;
-  readonly conversationId: string;
   readonly isGroup: boolean;
-  /** When the newest message was written that had come before; 0 when none had, or nobody knows. */
-  readonly lastArrival: number;
-  /** The members of the group in whose names they came. By the time of the phone's answer they may have left. */
-  readonly writers: readonly string[];
-}
-
-/** What is known when a message comes. */
-interface Arrival {
-  readonly lastArrival: Promise<number>;
-  readonly writers: readonly string[];
 }
 
 const PREFIX = 'missed_';
@@ -63,12 +60,6 @@ export class MissedMessages {
 
   /** By conversation id. */
   private readonly searches = new KeyedQueue();
-  /** Of messages that are waiting, by their ids. */
-  private readonly arrivals = new Map<string, Arrival>();
-
-  constructor() {
-    this.admission.unproven$.subscribe((record) => void this.fetch(record));
-  }
 
   /** Asks for what an earlier run did not get. */
   async resume(): Promise<void> {
@@ -77,88 +68,68 @@ export class MissedMessages {
     for (const conversationId of new Set(this.missed().map((message) => message.conversationId))) this.search(conversationId);
   }
 
-  /** For one that may turn out to be missed only after others have been taken in: these didn't come before it. */
-  async watch(message: Partial<RelayJson>, taking: Promise<void>): Promise<void> {
-    const { messageId } = message;
-    const conversationId = this.conversationIdOf(message);
-    if (isId(messageId) && isId(conversationId) && !this.arrivals.has(messageId))
-      this.arrivals.set(messageId, this.arrivalOf(message, conversationId));
-    await taking;
-    this.arrivals.delete(messageId!);
-  }
-
-  /** For a record, or the envelope of one, as it came. What names neither itself nor its conversation is none. */
-  async fetch(missed: Partial<RelayJson>): Promise<void> {
+  /**
+   * For a record, or the envelope of one, as it came. Resolves when it is noted. What names neither itself nor its conversation is
+   * none.
+   */
+  async fetch(missed: RelayJson | EncryptedInboxEnvelope, place?: Place): Promise<void> {
     const { messageId, groupId } = missed;
-    const conversationId = this.conversationIdOf(missed);
+    const conversationId = place?.conversationId ?? this.admission.conversationIdOf(missed);
     if (!isId(messageId) || !isId(conversationId)) return;
-    const { lastArrival, writers } = this.arrivals.get(messageId) ?? this.arrivalOf(missed, conversationId);
-    this.arrivals.delete(messageId);
-
+    const members = place?.members ?? this.admission.membersOf(missed);
+    const lastArrival = place?.lastArrival ?? (await this.lastArrivalBefore(missed, conversationId));
     await this.rows.open();
-    const message = { messageId, conversationId, isGroup: !!groupId, lastArrival: 0, writers };
+    const message = { ...place, messageId, conversationId, isGroup: !!groupId, members, lastArrival };
     if (this.rows.get(rowIdOf(message))) return;
-    const place = this.placeOf(conversationId);
-    const rowsThere = this.missed().filter((other) => this.placeOf(other.conversationId) === place);
-    const isOneOfMany = rowsThere.length >= MOST_ROWS;
-    await this.keep(isOneOfMany ? { ...message, messageId: ANY, conversationId: place } : message, lastArrival);
+    const listedId = this.listedIdOf(conversationId);
+    const isOneOfMany = this.missed().filter((other) => this.listedIdOf(other.conversationId) === listedId).length >= MOST_ROWS;
+    this.note(isOneOfMany ? { ...message, messageId: ANY, conversationId: listedId } : message);
   }
 
-  private arrivalOf({ messageId, groupId, fromLinkId }: Partial<RelayJson>, conversationId: string): Arrival {
-    const isFromMember = !!groupId && !!fromLinkId && this.admission.isMember(fromLinkId, groupId);
-    return { lastArrival: this.boundFor(messageId!, conversationId), writers: isFromMember ? [fromLinkId] : [] };
+  /** For all that the phone has of the conversation since then and this device doesn't. It counts as new. */
+  fetchSince(conversationId: string, isGroup: boolean, lastArrival: number): void {
+    this.note({ messageId: ANY, conversationId, isGroup, lastArrival });
   }
 
-  /** A change may be one to an older message than the last. */
-  private async boundFor(messageId: string, conversationId: string): Promise<number> {
+  /**
+   * When the newest message was written that had come before; 0 when none had, or nobody knows. A change may be one to an older
+   * message than the last. The table answers in order, so nothing that comes later is among the rows.
+   */
+  async lastArrivalBefore({ messageId }: RelayJson | EncryptedInboxEnvelope, conversationId: string): Promise<number> {
     try {
-      const stored = await this.db.messageTable.getById(messageId);
-      return Math.min(await this.lastArrivalIn(conversationId), stored?.createAt ?? Infinity);
+      const [stored, rows] = await Promise.all([
+        this.db.messageTable.getById(messageId),
+        this.db.messageTable.getPaginatedMessages(conversationId),
+      ]);
+      // What was written on this device says nothing of how far the others' messages have come.
+      const last = rows.findLast(({ from }) => from !== this.users.getCurrentUserId());
+      return Math.min(last?.createAt ?? 0, stored?.createAt ?? Infinity);
     } catch (error) {
       this.logger.warn(`MissedMessages: no bound for the search in ${conversationId}`, error);
       return 0;
     }
   }
 
-  /** Its row is there at once, and has its bound before the phone is asked. */
-  private async keep(message: MissedMessage, lastArrival?: Promise<number>): Promise<void> {
+  private note(message: MissedMessage): void {
     const id = rowIdOf(message);
     const held = this.rows.get<MissedMessage>(id);
-    this.rows.put(id, held ? { ...held, writers: [...new Set([...held.writers, ...message.writers])] } : message);
-    if (!held && lastArrival) {
-      const bound = await lastArrival;
-      const current = this.rows.get<MissedMessage>(id);
-      if (current) this.rows.put(id, { ...current, lastArrival: bound });
-    }
+    const members = new Map([...(held?.members ?? []), ...(message.members ?? [])].map((member) => [member.linkId, member]));
+    this.rows.put(id, { ...message, ...held, members: [...members.values()] });
     this.search(message.conversationId);
-  }
-
-  private conversationIdOf({ groupId, from, fromLinkId, receivers }: Partial<RelayJson>): string | undefined {
-    const peerId = fromLinkId === this.users.getCurrentUserLinkId() ? receivers?.[0] : fromLinkId || from;
-    return groupId || peerId;
-  }
-
-  /**
-   * The table answers in order, so nothing that comes later is among the rows. What was written on this device says nothing of
-   * how far the others' messages have come.
-   */
-  private async lastArrivalIn(conversationId: string): Promise<number> {
-    const rows = await this.db.messageTable.getPaginatedMessages(conversationId);
-    return rows.findLast(({ from }) => from !== this.users.getCurrentUserId())?.createAt ?? 0;
   }
 
   private missed(): MissedMessage[] {
     return this.rows.ids().flatMap((id) => (id.startsWith(PREFIX) ? (this.rows.get<MissedMessage>(id) ?? []) : []));
   }
 
-  private placeOf(conversationId: string): string {
+  private listedIdOf(conversationId: string): string {
     return this.conversations.isExistById(conversationId) ? conversationId : UNLISTED;
   }
 
   /** Anybody can make up thousands of conversations, so the phone is asked for one at a time of those that are not listed. */
   private search(conversationId: string): void {
     const search = () => this.searchIn(conversationId);
-    const isInTurn = conversationId !== UNLISTED && this.placeOf(conversationId) === UNLISTED;
+    const isInTurn = conversationId !== UNLISTED && this.listedIdOf(conversationId) === UNLISTED;
     void this.searches.refresh(conversationId, isInTurn ? () => this.searches.run(UNLISTED, search) : search);
   }
 
@@ -167,10 +138,9 @@ export class MissedMessages {
     if (messages.length === 0) return;
     try {
       await (conversationId === UNLISTED ? this.searchUnlisted() : this.searchFor(messages));
-      for (const { writers, ...message } of messages) {
-        const id = rowIdOf(message);
+      for (const message of messages) {
         // Otherwise more has come meanwhile.
-        if (this.rows.get<MissedMessage>(id)?.writers === writers) this.rows.remove(id);
+        if (this.rows.get(rowIdOf(message)) === message) this.rows.remove(rowIdOf(message));
       }
       await this.rows.flush();
     } catch (error) {
@@ -182,9 +152,8 @@ export class MissedMessages {
     const query = { messageType: RelayMessageType.query, queryType: QueryType.conversation, messageId: crypto.randomUUID() };
     const { payloads } = await this.ask(query, this.phone.conversationResponsePayload$);
     const listed = Array.isArray(payloads) ? (payloads as PhoneConversation[]) : [];
-    const unlisted = listed.filter((entry) => isId(entry?.id) && this.placeOf(entry.id) === UNLISTED);
-    for (const { id: conversationId, type } of unlisted)
-      void this.keep({ messageId: ANY, conversationId, isGroup: type === 'group', lastArrival: 0, writers: [] });
+    const unlisted = listed.filter((entry) => isId(entry?.id) && this.listedIdOf(entry.id) === UNLISTED);
+    for (const { id, type } of unlisted) this.fetchSince(id, type === 'group', 0);
   }
 
   /**
@@ -193,14 +162,15 @@ export class MissedMessages {
    */
   private async searchFor(messages: MissedMessage[]): Promise<void> {
     const missing = new Set(messages.map(({ messageId }) => messageId));
-    const lastArrival = Math.min(...messages.map((message) => message.lastArrival));
-    const writers = messages.flatMap((message) => message.writers);
+    const lastArrival = Math.min(...messages.map((message) => message.lastArrival ?? 0));
+    const { conversationId, isGroup } = messages[0];
+    const place = { conversationId, members: messages.flatMap(({ members = [] }) => members) };
     let lastMessageId = '';
     for (let searched = 0; searched < SEARCHED_MESSAGES; searched += HISTORY_PAGE_SIZE) {
-      const query = historyQuery(messages[0].conversationId, messages[0].isGroup, lastMessageId);
+      const query = historyQuery(conversationId, isGroup, lastMessageId);
       const { payloads, itemCount, oldestId } = await this.ask(query, this.phone.messageResponsePayload$);
       for (const copy of payloads.toReversed())
-        if (missing.delete(copy.messageId) || missing.has(ANY)) await this.take(copy, writers);
+        if (missing.delete(copy.messageId) || missing.has(ANY)) await this.take(copy, place);
       const oldestTime = payloads.at(-1)?.createAt ?? Infinity;
       if (missing.size === 0 || itemCount < HISTORY_PAGE_SIZE || oldestTime < lastArrival) return;
       lastMessageId = oldestId;
@@ -217,8 +187,8 @@ export class MissedMessages {
   }
 
   /** Like any message that comes now, but for who has read it already. */
-  private async take(copy: RelayJson, members: string[]): Promise<void> {
-    const admitted = await this.admission.admit(copy, { isPhoneCopy: true, members });
+  private async take(copy: RelayJson, place: Place): Promise<void> {
+    const admitted = await this.admission.admit(copy, { isPhoneCopy: true, place });
     if (!admitted) return;
     await this.messageInfoService.saveMsgStatusFromMessageResponsePayload([copy]);
     await this.inbox.processInboxPayload(admitted, !this.messageInfoService.isReadByMe(copy.messageId));

@@ -11,7 +11,6 @@ import {
 } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { TestDatabase } from '@db/testing/test-database';
-import { RetryLater } from '../encryption/retry-later';
 import { NotificationSources } from '../notifications/notification-sources';
 import { OutgoingMessages } from '../outgoing/outgoing-messages';
 import { PendingTaskReplay } from '../outgoing/pending-task-replay';
@@ -54,10 +53,16 @@ describe('a message that arrives', () => {
     expect(await desk.texts('cleo')).toEqual(['Text 1']);
   });
 
-  it('is neither counted nor acknowledged when it cannot be stored', async () => {
-    desk.get(TestDatabase).failsWhen = ({ operationType }) => operationType === 'saveMessage';
-    await expect(desk.receive(desk.message())).rejects.toThrow();
-    expect([desk.info.getUnreadCount('ben'), desk.published]).toEqual([0, []]);
+  it('is neither counted nor acknowledged until there is room to store it, and keeps its order', async () => {
+    let failures = 0;
+    desk.get(TestDatabase).failsWhen = ({ operationType }) => operationType === 'saveMessage' && ++failures > 0;
+    const [first, second] = [desk.message(), desk.message()];
+    const [taking, takingNext] = [desk.receive(first), desk.receive(desk.change(first, EDIT, { msg: 'Edited' }), second)];
+    await eventually(() => expect(failures).toBeGreaterThan(0));
+    await eventually(() => expect([desk.info.getUnreadCount('ben'), desk.published]).toEqual([0, []]));
+    desk.get(TestDatabase).failsWhen = () => false;
+    await Promise.all([taking, takingNext]);
+    expect(await desk.texts('ben')).toEqual(['Edited', second.msg]);
   });
 
   it('without its neighbours, as an old one that is edited, is no news, and the last message stays', async () => {
@@ -81,10 +86,18 @@ describe('a message that arrives', () => {
     await eventually(() => expect(desk.conversation('ben')).toMatchObject({ unreadCount: 1, lastMessageId: cutOff.messageId }));
   });
 
-  it('waits while its sender cannot be looked up', async () => {
+  it('waits while its sender cannot be looked up, and nobody else does', async () => {
     desk.isBackEndDown = true;
-    await expect(desk.receive(desk.message({ from: 'eve-desk' }))).rejects.toBeInstanceOf(RetryLater);
-    await expect(desk.receive(desk.message({ from: 'dov', groupId: 'design' }))).rejects.toBeInstanceOf(RetryLater);
+    const waiting = [desk.message({ from: 'eve-desk' }), desk.message({ from: 'dov', groupId: 'design' })].map((message) =>
+      desk.receive(message),
+    );
+    await desk.receive(desk.message(), desk.message({ groupId: 'design' }));
+    expect(await Promise.all(['eve', 'ben', 'design'].map((id) => desk.texts(id)))).toEqual([[], ['Text 3'], ['Text 4']]);
+    const design = desk.groups.get('design')!;
+    desk.groups.set('design', { ...design, members: [...design.members!, 'dov'] });
+    desk.isBackEndDown = false;
+    await Promise.all(waiting);
+    expect(await Promise.all(['eve', 'design'].map((id) => desk.texts(id)))).toEqual([['Text 1'], ['Text 2', 'Text 4']]);
   });
 
   it('is kept when its sender has run out of sequence ids', async () => {

@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { LoggerService } from '@core/logging/logger.service';
 import {
+  type EncryptedInboxEnvelope,
   type EventPayload,
   GroupCategory,
   isJson,
@@ -62,9 +63,9 @@ export class PayloadProcessorService {
     this.destroy();
     this.inboxQueue.start({
       // Async, so that whatever an envelope holds can fail this one payload alone.
-      handle: async (incoming, putBy) => this.order.take(incoming, (road) => this.dispatch(incoming, road), putBy),
+      handle: async (incoming, postpone) => this.order.take(incoming, (...job) => this.dispatch(...job), postpone),
       independentIdOf: (incoming) => this.order.independentIdOf(incoming),
-      missed: (payload) => void this.missedMessages.fetch(payload),
+      missed: (payload, place) => this.missedMessages.fetch(payload as EncryptedInboxEnvelope, place),
     });
     void this.missedMessages.resume();
     this.liveTraffic = this.mqttConnectorService.mqttPayload$.subscribe((incoming) => {
@@ -79,14 +80,14 @@ export class PayloadProcessorService {
     this.liveTraffic?.unsubscribe();
   }
 
-  private async dispatch({ topic, payload, plaintext, decrypt }: IncomingPayload, road: Road = {}): Promise<void> {
+  private async dispatch(incoming: IncomingPayload, road: Road = {}): Promise<void> {
+    const { topic, payload } = incoming;
     if (!isJson(payload)) return;
     const { id, suffix } = splitMqttTopic(topic);
     const ownUserId = this.users.getCurrentUserId();
     switch (suffix) {
       case 'inbox':
-        if (id !== ownUserId) return;
-        return this.takeFromInbox({ topic, payload, plaintext: plaintext ?? (await decrypt?.()) }, road);
+        return id === ownUserId ? this.takeFromInbox(incoming, road) : undefined;
       case 'ginbox':
         // What this device sent comes back to it, and would undo its "Message was deleted".
         return payload['from'] === ownUserId ? undefined : this.takeFromGroup(payload, { ...road, topicGroupId: id });
@@ -99,7 +100,9 @@ export class PayloadProcessorService {
         return isEvent(payload) ? this.takeEvent(payload, id === ownUserId) : undefined;
       case 'relay/downstream':
       case 'relay/live_downstream':
-        return id === this.users.getCurrentUserLinkId() ? this.phone.handle(payload as unknown as RelayPayload) : undefined;
+        return id === this.users.getCurrentUserLinkId()
+          ? this.phone.handle(payload as unknown as RelayPayload, road.asker)
+          : undefined;
       case 'call_events':
         return id === ownUserId ? this.callEventsPayload$.next(payload) : undefined;
       case 'status':

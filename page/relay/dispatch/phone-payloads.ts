@@ -15,6 +15,7 @@ import { UserState } from '@core/state/user-state';
 import { Subject } from 'rxjs';
 import { PingPongService } from '../connection/ping-pong.service';
 import { ContactDirectory, Directory } from '../directory';
+import { type Asker, LookUps } from '../encryption/look-ups';
 import { SequentialTaskService } from '../publishing/sequential-task.service';
 import { UserEventHandler } from '../events/user-event-handler';
 import { InboxProcessor } from '../incoming/inbox-processor';
@@ -47,6 +48,7 @@ export class PhonePayloads {
   private readonly users = inject(UserEventHandler);
   private readonly directory = inject(Directory);
   private readonly contacts = inject(ContactDirectory);
+  private readonly lookUps = inject(LookUps);
   private readonly loggerService = inject(LoggerService);
 
   readonly pongPayload$ = new Subject<RelayPayload>();
@@ -54,7 +56,7 @@ export class PhonePayloads {
   /** The answers to all who asked for the list of conversations. */
   readonly conversationResponsePayload$ = new Subject<RelayPayload>();
 
-  async handle(payload: RelayPayload): Promise<void> {
+  async handle(payload: RelayPayload, asker = this.lookUps.asker()): Promise<void> {
     const { messageType, queryType, messageId } = payload;
     this.loggerService.info('PayloadProcessorService: MQTT', messageType, queryType, messageId);
     if (messageType === RelayMessageType.markAsUnread) {
@@ -72,11 +74,11 @@ export class PhonePayloads {
     switch (messageType) {
       case RelayMessageType.inbox:
       case RelayMessageType.outbox:
-        return this.processRelayInboxPayloadForCall(payload, first);
+        return this.processRelayInboxPayloadForCall(payload, first, asker);
       case RelayMessageType.response:
-        return this.processResponsePayload(payload);
+        return this.processResponsePayload(payload, asker);
       case RelayMessageType.conversation:
-        return this.processConversationPayloadOnConvoChange(payload);
+        return this.processConversationPayloadOnConvoChange(payload, asker);
       case RelayMessageType.users:
         return isPhoneContact(first) ? this.users.processUsersPayloadOnUserChange(first) : undefined;
       case RelayMessageType.pong:
@@ -93,7 +95,7 @@ export class PhonePayloads {
     await this.messageInfoService.markAsUnreadMessage(messageId, null, { conversationRefId: conversationId, threadId });
   }
 
-  private async processResponsePayload(answer: RelayPayload): Promise<void> {
+  private async processResponsePayload(answer: RelayPayload, asker: Asker): Promise<void> {
     switch (answer.queryType) {
       case QueryType.contact:
         return this.contacts.processContactsQueryResponse(answer);
@@ -103,29 +105,25 @@ export class PhonePayloads {
       case QueryType.message:
         // Every desktop of the account gets the answer, but only the one that asked can read it.
         if (answer.senderId && answer.senderId !== this.userState.getCurrentUserId()) return;
-        return this.takeHistory(answer);
+        return this.takeHistory(answer, asker);
     }
   }
 
-  /** Resolves once the page has been read. To tell who wrote it may take the back end, for which nobody else's messages wait. */
-  private async takeHistory(answer: RelayPayload): Promise<void> {
-    const page = await this.preProcessMessageResponsePayload(answer);
-    const senders = Promise.all(page.payloads.map((record) => this.linkIdOf(record)));
-    void senders.then((linkIds) => {
-      const payloads = page.payloads.map((record, index) => ({ ...record, fromLinkId: linkIds[index] }));
-      this.messageResponsePayload$.next({ ...page, payloads });
-    });
+  private async takeHistory(answer: RelayPayload, asker: Asker): Promise<void> {
+    const page = await this.preProcessMessageResponsePayload(answer, asker);
+    const payloads = page.payloads.map(async (record) => ({ ...record, fromLinkId: await this.linkIdOf(record, asker) }));
+    this.messageResponsePayload$.next({ ...page, payloads: await Promise.all(payloads) });
   }
 
   /** The own phone passes on other people's messages, so they need no admission. An item that can't be read is left out. */
-  private async preProcessMessageResponsePayload(answer: RelayPayload): Promise<HistoryAnswer> {
+  private async preProcessMessageResponsePayload(answer: RelayPayload, asker: Asker): Promise<HistoryAnswer> {
     const items = itemsOf(answer);
     const conversationRefId = answer.conversationRefId || answer.groupRefId || '';
     const payloads: RelayJson[] = [];
     for (const item of items) {
       const isEnciphered = isJson(item) && item['cipherType'] != null;
       const record = readRecord(
-        isEnciphered ? await this.sequentialTaskService.decrypt(item as unknown as EncryptedInboxEnvelope) : item,
+        isEnciphered ? await this.sequentialTaskService.decrypt(item as unknown as EncryptedInboxEnvelope, asker) : item,
       );
       if (!record) continue;
       const contentType = record.from ? record.contentType : MessageContentType.systemMessage;
@@ -136,11 +134,11 @@ export class PhonePayloads {
     return { ...answer, payloads, itemCount: items.length, oldestId };
   }
 
-  private async processRelayInboxPayloadForCall(payload: RelayPayload, item: unknown): Promise<void> {
+  private async processRelayInboxPayloadForCall(payload: RelayPayload, item: unknown, asker: Asker): Promise<void> {
     const call =
       isJson(item) && item['contentType'] === MessageContentType.call && readRecord({ ...item, msg: '', quoteJson: '' });
     if (!call) return;
-    const fromLinkId = await this.linkIdOf(call);
+    const fromLinkId = await this.linkIdOf(call, asker);
     const conversationRefId = await this.directory.getConversationRefIdFromRelayPayload({
       ...payload,
       payloads: [{ ...call, fromLinkId }],
@@ -149,14 +147,17 @@ export class PhonePayloads {
     if (conversationRefId) await this.inbox.addLine({ ...call, fromLinkId, conversationRefId, groupId });
   }
 
-  private async processConversationPayloadOnConvoChange({ senderId, deletedConversations }: RelayPayload): Promise<void> {
+  private async processConversationPayloadOnConvoChange(
+    { senderId, deletedConversations }: RelayPayload,
+    asker: Asker,
+  ): Promise<void> {
     if (!senderId || !Array.isArray(deletedConversations)) return;
-    if ((await this.directory.getLinkIdFromUserId(senderId)) !== this.userState.getCurrentUserLinkId()) return;
+    if ((await this.lookUps.linkIdOf(senderId, asker)) !== this.userState.getCurrentUserLinkId()) return;
     for (const id of deletedConversations.filter(isId)) await this.deletion.deleteFromList(id);
   }
 
-  private async linkIdOf({ from, fromLinkId }: RelayJson): Promise<string> {
-    return fromLinkId || (from && (await this.directory.getLinkIdFromUserId(from)));
+  private async linkIdOf({ from, fromLinkId }: RelayJson, asker: Asker): Promise<string> {
+    return fromLinkId || (from && this.lookUps.linkIdOf(from, asker));
   }
 }
 

@@ -2,16 +2,20 @@ import { inject, Injectable } from '@angular/core';
 import { Subject } from 'rxjs';
 import { SealedRows } from './sealed-rows';
 
+/** What is remembered of the place at which an entry came, while others go past it. */
+export interface EntryPlace {
+  readonly conversationId: string;
+}
+
 /** A publication as it came from the relay. */
 export interface JournalEntry {
   /** Sorts in the order of arrival. */
   readonly id: string;
   readonly topic: string;
   readonly text: string;
-  /** Of an envelope that has had to wait. */
+  /** Of an envelope that was postponed. */
   readonly plaintext?: string;
-  /** What was to be remembered of its place when it had to wait. */
-  readonly place?: object;
+  readonly place?: EntryPlace;
 }
 
 const PREFIX = 'inbox_';

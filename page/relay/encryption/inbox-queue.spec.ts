@@ -1,10 +1,10 @@
 import { ProtectedStorage } from '@core/shell/protected-storage';
 import { DbOperationService } from '@db/db-operation.service';
 import { testMessage } from '@db/testing/rows';
+import { Directory } from '../directory';
 import { OWN, TestDevice, TestPeer } from '../testing/test-device';
 import { InboxJournal } from './inbox-journal';
 import { InboxQueue } from './inbox-queue';
-import { RetryLater } from './retry-later';
 import { SealedRows } from './sealed-rows';
 import { SignalManagerService } from './signal-manager.service';
 
@@ -38,8 +38,8 @@ describe('InboxQueue', () => {
 
   function start(beforeHandling: (text: string) => unknown = () => undefined): void {
     device.get(InboxQueue).start({
-      handle: async ({ payload, plaintext, decrypt }, putBy) => {
-        if (decrypt || plaintext === 'held up') putBy();
+      handle: async ({ payload, plaintext, decrypt }, postpone) => {
+        if (decrypt || plaintext === 'held up') postpone({ conversationId: 'ben' });
         const text = plaintext ?? (await decrypt?.()) ?? (payload as { id: string }).id;
         await beforeHandling(text);
         handled.push(text);
@@ -48,7 +48,7 @@ describe('InboxQueue', () => {
         if (plaintext === 'nested too deeply') throw new RangeError('Maximum call stack size exceeded');
         return plaintext?.startsWith('plain') ? plaintext : undefined;
       },
-      missed: (payload) => missed.push(payload),
+      missed: (payload) => Promise.resolve(void missed.push(payload)),
     });
   }
 
@@ -130,7 +130,7 @@ describe('InboxQueue', () => {
     await arrive(envelope(ben, 'last'));
     await waitUntilHandled('next', 'last');
     answer();
-    await device.get(InboxQueue).idle();
+    await device.get(InboxQueue).idle('ben');
     expect(handled).toEqual(['next', 'last', 'held up']);
     await waitUntilWorkedOff();
   });
@@ -173,7 +173,7 @@ describe('InboxQueue', () => {
     start((text) => text === 'one' && expect.poll(() => journal.entries(), { interval: 0 }).toHaveLength(2));
     for (const payload of await envelopes(ben, 'one', 'two')) void arrive(payload);
     await expect.poll(() => handled, { interval: 0 }).toContain('one');
-    await device.get(InboxQueue).idle();
+    await device.get(InboxQueue).idle('ben');
     expect(handled).toEqual(['one', 'two']);
   });
 
@@ -183,7 +183,7 @@ describe('InboxQueue', () => {
     const [first, second] = await envelopes(ben, 'held up', 'held up');
     await arrive(first);
     await vi.waitFor(() => expect(answers).toHaveLength(1), { timeout: 45_000, interval: 5 });
-    const idle = device.get(InboxQueue).idle();
+    const idle = device.get(InboxQueue).idle('ben');
     // It has looked at what is there by the browser's next task.
     await new Promise((resolve) => setTimeout(resolve));
     await arrive(second);
@@ -211,52 +211,28 @@ describe('InboxQueue', () => {
     expect(missed).toHaveLength(7);
   });
 
-  it.each([
-    ['a look-up', new RetryLater()],
-    ['room on the disk', Object.assign(new Error(), { name: 'QuotaExceededError' })],
-  ])('keeps the order of a sender who has to wait for %s, and lets the others pass', async (_, error) => {
-    let isHindered = true;
-    start((text) => text === 'ben 1' && isHindered && Promise.reject(error));
-    for (const payload of await envelopes(ben, 'ben 1', 'ben 2')) await arrive(payload);
-    await arrive(envelope(await register('cleo'), 'cleo'));
-    await waitUntilHandled('cleo');
-    isHindered = false;
-    await waitUntilHandled('cleo', 'ben 1', 'ben 2');
-  });
-
-  it('lets nobody be silenced by thirty records in their name that wait for ever, and still keeps those', async () => {
+  it('asks less and less often about what keeps failing, for which nobody waits and which is not lost', async () => {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     onTestFinished(() => void vi.useRealTimers());
-    const waitOverPauses = (...texts: string[]) =>
-      vi.waitFor(() => (vi.runOnlyPendingTimers(), expect(handled).toEqual(texts)), { timeout: 45_000, interval: 5 });
-    const unanswered = Array.from({ length: 30 }, (_, index) => `unanswered ${index}`);
-    let hasAnswer = false;
-    let tries = 0;
-    start((text) => unanswered.includes(text) && !hasAnswer && (tries++, Promise.reject(new RetryLater())));
-    for (const id of unanswered) await arrive({ id, from: 'ben', fromLinkId: 'ben' });
+    const lookUp = vi.spyOn(device.get(Directory), 'fetchUser');
+    const cleo = await TestPeer.register('cleo');
+    device.isDirectoryDown = true;
+    start();
+    await arrive(envelope(cleo, 'unanswered'));
     await arrive(envelope(ben, 'true'));
-    await waitOverPauses('true');
-    expect(tries).toBeLessThan(4 * unanswered.length);
-    hasAnswer = true;
-    await waitOverPauses('true', ...unanswered);
-  });
-
-  it('asks less and less often about what keeps failing, also when the answer takes its time', async () => {
-    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-    onTestFinished(() => void vi.useRealTimers());
-    let tries = 0;
-    start(async () => {
-      tries++;
-      await device.get(DbOperationService).signalTable.getAllSignalData();
-      throw new RetryLater();
-    });
-    await arrive(envelope(ben, 'held up'));
     for (let second = 0; second < 60; second++) {
-      await device.get(InboxQueue).idle();
+      await device.get(InboxQueue).idle('weekend');
       vi.advanceTimersByTime(1000);
     }
-    expect(tries).toBeGreaterThan(3);
-    expect(tries).toBeLessThan(10);
+    expect(handled).toEqual(['true']);
+    expect(lookUp.mock.calls.length).toBeGreaterThan(3);
+    expect(lookUp.mock.calls.length).toBeLessThan(10);
+    device.directory.set('cleo', cleo.user);
+    device.isDirectoryDown = false;
+    await vi.waitFor(() => (vi.runOnlyPendingTimers(), expect(handled).toEqual(['true', 'unanswered'])), {
+      timeout: 45_000,
+      interval: 5,
+    });
   });
 
   it('tells nothing to the next account when signing out cuts a message off', async () => {

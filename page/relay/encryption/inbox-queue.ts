@@ -5,10 +5,10 @@ import { UserState } from '@core/state/user-state';
 import { setUndecryptedMessages } from '@core/device/stored-keys';
 import { DbOperationService } from '@db/db-operation.service';
 import { isId } from '../record-shape';
+import { retry } from '../retry';
 import { type CipherMessage, isRefusal, ProtocolError } from '../signal';
-import { InboxJournal, type JournalEntry } from './inbox-journal';
+import { type EntryPlace, InboxJournal, type JournalEntry } from './inbox-journal';
 import { LookUps } from './look-ups';
-import { RetryLater } from './retry-later';
 import { type Reading, SignalManagerService } from './signal-manager.service';
 import { TimeSlices } from './time-slices';
 
@@ -20,26 +20,26 @@ export interface IncomingPayload {
   readonly plaintext?: string;
   /** Gives that text once the back end has told about the sender, who has been asked about already. */
   readonly decrypt?: () => Promise<string>;
-  /** What was put by with it in this run or an earlier one. */
-  readonly place?: object;
+  /** What it was postponed with, in this run or an earlier one. */
+  readonly place?: EntryPlace;
 }
 
 /**
- * Says that the payload has to wait for something else than this device, so that what comes after it is handled meanwhile. What
- * belongs to its place is stored with it, and may be put by again when that changes.
+ * Says that the payload has to wait for something else than this device, so that what comes after it is handled meanwhile. Its
+ * place is stored with it, and may be told again when that has changed.
  */
-export type PutBy = (place?: object) => void;
+export type Postpone = (place?: EntryPlace) => void;
 
 export interface PayloadHandler {
   /** Resolves when all that the payload asks for is durable. The last payloads before the program ended may come again. */
-  handle(incoming: IncomingPayload, putBy: PutBy): Promise<void>;
+  handle(incoming: IncomingPayload, postpone: Postpone): Promise<void>;
   /**
    * The id of a message that neither depends on other payloads nor changes them. A run of such messages is handled side by
    * side, so that their reads and writes can share transactions.
    */
   independentIdOf?(incoming: IncomingPayload): string | undefined;
-  /** Told of each message that is lost for good, as it came. */
-  missed(payload: object): void;
+  /** Told of each message that is lost for good, as it came. Resolves when that is noted. */
+  missed(payload: object, place?: EntryPlace): Promise<void>;
 }
 
 type Payload = Record<string, unknown>;
@@ -53,15 +53,12 @@ interface Outcome {
 interface Opened {
   entry: JournalEntry;
   readonly incoming: IncomingPayload & { payload: Payload };
-  readonly line: string;
   reading?: Reading;
   readonly independentId?: string;
   readonly failure?: Outcome;
 }
 
 const MOST_SIDE_BY_SIDE = 32;
-const FIRST_PAUSE_MS = 1000;
-const LONGEST_PAUSE_MS = 30_000;
 
 /**
  * Works off the journal in the order of arrival: decrypts an entry on a copy of the session, waits for the
@@ -79,23 +76,20 @@ export class InboxQueue {
 
   private handler?: PayloadHandler;
   private waiting: JournalEntry[] = [];
-  /** The journal holds entries that are not in `waiting`: left from an earlier run, or passed over. */
-  private mustRereadJournal = false;
-  /** The work on entries that are put by, by their ids. */
-  private readonly heldUp = new Map<string, Promise<void>>();
-  /** Those with an entry to be tried again; what came after it there waits too. */
-  private readonly pausedLines = new Set<string>();
-  private pauseMs = FIRST_PAUSE_MS;
-  private pauseTimer?: ReturnType<typeof setTimeout>;
+  /** An earlier run may have left entries, which come first. */
+  private mustReadJournal = false;
+  /** The work on entries that others have gone past. */
+  private readonly postponed = new Map<Opened, Promise<void>>();
   private isWorking = false;
   private lastWork = Promise.resolve();
   /** Entries lost for good. Those that merely wait are not reported: the next start would take them for lost. */
   private unreadableCount = 0;
+  private readonly leave = (error: unknown) => this.logger.error('InboxQueue: an entry is left for the next start', error);
 
   constructor() {
     this.journal.appended$.subscribe((entry) => {
       if (!this.handler) return;
-      if (this.waiting.length > 0 || !this.mustRereadJournal) this.waiting.push(entry);
+      if (!this.mustReadJournal) this.waiting.push(entry);
       this.work();
     });
     inject(DestroyRef).onDestroy(() => this.stop());
@@ -104,29 +98,24 @@ export class InboxQueue {
   /** Begins with what an earlier run left. */
   start(handler: PayloadHandler): void {
     this.handler = handler;
-    this.resume();
+    this.mustReadJournal = true;
+    this.work();
   }
 
   /** The entries in hand are finished; all others stay in the journal. */
   stop(): void {
     this.handler = undefined;
     this.waiting = [];
-    this.clearPause();
   }
 
-  /** Settles when everything that had arrived is taken in, or has to wait. */
-  async idle(): Promise<void> {
+  /** Settles when everything that had arrived is taken in, save what is postponed in other conversations. */
+  async idle(conversationId: string): Promise<void> {
     // What arrives while the journal is being opened is not in the queue yet.
     await this.journal.open().catch(() => undefined);
     while (this.isWorking) await this.lastWork;
     // Not for those that come later: strangers could go on for ever.
-    await Promise.all(this.heldUp.values());
-  }
-
-  private resume(): void {
-    this.clearPause();
-    this.mustRereadJournal = true;
-    this.work();
+    const postponed = [...this.postponed].filter(([{ entry }]) => entry.place?.conversationId === conversationId);
+    await Promise.all(postponed.map(([, work]) => work));
   }
 
   private work(): void {
@@ -138,27 +127,24 @@ export class InboxQueue {
   private async workOff(): Promise<void> {
     try {
       while (this.handler) {
-        // What waits is tried again only when all else has had its turn.
-        if (this.waiting.length > 0) await this.takeInNext(this.handler);
-        else if (this.mustRereadJournal) await this.rereadJournal();
+        if (this.mustReadJournal) await this.readJournal();
+        else if (this.waiting.length > 0) await this.takeInNext(this.handler).catch(this.leave);
         else break;
       }
       this.journal.writeRemovals();
-      // What is held up may still have to be tried again.
-      if (this.pauseTimer || this.heldUp.size > 0) return;
-      this.pauseMs = FIRST_PAUSE_MS;
-    } catch (error) {
-      this.stumble(error);
     } finally {
       this.isWorking = false;
     }
   }
 
-  private async rereadJournal(): Promise<void> {
-    await this.journal.open();
-    this.waiting = this.journal.entries().filter(({ id }) => !this.heldUp.has(id));
-    this.mustRereadJournal = false;
-    this.pausedLines.clear();
+  private async readJournal(): Promise<void> {
+    await retry(
+      () => this.journal.open(),
+      (error) => this.logger.error('InboxQueue: the journal cannot be read', error),
+    );
+    const postponedIds = new Set([...this.postponed.keys()].map(({ entry }) => entry.id));
+    this.waiting = this.journal.entries().filter(({ id }) => !postponedIds.has(id));
+    this.mustReadJournal = false;
     this.unreadableCount += this.journal.removeUnreadable();
     setUndecryptedMessages(this.unreadableCount);
   }
@@ -166,30 +152,30 @@ export class InboxQueue {
   private async takeInNext(handler: PayloadHandler): Promise<void> {
     const run = await this.openNextRun(handler);
     const outcomes = await Promise.all(run.map((opened) => this.begin(opened, handler)));
-    for (const [place, outcome] of outcomes.entries()) if (outcome) await this.settle(run[place], outcome);
+    for (const [place, outcome] of outcomes.entries()) if (outcome) await this.settle(run[place], outcome, handler);
   }
 
-  /** Nothing when the entry is put by, and settled later. */
+  /** Nothing when the entry is postponed, and settled later. */
   private async begin(opened: Opened, handler: PayloadHandler): Promise<Outcome | undefined> {
     if (opened.failure) return opened.failure;
-    const { id } = opened.entry;
     const { result, rest } = await untilItWaits<Outcome>((waits) => {
-      const putBy: PutBy = (place) => {
-        this.putBy(opened, place);
+      const postpone: Postpone = (place) => {
+        this.keepForLater(opened, place);
         waits();
       };
-      return handler.handle(opened.incoming, putBy).then(
+      return handler.handle(opened.incoming, postpone).then(
         () => ({}),
         (error: unknown) => ({ error }),
       );
     });
     if (result) return result;
+    const settling = rest.then((outcome) => this.settle(opened, outcome, handler)).catch(this.leave);
     const release = () => {
-      this.heldUp.delete(id);
+      this.postponed.delete(opened);
+      // Writes the removal once nothing else is left to do.
       this.work();
     };
-    const settling = rest.then((outcome) => this.settle(opened, outcome));
-    this.heldUp.set(id, settling.catch((error: unknown) => this.stumble(error)).then(release));
+    this.postponed.set(opened, settling.then(release));
     return undefined;
   }
 
@@ -209,7 +195,7 @@ export class InboxQueue {
     return [...run.values()];
   }
 
-  /** Nothing for an entry that is done with or has to wait. */
+  /** Nothing for an entry that is done with. */
   private async open(
     entry: JournalEntry,
     handler: PayloadHandler,
@@ -232,17 +218,15 @@ export class InboxQueue {
         ...{ topic, payload, place, plaintext: plaintext ?? reading?.plaintext },
         ...(rest && { decrypt: async () => (opened.reading = await rest).plaintext }),
       };
-      const line = lineOf(payload, incoming.plaintext !== undefined);
-      if (this.pausedLines.has(line)) return undefined;
-      const opened: Opened = { entry, line, reading, incoming, independentId: handler.independentIdOf?.(incoming) };
+      const opened: Opened = { entry, reading, incoming, independentId: handler.independentIdOf?.(incoming) };
       return opened;
     } catch (error) {
-      return { entry, line: lineOf(payload, false), failure: { error }, incoming: { topic, payload } };
+      return { entry, failure: { error }, incoming: { topic, payload } };
     }
   }
 
   /** What waits does so deciphered: others are read meanwhile, and a session keeps the keys to few messages from before them. */
-  private putBy(opened: Opened, place?: object): void {
+  private keepForLater(opened: Opened, place?: EntryPlace): void {
     const { entry, reading } = opened;
     if (!this.journal.has(entry) || (!reading && !place)) return;
     opened.entry = { ...entry, ...(reading && { plaintext: reading.plaintext }), ...(place && { place }) };
@@ -251,20 +235,16 @@ export class InboxQueue {
     void reading?.keep();
   }
 
-  private async settle(opened: Opened, { error }: Outcome): Promise<void> {
-    const { entry, line, reading } = opened;
-    const { topic, payload } = opened.incoming;
-    if (isPassing(error)) {
-      this.logger.warn(`InboxQueue: ${idOf(payload['messageId'])} on ${topic} has to wait`, error.message);
-      this.pausedLines.add(line);
-      this.putBy(opened);
-      return this.pause();
-    }
+  private async settle({ entry, reading, incoming }: Opened, { error }: Outcome, handler: PayloadHandler): Promise<void> {
+    const { topic, payload } = incoming;
     const isLost = error !== undefined && !(await this.isRepeat(payload, error));
+    // The journal is emptied at logout, and nothing may be written after that.
+    if (isLost && this.journal.has(entry)) {
+      this.logger.error(`InboxQueue: ${idOf(payload['messageId'] ?? payload['id'])} on ${topic} could not be taken in`, error);
+      if (topic.endsWith('inbox')) await handler.missed(payload, entry.place);
+    }
     await this.slices.run(() => {
-      // The journal is emptied at logout, and nothing may be written after that.
       if (!this.journal.has(entry)) return;
-      if (isLost) this.reportFailure(topic, payload, error);
       this.journal.remove(entry);
       return reading?.keep();
     });
@@ -292,27 +272,6 @@ export class InboxQueue {
     if (isRefusal(error, 'identity-changed')) return false;
     return error instanceof ProtocolError && typeof messageId === 'string' && !!(await this.db.messageTable.getById(messageId));
   }
-
-  private reportFailure(topic: string, payload: Payload, error: unknown): void {
-    this.logger.error(`InboxQueue: ${idOf(payload['messageId'] ?? payload['id'])} on ${topic} could not be taken in`, error);
-    if (topic.endsWith('inbox')) this.handler?.missed(payload);
-  }
-
-  private stumble(error: unknown): void {
-    this.logger.error('InboxQueue: the journal cannot be read', error);
-    this.pause();
-  }
-
-  private pause(): void {
-    if (this.pauseTimer || !this.handler) return;
-    this.pauseTimer = setTimeout(() => this.resume(), this.pauseMs);
-    this.pauseMs = Math.min(2 * this.pauseMs, LONGEST_PAUSE_MS);
-  }
-
-  private clearPause(): void {
-    clearTimeout(this.pauseTimer);
-    this.pauseTimer = undefined;
-  }
 }
 
 /** The result of the work, or what is left of it as soon as it says that it waits. */
@@ -326,25 +285,10 @@ async function untilItWaits<Result>(
   return Promise.race([rest.then((result) => ({ result })), waiting.then(() => ({ rest }))]);
 }
 
-/**
- * Messages of one device in one conversation are taken in in their order. Anybody can write in anybody's name, so what a living
- * session has proven has a line of its own: nobody else can stand in it.
- */
-export function lineOf(message: object, isProven: boolean): string {
-  const { from, groupId, receivers } = message as Record<keyof EncryptedInboxEnvelope, unknown>;
-  const to = idOf(groupId) || idOf(Array.isArray(receivers) ? receivers[0] : undefined);
-  return `${isProven ? 'proven' : 'claimed'} ${idOf(from)} ${to}`;
-}
-
 function sealedIn(envelope: Payload): Sealed {
   const { from, sessionId, cipherType, msg } = envelope as Partial<Record<keyof EncryptedInboxEnvelope, unknown>>;
   if (!isId(from) || typeof msg !== 'string' || !Number.isInteger(sessionId)) throw new ProtocolError('malformed');
   return [from, Number(sessionId), { type: Number(cipherType), body: msg }];
-}
-
-/** A look-up may get its answer later, and a full disk may get room. */
-function isPassing(error: unknown): error is Error {
-  return error instanceof RetryLater || (error instanceof Error && error.name === 'QuotaExceededError');
 }
 
 /** An id from outside, fit for a log line. */

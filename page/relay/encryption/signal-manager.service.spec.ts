@@ -7,7 +7,6 @@ import { type CipherMessage, openingOf, readBundle } from '../signal';
 import { SignalDevice } from '../signal/testing/signal-device';
 import { type PlayerFactory, recordedConversations, replay } from '../signal/testing/vectors';
 import { TestDevice, TestPeer } from '../testing/test-device';
-import { RetryLater } from './retry-later';
 import { KEY_PAIR_SOURCE, SignalManagerService } from './signal-manager.service';
 import { SignalProtocolStore } from './signal-protocol-store';
 
@@ -185,8 +184,8 @@ describe('SignalManagerService', () => {
     };
     await end();
     expect(await receive(ben, before)).toBe('1');
-    await manager().doubt('ben');
-    const lookUp = manager().settleDoubt('ben', end);
+    await manager().markOutdated('ben');
+    const lookUp = manager().renewKeys('ben', end);
     await expect(receive(ben, beside)).rejects.toThrow('no-session');
     await lookUp;
     device.restart();
@@ -197,15 +196,15 @@ describe('SignalManagerService', () => {
     await expectConversation(ben);
     const message = await ben.encrypt(device, 'perhaps from a thief');
     device.isDirectoryDown = true;
-    await manager().doubt('ben');
-    await expect(manager().settleDoubt('ben', () => device.get(Directory).fetchUser('ben'))).rejects.toThrow(RetryLater);
-    await expect(receive(ben, message)).rejects.toThrow(RetryLater);
+    await manager().markOutdated('ben');
+    void manager().renewKeys('ben', () => device.get(Directory).fetchUser('ben'));
+    await device.failed();
     await device.get(SignalProtocolStore).flush();
     device.restart();
-    await expect(receive(ben, message)).rejects.toThrow(RetryLater);
-
+    const reading = receive(ben, message);
+    await device.failed();
     device.isDirectoryDown = false;
-    expect(await receive(ben, message)).toBe('perhaps from a thief');
+    expect(await reading).toBe('perhaps from a thief');
   });
 
   it('takes a changed key only when the fresh record holds it too', async () => {
@@ -217,9 +216,10 @@ describe('SignalManagerService', () => {
 
     device.directory.set('ben', benAnew.user);
     device.isDirectoryDown = true;
-    await expect(receive(benAnew, opening)).rejects.toThrow(RetryLater);
+    const reading = receive(benAnew, opening);
+    await device.failed();
     device.isDirectoryDown = false;
-    expect(await receive(benAnew, opening)).toBe('it is me');
+    expect(await reading).toBe('it is me');
     await expectConversation(benAnew);
   });
 

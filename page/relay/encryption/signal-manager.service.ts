@@ -4,9 +4,9 @@ import { type PreKeyBundleUpload, SignalErrorStatus, type User } from '@core/rec
 import { UserState } from '@core/state/user-state';
 import { Directory } from '../directory';
 import { KeyedQueue } from '../keyed-queue';
+import { retry } from '../retry';
 import * as protocol from '../signal';
 import { type Asker, LookUps } from './look-ups';
-import { RetryLater } from './retry-later';
 import { type FormerHolder, SignalProtocolStore } from './signal-protocol-store';
 import { TimeSlices } from './time-slices';
 
@@ -105,7 +105,7 @@ export class SignalManagerService {
 
   /**
    * Several messages of one device are read one upon the `previous`, whether or not that one is kept in the end. Rejects with a
-   * `ProtocolError`, or with `RetryLater` when the sender's key must be checked and the directory is silent.
+   * `ProtocolError`.
    */
   async read(
     userId: string,
@@ -115,11 +115,8 @@ export class SignalManagerService {
     asker = this.lookUps.asker(),
   ): Promise<Reading> {
     await this.store.open();
-    if (this.renewals.isBusy(userId)) {
-      asker.waits();
-      await this.renewals.idle(userId);
-    }
-    if (this.store.doubtOf(userId)) await this.settleDoubt(userId, () => this.lookUps.freshUser(userId, asker));
+    if (this.renewals.isBusy(userId)) await Promise.all([this.renewals.idle(userId), asker.waits()]);
+    if (this.store.outdatedMarkOf(userId)) await this.renewKeys(userId, () => this.lookUps.freshUser(userId, asker));
     const opening = protocol.openingOf(message);
     if (opening) await this.checkIdentity(userId, deviceId, opening.identityKey, asker);
     const first = await this.slices.run(() => {
@@ -149,9 +146,10 @@ export class SignalManagerService {
     message: protocol.CipherMessage,
     deviceId: number,
     messageId: string,
+    asker?: Asker,
   ): Promise<string> {
     try {
-      const reading = await this.read(userId, deviceId, message);
+      const reading = await this.read(userId, deviceId, message, undefined, asker);
       await reading.keep();
       void this.store.flush();
       return reading.plaintext;
@@ -177,20 +175,18 @@ export class SignalManagerService {
    * For the event that a registration has changed or ended. What it wrote under its former keys came before the event, so from
    * now on none of its keys counts until a look-up has told those in use, however often that fails.
    */
-  async doubt(userId: string): Promise<void> {
+  async markOutdated(userId: string): Promise<void> {
     await this.store.open();
-    this.store.doubt(userId);
+    this.store.markOutdated(userId);
   }
 
-  /** What the device writes meanwhile is read afterwards. Rejects when the look-up does: the device's next message leads to another. */
-  settleDoubt(userId: string, lookUp: () => Promise<unknown>): Promise<void> {
+  /** What the device writes meanwhile is read afterwards. The look-up is repeated until it succeeds. */
+  renewKeys(userId: string, lookUp: () => Promise<unknown>): Promise<void> {
     return this.renewals.refresh(userId, async () => {
-      const doubt = this.store.doubtOf(userId);
-      await lookUp().catch((cause: unknown) => {
-        throw new RetryLater(`The keys of ${userId} cannot be checked`, { cause });
-      });
+      const mark = this.store.outdatedMarkOf(userId);
+      await retry(lookUp, (error) => this.logger.warn(`SignalManagerService:: the keys of ${userId} cannot be checked`, error));
       this.store.removeRetiredPeer(userId);
-      if (this.store.doubtOf(userId) === doubt) this.store.settleDoubt(userId);
+      if (this.store.outdatedMarkOf(userId) === mark) this.store.removeOutdatedMark(userId);
       void this.store.flush();
     });
   }
@@ -242,11 +238,10 @@ export class SignalManagerService {
 
   /** A key that is new for the address counts only when the sender's fresh record holds it too. */
   private async checkIdentity(userId: string, deviceId: number, identityKey: string, asker: Asker): Promise<void> {
-    if (this.isKnownIdentity(userId, deviceId, identityKey)) return;
-
+    const isKnown = () => this.isKnownIdentity(userId, deviceId, identityKey);
     // Without asking for a pre-key, which would put any stranger on the contact list.
-    const fresh = await this.lookUps.freshUser(userId, asker);
-    if (keyOf(fresh, deviceId) !== identityKey) throw new protocol.ProtocolError('identity-changed');
+    const fresh = await this.lookUps.freshUser(userId, asker, isKnown);
+    if (fresh !== undefined && keyOf(fresh, deviceId) !== identityKey) throw new protocol.ProtocolError('identity-changed');
   }
 
   private async decrypt(userId: string, deviceId: number, message: protocol.CipherMessage, before?: Sessions) {

@@ -9,7 +9,7 @@ const PRE_KEY = '25519KeypreKey';
 const SIGNED_PRE_KEY = '25519KeysignedKey';
 const SESSION = 'session';
 const RETIRED = 'retiredSession';
-const DOUBT = 'doubt';
+const OUTDATED = 'doubt';
 
 /** What the directory named for an address until its registration ended. */
 export type FormerHolder = Partial<Pick<User, 'linkId' | 'identity_public_key'>>;
@@ -111,17 +111,17 @@ export class SignalProtocolStore {
     return this.rows.get<RetiredPeer>(RETIRED + userId)?.linkId;
   }
 
-  /** The directory has news of the device that nobody has looked up. A later doubt is another one. */
-  doubtOf(userId: string): object | undefined {
-    return this.rows.get(DOUBT + userId);
+  /** The directory has news of the device that nobody has looked up. A later mark is another one. */
+  outdatedMarkOf(userId: string): object | undefined {
+    return this.rows.get(OUTDATED + userId);
   }
 
-  doubt(userId: string): void {
-    this.rows.put(DOUBT + userId, {});
+  markOutdated(userId: string): void {
+    this.rows.put(OUTDATED + userId, {});
   }
 
-  settleDoubt(userId: string): void {
-    this.rows.remove(DOUBT + userId);
+  removeOutdatedMark(userId: string): void {
+    this.rows.remove(OUTDATED + userId);
   }
 
   /** Empties the memory for the rest of the page's life; the table is not touched. */

@@ -3,10 +3,11 @@ import { ConversationListModel } from '@core/conversations/conversation-list.mod
 import { LoggerService } from '@core/logging/logger.service';
 import { type ConversationRecord, type EventPayload, EventType } from '@core/records';
 import { ConversationService } from '../conversations/conversation.service';
+import { LookUps } from '../encryption/look-ups';
 import { MessageThreadService } from '../threads/message-thread.service';
 import { GroupEventHandler } from './group-event-handler';
 import { TeamEventHandler } from './team-event-handler';
-import { EventTurns } from './turns';
+import { EventQueue } from './event-queue';
 import { UserEventHandler } from './user-event-handler';
 
 const GROUP_CHANGES = [
@@ -30,17 +31,23 @@ export class EventProcessor {
   private readonly teams = inject(TeamEventHandler);
   private readonly users = inject(UserEventHandler);
   private readonly threads = inject(MessageThreadService);
-  private readonly turns = inject(EventTurns);
+  private readonly queue = inject(EventQueue);
+  private readonly lookUps = inject(LookUps);
   private readonly loggerService = inject(LoggerService);
 
   /** A failure is logged and not repeated: a later event or the next start brings the state back in line. */
   processEventPayload(event: EventPayload): Promise<void> {
     const { group_id: groupId } = event.data;
     // Asked for now and not at the event's turn, so that one answer serves all that wait.
-    const group = groupId && GROUP_CHANGES.includes(event.type) ? this.conversationService.lookUpGroup(groupId) : undefined;
-    group?.catch(() => undefined);
+    const group = groupId && GROUP_CHANGES.includes(event.type) ? this.fetchGroup(groupId) : undefined;
     const subject = subjectOf(event);
-    return subject ? this.turns.run(subject, () => this.follow(event, group)) : this.follow(event);
+    return subject ? this.queue.run(subject, () => this.follow(event, group)) : this.follow(event);
+  }
+
+  /** One request at a time, which serves all that had come before it. Nothing when it fails. */
+  private fetchGroup(groupId: string): Promise<ConversationRecord | undefined> {
+    const request = () => this.conversationService.fetchGroup(groupId).catch(() => undefined);
+    return this.lookUps.ask(`changed group ${groupId}`, this.lookUps.asker(), request);
   }
 
   private async follow(event: EventPayload, group?: Promise<ConversationRecord | undefined>): Promise<void> {

@@ -7,7 +7,7 @@ import { DbOperationService } from '@db/db-operation.service';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { TeamDirectory } from '../directory';
 import { MessageDeletionService } from '../incoming/message-deletion.service';
-import { EventTurns } from './turns';
+import { EventQueue } from './event-queue';
 
 /** Follows the teams that the user is in. */
 @Injectable({ providedIn: 'root' })
@@ -19,7 +19,7 @@ export class TeamEventHandler {
   private readonly mqttConnectorService = inject(MqttConnectorService);
   private readonly teams = inject(TeamDirectory);
   private readonly deletion = inject(MessageDeletionService);
-  private readonly turns = inject(EventTurns);
+  private readonly queue = inject(EventQueue);
 
   async handle({ type, data }: EventPayload, teamId: string): Promise<void> {
     const { action_type: action, target_user_id: linkId, target_role: userRole } = data;
@@ -40,7 +40,7 @@ export class TeamEventHandler {
   async removeTeamFromDB(teamId: string): Promise<void> {
     const ofTeam = this.conversations.list.filter(({ team }) => team?.teamId === teamId);
     // At their turn: an earlier event about one of them would list it again.
-    await Promise.all(ofTeam.map(({ id }) => this.turns.run(id, () => this.deletion.deleteConversation(id))));
+    await Promise.all(ofTeam.map(({ id }) => this.queue.run(id, () => this.deletion.deleteConversation(id))));
     this.teamState.teamListMapById.update((teams) => Object.fromEntries(Object.entries(teams).filter(([id]) => id !== teamId)));
     await this.db.teamTable.deleteById(teamId);
   }

@@ -1,7 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
-import { LoggerService } from '@core/logging/logger.service';
 import {
   ContactType,
   EventActionType,
@@ -39,19 +38,16 @@ export class UserEventHandler {
   private readonly preferences = inject(PreferenceDirectory);
   private readonly systemMessages = inject(SystemMessages);
   private readonly signalManager = inject(SignalManagerService);
-  private readonly logger = inject(LoggerService);
 
   /** Only what the same device writes next waits for its new record, which is fetched twice at most for a hundred changes. */
   async processUserUpdate({ user_id: userId, action_type: action }: EventData): Promise<void> {
     if (!userId) return;
-    await this.signalManager.doubt(userId);
+    await this.signalManager.markOutdated(userId);
     if (action === EventActionType.userDelete) {
       await this.db.userTable.deleteById(userId);
       this.dataShareService.userDeleted$.next({ isUserDeleted: true, userId });
     } else if (!action) {
-      this.signalManager
-        .settleDoubt(userId, () => this.renew(userId))
-        .catch((error: unknown) => this.logger.warn(`UserEventHandler: ${userId} could not be looked up`, error));
+      void this.signalManager.renewKeys(userId, () => this.renew(userId));
     }
   }
 

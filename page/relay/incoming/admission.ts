@@ -1,3 +1,4 @@
+import { HttpErrorResponse } from '@angular/common/http';
 import { inject, Injectable } from '@angular/core';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { LoggerService } from '@core/logging/logger.service';
@@ -12,7 +13,7 @@ import {
 } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
-import { Subject } from 'rxjs';
+import type { EntryPlace } from '../encryption/inbox-journal';
 import { type Asker, LookUps } from '../encryption/look-ups';
 import { SignalManagerService } from '../encryption/signal-manager.service';
 import { ConversationRows } from '../conversation-rows';
@@ -31,18 +32,17 @@ export interface Road {
   topicGroupId?: string;
   /** The own phone holds it, and says who sent it. */
   isPhoneCopy?: boolean;
-  /** Link ids of those who belonged to its group when it was written, whatever has become of them. */
-  members?: readonly string[];
   /** Whoever has to be asked about is asked in its name. */
   asker?: Asker;
   place?: Place;
 }
 
-/** What counts for a message however long it has to wait. Nothing waits for it but what the same device has written after it. */
-export interface Place {
-  readonly conversationId: string;
-  /** The person in whose name it came, and what they were to the group. */
-  author?: { linkId: string; standing: Standing };
+/** What counts for a message however long it has to wait, over the end of the program too. */
+export interface Place extends EntryPlace {
+  /** Those of the group's members in whose names it came, and what they might do there then. */
+  members?: readonly (Standing & { linkId: string })[];
+  /** When the newest message was written that had come before. */
+  lastArrival?: number;
   /** All that was written in the conversation until then has been deleted since. */
   deletedUpTo?: number;
 }
@@ -59,8 +59,8 @@ type AskingRoad = Road & { asker: Asker };
 /** The reason is logged, so it names no content. */
 class Refusal extends Error {}
 
-/** No key that is in use tells who wrote this. */
-class Unproven extends Refusal {}
+/** No key that is in use tells who wrote this. It counts once the own phone has it. */
+export class Unproven extends Refusal {}
 
 /** The gate for records from the relay: settles who sent one and where it belongs, and whether the sender had the right. */
 @Injectable({ providedIn: 'root' })
@@ -76,10 +76,7 @@ export class Admission {
   private readonly deletions = inject(RecentDeletions);
   private readonly loggerService = inject(LoggerService);
 
-  /** Records that count only once the own phone has them. */
-  readonly unproven$ = new Subject<RelayJson>();
-
-  /** Nothing when the record is refused, which is logged. Rejects with `RetryLater` when a look-up got no answer. */
+  /** Nothing when the record is refused, which is logged. Rejects with `Unproven` when only the phone can tell. */
   async admit(input: unknown, road: Road): Promise<Admitted | undefined> {
     const received = readRecord(input);
     try {
@@ -92,29 +89,25 @@ export class Admission {
       this.loggerService.warn(
         `PayloadProcessorService: refused message ${JSON.stringify(String(id).slice(0, 64))}: ${error.message}`,
       );
-      if (received && error instanceof Unproven) this.unproven$.next(received);
+      if (error instanceof Unproven) throw error;
       return undefined;
     }
   }
 
-  /** As far as it is known here; it may be that of a record that can't be read yet. */
-  conversationIdOf({ from, groupId, receivers }: RelayJson | EncryptedInboxEnvelope, envelope?: EncryptedInboxEnvelope): string {
-    const linkId = this.knownLinkIdOf(from, envelope);
-    const peerId = linkId === this.users.getCurrentUserLinkId() ? receivers?.[0] : linkId;
-    return groupId || peerId || '';
+  /** As far as it is known here. Of a device that is not, it is the chat with the person whose it is said to be. */
+  conversationIdOf(message: RelayJson | EncryptedInboxEnvelope, envelope?: EncryptedInboxEnvelope): string {
+    const { from, fromLinkId, groupId, receivers } = message;
+    const linkId = this.knownLinkIdOf(from, envelope) ?? (fromLinkId || from);
+    return groupId || (linkId === this.users.getCurrentUserLinkId() ? receivers?.[0] : linkId) || '';
   }
 
-  /** By what has come from the relay so far. */
-  isMember(linkId: string, groupId: string): boolean {
+  /** The person in whose name the message came, if they belong to its group, by what has come from the relay so far. */
+  membersOf({ from, fromLinkId, groupId }: RelayJson | EncryptedInboxEnvelope): Place['members'] {
+    if (!groupId) return [];
+    const linkId = fromLinkId || from;
     const group = this.conversations.getConversationById(groupId);
-    return this.standingOf(linkId, { groupId, conversationRefId: groupId }, group).isMember;
-  }
-
-  /** For a message in the name of the person, before anybody has been asked whether it is theirs. */
-  authorOf({ fromLinkId: linkId, groupId }: RelayJson | EncryptedInboxEnvelope): Place['author'] {
-    if (!linkId || !groupId) return undefined;
-    const group = this.conversations.getConversationById(groupId);
-    return { linkId, standing: this.standingOf(linkId, { groupId, conversationRefId: groupId }, group) };
+    const standing = this.standingOf(linkId, { groupId, conversationRefId: groupId }, group);
+    return standing.isMember ? [{ linkId, ...standing }] : [];
   }
 
   /**
@@ -176,10 +169,10 @@ export class Admission {
     }
     const receiver = record.receivers?.[0] ?? envelope?.receivers?.[0];
     if (!receiver || typeof receiver !== 'string') throw new Refusal('names no receiver');
-    return (await this.lookUps.user(receiver, asker))?.linkId ?? receiver;
+    return this.lookUps.linkIdOf(receiver, asker);
   }
 
-  private async check(record: RelayJson, { members = [], asker, place }: AskingRoad): Promise<Admitted> {
+  private async check(record: RelayJson, { asker, place }: AskingRoad): Promise<Admitted> {
     const [stored] = await Promise.all([
       this.db.messageTable.getById(record.messageId),
       this.checkReferences(record),
@@ -187,12 +180,12 @@ export class Admission {
       this.receipts.update(record.messageId, () => undefined),
     ]);
     const listed = this.conversations.getConversationById(record.conversationRefId);
-    const isAtItsPlace = place?.author?.linkId === record.fromLinkId && place?.conversationId === record.conversationRefId;
-    const standing = (isAtItsPlace && place?.author?.standing) || this.standingOf(record.fromLinkId!, record, listed);
+    const then = place?.conversationId === record.conversationRefId ? place.members : undefined;
+    const standing =
+      then?.find(({ linkId }) => linkId === record.fromLinkId) ?? this.standingOf(record.fromLinkId!, record, listed);
     // The user may clear the chat of a group after leaving it.
-    const isMember = standing.isMember || members.includes(record.fromLinkId!);
-    const belongsHere = isMember || (standing.isOwnAccount && changeKindOf(record) === 'chatDeletion');
-    if (!belongsHere || !mayApply(record, stored, { ...standing, isMember })) await this.checkAfresh(record, stored, asker);
+    const belongsHere = standing.isMember || (standing.isOwnAccount && changeKindOf(record) === 'chatDeletion');
+    if (!belongsHere || !mayApply(record, stored, standing)) await this.checkAfresh(record, stored, asker);
     const isGone = record.createAt <= (place?.deletedUpTo ?? -1);
     if (isGone || (changeKindOf(record) === 'message' && this.wasDeleted(record, stored))) throw new Refusal('was deleted');
     return { record: withPossibleTimes(record, stored), stored };
@@ -217,8 +210,10 @@ export class Admission {
 
   /** What is known of members and roles may be behind, so the back end has the last word before a refusal. */
   private async checkAfresh(record: RelayJson, stored: RelayJson | null, asker: Asker): Promise<void> {
-    if (!record.groupId) throw new Refusal('the sender lacks the right');
-    const group = await this.conversationService.lookUpGroup(record.groupId, asker);
+    const { groupId } = record;
+    if (!groupId) throw new Refusal('the sender lacks the right');
+    const request = () => this.conversationService.fetchGroup(groupId).catch(unlessItIsGone);
+    const group = await this.lookUps.ask(`group ${groupId}`, asker, request);
     const standing = this.standingOf(record.fromLinkId!, record, group);
     if (!standing.isMember) throw new Refusal('the sender is not in the group');
     if (!mayApply(record, stored, standing)) throw new Refusal('the sender lacks the right');
@@ -233,6 +228,11 @@ export class Admission {
     const person = { linkId, userIds: this.users.getLinkedUserIds(linkId) };
     return standingIn(person, record, conversation, this.users.getCurrentUserLinkId());
   }
+}
+
+/** Or the account is not in it. */
+function unlessItIsGone(error: unknown): undefined {
+  if (!(error instanceof HttpErrorResponse) || ![400, 403, 404].includes(error.status)) throw error;
 }
 
 function hasKeys(sender: User | null | undefined): boolean {

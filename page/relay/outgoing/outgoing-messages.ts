@@ -143,7 +143,7 @@ export class OutgoingMessages {
       const record = this.asNote(noteEditRecord(this.origin(conversation), joined.stored, Date.now()), joined.content);
       try {
         const { copies } = await this.store(record, conversation);
-        void this.inboxQueue.idle().then(() => this.messageService.publish(record, conversation, copies));
+        void this.inboxQueue.idle(conversation.id).then(() => this.messageService.publish(record, conversation, copies));
       } catch (error) {
         // The change has been taken in all the same.
         if (!(error instanceof MessageTooLongError)) throw error;

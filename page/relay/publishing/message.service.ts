@@ -100,9 +100,9 @@ export class MessageService {
     };
   }
 
-  /** Only after all that the relay had for this device before it took the message. */
-  private async settlePlace({ messageId }: RelayJson): Promise<void> {
-    await this.inboxQueue.idle();
+  /** Only after all that the relay had for this conversation before it took the message. */
+  private async settlePlace({ messageId, conversationRefId }: RelayJson): Promise<void> {
+    await this.inboxQueue.idle(conversationRefId);
     const moved = await this.messageTable.settlePlace(messageId);
     if (moved) await this.conversationService.constructLastMessageForConversation(moved, moved.conversationRefId);
   }

@@ -4,6 +4,7 @@ import { type EncryptedInboxEnvelope, parseMqttTopic, type RelayJson, SignalErro
 import { UserState } from '@core/state/user-state';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { KeyedQueue } from '../keyed-queue';
+import type { Asker } from '../encryption/look-ups';
 import { SignalError, SignalManagerService } from '../encryption/signal-manager.service';
 
 /** One copy of a message, for one device. */
@@ -49,8 +50,8 @@ export class SequentialTaskService {
   }
 
   /** For an envelope inside another payload, such as the phone's history. The empty text when it cannot be read. */
-  decrypt({ from, cipherType, msg, sessionId, messageId }: EncryptedInboxEnvelope): Promise<string> {
-    return this.signalManager.decryptMessageAsync(from, { type: cipherType, body: msg }, sessionId, messageId);
+  decrypt({ from, cipherType, msg, sessionId, messageId }: EncryptedInboxEnvelope, asker?: Asker): Promise<string> {
+    return this.signalManager.decryptMessageAsync(from, { type: cipherType, body: msg }, sessionId, messageId, asker);
   }
 
   /** The envelope; for a device whose fresh record has no bundle, the record itself. */

@@ -42,7 +42,7 @@ export class ReceiptIntake {
 
   /** It may name people by their devices alone. */
   async takeReceipt(ack: AckPayload, asker = this.lookUps.asker('')): Promise<void> {
-    const personOf = async (userId: string) => userId && ((await this.lookUps.user(userId, asker))?.linkId ?? userId);
+    const personOf = (userId: string) => userId && this.lookUps.linkIdOf(userId, asker);
     const receipt = {
       ...ack,
       fromLinkId: ack.fromLinkId || (await personOf(ack.from)),

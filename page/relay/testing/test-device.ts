@@ -21,6 +21,10 @@ export class TestDevice {
   /** A look-up takes until then. */
   answered = Promise.resolve();
 
+  /** Resolves when the next look-up has found the directory down. */
+  readonly failed = () => new Promise<void>((resolve) => (this.onFailure = resolve));
+
+  private onFailure: () => void = () => undefined;
   private readonly indexedDB = new IDBFactory();
   private readonly usersInMemory = new Map<string, User>();
   private preKeysHandedOut = 0;
@@ -78,7 +82,10 @@ export class TestDevice {
 
   private async fetchUser(id: string): Promise<User | null> {
     await this.answered;
-    if (this.isDirectoryDown) throw new Error('No answer');
+    if (this.isDirectoryDown) {
+      this.onFailure();
+      throw new Error('No answer');
+    }
     const user = this.directory.get(id);
     if (user) this.learn(user);
     return user ?? null;

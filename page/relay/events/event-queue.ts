@@ -6,4 +6,4 @@ import { KeyedQueue } from '../keyed-queue';
  * it. They themselves wait for no message: one that has to wait takes along what counted at its place.
  */
 @Injectable({ providedIn: 'root' })
-export class EventTurns extends KeyedQueue {}
+export class EventQueue extends KeyedQueue {}
