@@ -129,6 +129,16 @@ describe('the people', () => {
     await eventually(() => expect(desktop.messages.at(-1)?.msg).toBe('Message 3 of 3'));
   });
 
+  it('leave the answering to somebody who runs a desktop of theirs, for as long as it runs', async () => {
+    const backend = await startTestBackend();
+    const [desktop, bens] = [await TestDesktop.signIn(backend), await TestDesktop.signIn(backend, ben)];
+    const unanswered = await desktop.write(ben, 'Is that you?');
+    await eventually(() => expect(bens.messages.map(({ msg }) => msg)).toEqual(['Is that you?']));
+    await Promise.all([bens.persistent.endAsync(), bens.live.endAsync()]);
+    expect(await desktop.answerTo(ben, 'Still there?')).toMatchObject({ from: ben });
+    expect(readersOf(desktop, unanswered)).toEqual([]);
+  });
+
   it('go on sending what they were writing when the back end was killed', async () => {
     const [folder, left] = [1, 2].map(() => mkdtempSync(join(tmpdir(), 'velmora-')));
     onTestFinished(() => [folder, left].forEach((path) => rmSync(path, { recursive: true })));

@@ -180,6 +180,7 @@ test("the owner's changes show on a member's desktop, whose rights follow their 
   await expect.poll(peopleIn(hers)).toEqual(['You Owner']);
   await expect.poll(async () => (await mine.innerText()).split(/\n+/)).toEqual(['Group info', 'Group Name', 'Shapes']);
   await button(mine, 'Close').click();
+  await new Sidebar(page).row(design).getByText('You left').waitFor();
 });
 
 test('a refusing server leaves everything as it was, and says so', async () => {

@@ -20,6 +20,8 @@ const LOOK_INTERVAL_MS = 1000;
 export class LocalBackend {
   #folder;
   #hasLeft = false;
+  /** How many others used it when this one joined. */
+  othersAtStart = 0;
 
   constructor(folder) {
     this.#folder = folder;
@@ -29,6 +31,7 @@ export class LocalBackend {
   /** Uses the running back end or starts one, and gives the deployment for the desktop with this data folder. */
   join(dataFolder, ending) {
     const joinRunning = async () => {
+      this.othersAtStart = readdirSync(this.#path('launchers')).length;
       writeFileSync(this.#path('launchers', String(process.pid)), String(process.pid));
       const { deployment } = (await this.#running()) ?? (await this.#start());
       this.#keepRunning().catch((error) => console.error(error.message));

@@ -13,7 +13,15 @@ import type { SearchResult } from './search-lookup';
   changeDetection: ChangeDetectionStrategy.OnPush,
   imports: [DirectoryRow, HitRow],
   host: { id: 'search-result-list-content', class: 'vm-panel__body vm-scroll' },
-  styles: ':host { scroll-padding-block: var(--vm-9) var(--vm-4); }',
+  styles: `
+    :host {
+      scroll-padding-block: var(--vm-9) var(--vm-4);
+    }
+    /* Where scroll bars take no room, they still end where the list's rows do. */
+    :host > * {
+      max-width: calc(100cqi - var(--vm-4) - var(--vm-5));
+    }
+  `,
   template: `
     @for (section of search.sections(); track section.category) {
       <h3 class="vm-section vm-section--plain">{{ section.title }}</h3>

@@ -7,6 +7,8 @@ import { writePrivateFile } from '../../services/storage/private-file';
 const SAVE_DELAY_MS = 300;
 /** Some systems count a window's invisible edge. */
 const EDGE = 10;
+/** A desktop's first window lies so far aside for each other one that runs already, since it would cover them exactly. */
+const STEP = 48;
 
 interface Remembered {
   bounds: Rectangle;
@@ -25,7 +27,8 @@ export class WindowState {
   /** Without a place, and no larger than the screen, when the one that it lay on has gone or has shrunk. */
   get bounds(): Size | Rectangle {
     const bounds = this.remembered?.bounds;
-    if (!bounds) return this.defaultSize;
+    const aside = STEP * Number(process.env['VELMORA_DESKTOPS_BEFORE'] ?? 0);
+    if (!bounds) return aside ? { x: aside, y: aside, ...this.defaultSize } : this.defaultSize;
     const { workArea } = screen.getDisplayMatching(bounds);
     if (liesWithin(bounds, workArea)) return bounds;
     return { width: Math.min(bounds.width, workArea.width), height: Math.min(bounds.height, workArea.height) };
