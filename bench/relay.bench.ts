@@ -1,12 +1,15 @@
+import type { RelayJson } from '@core/records';
 import { startBenchBroker } from './relay/bench-broker';
 import type * as InPage from './relay/in-page';
 import { newDevice, nextEnvelope, OWN } from './relay/sample-messages';
 import { openModule } from './support/bench-page';
 import { report } from './support/figures';
-import { timed } from './support/timing';
+import { median, timed } from './support/timing';
 
 const WAITING = 2000;
 const DEVICES = 100;
+const THREADS = 45;
+const ROUNDS = 9;
 const WORKERS = ['page/db/worker/db.worker.ts', 'page/db/search/search.worker.ts'];
 const NO_LONG_TASK = [{ atMost: 50 }];
 
@@ -18,10 +21,10 @@ async function startPage() {
   await sender.startSession(OWN.userId, await page.evaluate((relay, { port, key }) => relay.start(port, key), about));
 
   /** Gives the time from the first message's arrival to the last one's receipt. */
-  async function takeIn(count: number): Promise<number> {
+  async function takeIn(count: number, fields?: () => Partial<RelayJson>): Promise<number> {
     const letters = Array.from({ length: count }, () => ({
       topic: `${OWN.userId}/inbox`,
-      payload: JSON.stringify(nextEnvelope(sender)),
+      payload: JSON.stringify(nextEnvelope(sender, fields?.())),
     }));
     return timed(() => broker.deliver(letters));
   }
@@ -50,6 +53,19 @@ test('waiting messages are taken in at little more than their bare cost, and one
     { name: 'first copy, with 100 sessions to start', cost: opening.first },
     { name: 'last copy, with 100 sessions to start', cost: opening.last },
     { name: "longest hold of the page's thread", cost: sendingHold, goals: NO_LONG_TASK },
+  ]);
+});
+
+test('new threads come in nearly as fast as messages', async () => {
+  const { takeIn } = await startPage();
+  const [times, bareTimes]: number[][] = [[], []];
+  for (let round = 0; round < ROUNDS; round++) {
+    bareTimes.push(await takeIn(THREADS));
+    times.push(await takeIn(THREADS, () => ({ messageThreadId: crypto.randomUUID(), threadTitle: 'The lake' })));
+  }
+  const bare = median(bareTimes);
+  report(`${THREADS} new threads (bare: as many messages)`, [
+    { name: 'taken in', cost: median(times), bare, goals: [{ rule: '3 × bare', atMost: 3 * bare }] },
   ]);
 });
 

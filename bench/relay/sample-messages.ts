@@ -16,7 +16,7 @@ export function bundleOf(upload: ReturnType<SignalDevice['bundleUpload']>) {
 }
 
 /** The sender's next message, encrypted in its session with the own device. */
-export function nextEnvelope(sender: SignalDevice): EncryptedInboxEnvelope {
+export function nextEnvelope(sender: SignalDevice, fields: Partial<RelayJson> = {}): EncryptedInboxEnvelope {
   const address = {
     messageId: crypto.randomUUID(),
     from: SENDER,
@@ -35,6 +35,7 @@ export function nextEnvelope(sender: SignalDevice): EncryptedInboxEnvelope {
     type: 'plaintext',
     contentJson: '',
     quoteJson: '',
+    ...fields,
   };
   const { type, body } = sender.encrypt(OWN.userId, JSON.stringify(record));
   return { ...address, cipherType: type, msg: body, sessionId: 1, groupId: '', forwarded: false };

@@ -41,10 +41,10 @@ export class ArrivalOrder {
   private readonly waiting = new KeyedQueue();
   private readonly places = new Map<Place, Postpone>();
 
-  /** A new message that refers to no other, into a listed conversation. */
+  /** A new message into a listed conversation. Of others it may name its thread's root, without which it is stored as well. */
   independentIdOf(incoming: IncomingPayload): string | undefined {
     const record = recordIn(incoming);
-    if (!record?.sequenceId || record.threadId || record.contentType === MessageContentType.reaction) return undefined;
+    if (!record?.sequenceId || record.contentType === MessageContentType.reaction) return undefined;
     const { quoteType, deleteChat } = quoteOf(record);
     if (deleteChat || quoteType === QuoteType.edited || quoteType === QuoteType.deleted) return undefined;
     const { conversationId } = this.placeOf(record, incoming);
