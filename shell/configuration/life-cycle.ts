@@ -7,8 +7,7 @@ import { initAppWhenReady } from './handlers/init-app';
 import { callsProgram } from './handlers/services';
 import { linkOfFirstStart, shareUrl } from './links';
 import { eLogger } from './logger';
-import { page } from './page-link';
-import { quitApp } from './quitting';
+import { announceClosing, quitApp } from './quitting';
 import { noteRunState, readRunNote, removeRunNote } from './run-note';
 import { hideWindow } from './window/hide-window';
 import type { ShellApp } from './window/shell-app';
@@ -106,7 +105,7 @@ function initWindowLinuxAppWhenReady(shellApp: ShellApp): void {
   shellApp.withEveryMainWindow((window) =>
     window.on('close', (event) => {
       if (appSettings.winLinux.willQuiteApp) {
-        page.send('app-closing', true);
+        announceClosing();
         return;
       }
       event.preventDefault();
@@ -120,7 +119,7 @@ function initMacAppWhenReady(shellApp: ShellApp): void {
     window.on('close', (event) => {
       if (appSettings.mac.forceQuit) {
         callsProgram.killHalyardProcess();
-        page.send('app-closing', true);
+        announceClosing();
         eLogger.info('inside force quit');
         return;
       }

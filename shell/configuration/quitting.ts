@@ -1,6 +1,6 @@
 import { app, dialog } from 'electron';
 import { appInfo } from './app-info';
-import { callsProgram } from './handlers/services';
+import { callsProgram, downloads } from './handlers/services';
 import { page } from './page-link';
 import { noteRunState } from './run-note';
 
@@ -12,9 +12,15 @@ const QUIT = 0;
 
 /** The page's answer to the notice ends the program; without one, the timer does. */
 export function quitApp(): void {
-  page.send('app-closing', true);
+  announceClosing();
   callsProgram.killHalyardProcess();
   setTimeout(() => app.exit(), ANSWER_TIME_MS);
+}
+
+/** Downloads end before the page makes its last notes: one that ended later would be missing from its list. */
+export function announceClosing(): void {
+  downloads.cancelAll();
+  page.send('app-closing', true);
 }
 
 export function restartApp(): void {
@@ -47,6 +53,6 @@ function restart(args: string[]): void {
   // An AppImage's mount goes with this process, and a relaunched one lacks the right to mount another.
   const { appImage } = appInfo;
   app.relaunch(appImage ? { execPath: appImage, args: ['--appimage-extract-and-run', ...args] } : { args });
-  page.send('app-closing', true);
+  announceClosing();
   app.exit(0);
 }

@@ -127,13 +127,14 @@ describe('Downloads', () => {
     expect(files()).toEqual([]);
   });
 
-  it('stops at an abort, can start again at once, and keeps a finished file', async () => {
+  it('gives a file its name when it is whole, stops at an abort, and can start again at once', async () => {
     let requests = 0;
     const { downloads, save, send, outcomes, files } = await setUp((_, response) =>
       ++requests === 1 ? response.write(body.subarray(0, 1000)) : response.end(body),
     );
     const first = save('a.bin');
     await expect.poll(() => send).toHaveBeenCalled();
+    expect(files()).toEqual(['a.bin.part']);
     downloads.abortDownload('m1', true);
     expect(files()).toEqual([]);
     await Promise.all([first, save('a.bin')]);

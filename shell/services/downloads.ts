@@ -1,5 +1,5 @@
 import { createDecipheriv, type DecipherGCM } from 'node:crypto';
-import { createWriteStream, mkdirSync, openSync, rmSync, writeFileSync, type WriteStream } from 'node:fs';
+import { closeSync, createWriteStream, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import type { DownloadRequest } from '@core/records';
@@ -17,7 +17,8 @@ const MAX_NAME_BYTES = 255;
 
 interface RunningDownload {
   isEncrypted: boolean;
-  filePath: string;
+  /** Of the file as long as it isn't whole, so that even a crash leaves none that looks so. */
+  partPath: string;
   stop: AbortController;
 }
 
@@ -40,14 +41,20 @@ export class Downloads {
     let download: RunningDownload | undefined;
     try {
       const decipher = attachmentKey ? createDecipheriv('aes-256-gcm', bytesOf(attachmentKey), bytesOf(attachmentIV)) : undefined;
-      const { filePath, file } = createUniqueFile(this.folder(), lastPathComponent(filename) || 'download');
-      download = { isEncrypted: !!decipher, filePath, stop: new AbortController() };
+      const [folder, name] = [this.folder(), lastPathComponent(filename) || 'download'];
+      mkdirSync(folder, { recursive: true });
+      const part = createUniqueFile(folder, `${name}.part`);
+      const file = createWriteStream(part.path, { fd: part.descriptor, highWaterMark: WRITE_BUFFER_BYTES });
+      download = { isEncrypted: !!decipher, partPath: part.path, stop: new AbortController() };
       this.downloadState.set(downloadId, download);
       eLogger.info('download-info-properties', { downloadId, isEncrypted: download.isEncrypted });
 
       const { signal } = download.stop;
       await pipeline(decipher ? this.decrypted(url, decipher, downloadId, signal) : this.plain(url, signal), file, { signal });
       signal.throwIfAborted();
+      const { path: filePath, descriptor } = createUniqueFile(folder, name);
+      closeSync(descriptor);
+      renameSync(part.path, filePath);
       this.downloadState.delete(downloadId);
       markAsForeign(filePath);
       this.send('download complete', { uri: filePath, downloadId, srcPreview });
@@ -80,7 +87,7 @@ export class Downloads {
     if (!download) return;
     this.downloadState.delete(downloadId);
     download.stop.abort();
-    rmSync(download.filePath, { force: true });
+    rmSync(download.partPath, { force: true });
   }
 
   /** The body ends with the tag, so its last bytes so far are always held back. */
@@ -116,12 +123,11 @@ export class Downloads {
 }
 
 /** Creating the file is what reserves its name. */
-function createUniqueFile(folder: string, fileName: string): { filePath: string; file: WriteStream } {
-  mkdirSync(folder, { recursive: true });
+function createUniqueFile(folder: string, fileName: string): { path: string; descriptor: number } {
   for (let copy = 0; ; copy++) {
-    const filePath = join(folder, nameOfCopy(fileName, copy));
+    const path = join(folder, nameOfCopy(fileName, copy));
     try {
-      return { filePath, file: createWriteStream(filePath, { fd: openSync(filePath, 'wx'), highWaterMark: WRITE_BUFFER_BYTES }) };
+      return { path, descriptor: openSync(path, 'wx') };
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
     }

@@ -35,8 +35,8 @@ const DEVICE_NAME = /^(con|prn|aux|nul|com\d|lpt\d)(?=\.|$)/i;
 /** A name that every file system takes. */
 export function makeFilenameCompatible(name: string): string {
   const cleaned = name
-    .trimEnd()
+    .replace(/(?<![.\s])[.\s]+$/, '')
     .replace(/[/\\:*?"<>|]|[^ -\uffff]/g, '_')
     .replace(DEVICE_NAME, '$&_');
-  return /(^|\.)$/.test(cleaned) ? `${cleaned}${Date.now()}` : cleaned;
+  return cleaned || 'download';
 }

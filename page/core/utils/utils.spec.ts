@@ -79,8 +79,8 @@ it('makes sense of file names, durations and names to sort', () => {
   const types = ['a.tar.pdf', 'A.PDF', 'zip', 'constructor'].map(getMimeTypeForProvidedFile);
   expect(types).toEqual(['application/pdf', undefined, 'application/x-zip-compressed', undefined]);
   expect(makeFilenameCompatible('../a:b?\u0007😀.txt')).toBe('.._a_b__😀.txt');
-  expect(makeFilenameCompatible('a.')).toMatch(/^a\.\d{13}$/);
-  expect(['Aux.pdf', 'auxiliary.pdf', 'x.pdf '].map(makeFilenameCompatible)).toEqual(['Aux_.pdf', 'auxiliary.pdf', 'x.pdf']);
+  const names = ['Aux.pdf', 'auxiliary.pdf', 'x.pdf ', 'trailing dot. .', '..'].map(makeFilenameCompatible);
+  expect(names).toEqual(['Aux_.pdf', 'auxiliary.pdf', 'x.pdf', 'trailing dot', 'download']);
   expect([59, 3600, 90_000, NaN].map(getDurationFromSeconds)).toEqual(['00:59', '01:00:00', '01:00:00', '']);
   expect('\u202eZoë😀\u200b'.replace(removeControlCharactersRegex, '')).toBe('Zoë');
 });

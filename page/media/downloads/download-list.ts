@@ -2,21 +2,22 @@ import { inject, Injectable, signal } from '@angular/core';
 import { fileKeyOf } from '@core/files/attachment-transfer';
 import { LoggerService } from '@core/logging/logger.service';
 import type { DownloadState, RelayJson } from '@core/records';
+import { ClosingWork } from '@core/state/closing-work';
 import { DbOperationService } from '@db/db-operation.service';
 
 /** The attempts to save files. Finished and cancelled ones outlast the program, failed ones don't. */
 @Injectable({ providedIn: 'root' })
 export class DownloadList {
   private readonly db = inject(DbOperationService);
+  private readonly closingWork = inject(ClosingWork);
   private readonly loggerService = inject(LoggerService);
 
-  /** Newest first. Attempts that were taken off the list stay known until the program ends. */
+  /** Newest first. Those that were taken off the list still tell where a file lies. */
   private readonly attempts = signal<readonly DownloadState[]>([]);
-  private readonly removedIds = signal<ReadonlySet<string>>(new Set());
   private loading?: Promise<void>;
 
   listed(): DownloadState[] {
-    return this.attempts().filter(({ id }) => !this.removedIds().has(id));
+    return this.attempts().filter(({ notVisibleInList }) => !notVisibleInList);
   }
 
   newestOf(messageId: string): DownloadState | null {
@@ -47,14 +48,15 @@ export class DownloadList {
   change(state: DownloadState, fields: Partial<DownloadState>): DownloadState {
     const changed = { ...state, ...fields };
     this.attempts.update((attempts) => attempts.map((other) => (other.id === state.id ? changed : other)));
-    const isKept = (changed.status === 'complete' || changed.status === 'canceled') && !this.removedIds().has(state.id);
-    // The table logs a failed write, and the list stands without it.
-    if (isKept) this.db.downloadTable.save(changed).catch(() => undefined);
+    const { status, notVisibleInList } = changed;
+    const isKept = status === 'complete' || (status === 'canceled' && !notVisibleInList);
+    if (isKept) this.hold(this.db.downloadTable.save(changed));
+    else if (notVisibleInList) this.hold(this.db.downloadTable.deleteDownload(changed));
     return changed;
   }
 
-  remove(state: DownloadState): void {
-    this.removedIds.update((ids) => new Set(ids).add(state.id));
-    this.db.downloadTable.deleteDownload(state).catch(() => undefined);
+  /** The table logs a failed write, and the list stands without it. */
+  private hold(writing: Promise<unknown>): void {
+    this.closingWork.hold(writing).catch(() => undefined);
   }
 }

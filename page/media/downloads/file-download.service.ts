@@ -101,7 +101,7 @@ export class FileDownloadService {
 
   /** Takes the attempt off the list, and stops it when it is under way. A saved file stays. */
   deleteDownloadFromDb(state: DownloadState): void {
-    this.list.remove(state);
+    this.list.change(state, { notVisibleInList: true });
     if (isUnderWay(state)) this.abortDownload(state.downloadId, true);
   }
 

@@ -57,7 +57,8 @@ export class MessageOpeners {
     const { x, y, width } = (event.currentTarget as Element).getBoundingClientRect();
     const at = event.detail === 0 ? { x: x + width / 2, y } : event;
     if (!hasFile(message) || (await this.downloads.openDownloadedFile(message))) return;
-    const wantsFile = await this.dragOverlay.ask({ mode: 'download', text: 'Unable to open file', at });
+    const text = this.hydration.isDownloaded(message) ? 'Unable to open file' : 'Download this file to open it';
+    const wantsFile = await this.dragOverlay.ask({ mode: 'download', text, at });
     if (wantsFile) this.hydration.downloadFileToDirectory(message);
   }
 

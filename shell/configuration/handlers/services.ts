@@ -19,6 +19,8 @@ import { endpointsOf } from '../window/content-policy';
 export const callsProgram = new CallsProgram(extraResources, () => join(app.getPath('userData'), 'calls'));
 export const media = new MediaService(readClipboardImage, page.send, () => join(app.getPath('userData'), 'conversions'));
 
+export const downloads = new Downloads(() => app.getPath('downloads'), endpointsOf(environment), page.send);
+
 /** Joins the services, which know nothing of windows, to their channels. */
 export function handleServices(): void {
   systemProxies.resolve = (address) => session.defaultSession.resolveProxy(address);
@@ -42,7 +44,6 @@ export function handleServices(): void {
     page.on(`request-${family}`, () => files.sendAll());
   }
 
-  const downloads = new Downloads(() => app.getPath('downloads'), endpointsOf(environment), page.send);
   page.on('download', (request) => downloads.start(request));
   page.on('download-abort', ({ properties }) => downloads.abortDownload(properties.downloadId, properties.clear));
 

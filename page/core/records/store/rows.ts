@@ -84,6 +84,8 @@ export interface DownloadState {
   completionPercentageLastDisplayed: number;
   downloadedLocation: string | null;
   downloadedToPc: boolean;
+  /** Taken off the list by the person. */
+  notVisibleInList?: boolean;
 
   payload: RelayJson;
   userInfo?: ConversationRow;
