@@ -95,8 +95,10 @@ test('a picture of 50 kB that would take 400 MB, and a sound without end, cost n
   await open(desktop, dov);
   for (const id of [picture, sound]) await expect.poll(() => row(id)).toMatchObject({ errorOccured: true });
   expect(await bubble(desktop, picture).locator('app-media-box img').count()).toBe(0);
-  const media = await storedRows<{ id: string }>(desktop.page, 'medias');
-  expect(media.filter(({ id }) => [picture, sound].some((messageId) => id.endsWith(messageId)))).toEqual([]);
+  // What is too large to be drawn can still be saved.
+  const storedIds = async () => (await storedRows<{ id: string }>(desktop.page, 'medias')).map(({ id }) => id);
+  const isTheirs = (id: string) => [picture, sound].some((messageId) => id.endsWith(messageId));
+  await expect.poll(async () => (await storedIds()).filter(isTheirs)).toEqual([`C_${picture}`]);
 });
 
 test('two hundred broken records of a stranger reach no other conversation, stop nothing and fetch nothing foreign', async () => {

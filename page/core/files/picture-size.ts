@@ -6,10 +6,10 @@ interface Size {
   height: number;
 }
 
-/** Throws for a picture that is too large to be drawn. Nothing is decoded. */
-export function checkPictureSize(bytes: ArrayBuffer, mostPixels: number): void {
-  const size = readPictureSize(bytes);
-  if (size && size.width * size.height > mostPixels) throw new Error(`A picture has ${size.width} x ${size.height} pixels`);
+/** Nothing is decoded. What doesn't tell its size can't be drawn at all. */
+export async function isTooLargeToDraw(picture: Blob, mostPixels = MOST_PIXELS.content): Promise<boolean> {
+  const { width = 0, height = 0 } = readPictureSize(await picture.arrayBuffer()) ?? {};
+  return width * height > mostPixels;
 }
 
 /** From the header of a PNG, JPEG, GIF, WebP, BMP, AVIF or HEIC picture. The browser draws no other kind of any size. */

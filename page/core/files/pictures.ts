@@ -5,7 +5,8 @@ import type { ScaledPicture, Scaling } from './work/scaling';
 
 export type { ScaledPicture };
 
-const THUMBNAIL: Scaling = { maxLongerSide: 350, type: 'image/png' };
+const THUMBNAIL_SIDE = 350;
+const THUMBNAIL: Scaling = { maxLongerSide: THUMBNAIL_SIDE, type: 'image/png' };
 
 /** For sending, with the thumbnail: both from one decoding, which takes longer than all the rest. */
 export async function getCompressedImage(file: Blob, type = file.type): Promise<ScaledPicture & { thumbnail: Blob }> {
@@ -35,13 +36,17 @@ export async function showable(file: Blob): Promise<Blob> {
   return (await isHeicFile(file)) ? convertHeic(await file.arrayBuffer(), { type: 'image/png' }) : file;
 }
 
-/** Only the page can draw an SVG. */
+/** Only the page can draw an SVG. Since that holds every size, it is at least as large as a thumbnail. */
 async function decodable(picture: Blob): Promise<Blob | ImageBitmap> {
   if (picture.type !== 'image/svg+xml') return showable(picture);
   const image = Object.assign(new Image(), { src: URL.createObjectURL(picture) });
   try {
     await image.decode();
-    return await createImageBitmap(image, { resizeWidth: image.naturalWidth, resizeHeight: image.naturalHeight });
+    const { naturalWidth, naturalHeight } = image;
+    const scale = Math.max(1, THUMBNAIL_SIDE / Math.max(naturalWidth, naturalHeight));
+    const canvas = new OffscreenCanvas(naturalWidth * scale, naturalHeight * scale);
+    canvas.getContext('2d')!.drawImage(image, 0, 0, canvas.width, canvas.height);
+    return canvas.transferToImageBitmap();
   } finally {
     URL.revokeObjectURL(image.src);
   }

@@ -102,9 +102,9 @@ test.each(['huge', 'endless'] as const)(
   },
 );
 
-test('a small file that would unfold into a huge picture is not drawn', async () => {
+test('a small file that would unfold into a huge picture is no thumbnail, but can be saved', async () => {
   const header = new Uint8Array(new Uint32Array([0x474e5089, 0x0a1a0a0d, 0x0d000000, 0x52444849, 0x204e0000, 0x204e0000]).buffer);
   const { message, stored, loader } = await setUp(fileMessage(Type.image), [], header);
-  expect([await loader.thumbnail(message), await loader.content(message)]).toEqual([null, null]);
+  expect([await loader.thumbnail(message), !!(await loader.content(message))]).toEqual([null, true]);
   expect(await stored()).toMatchObject({ errorOccured: true });
 });

@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { addressOf, fileKeyOf } from '@core/files/attachment-transfer';
 import { appendThumbPrefix, shouldDownloadQuoteThumb } from '@core/files/media-rules';
+import { isTooLargeToDraw } from '@core/files/picture-size';
 import { LoggerService } from '@core/logging/logger.service';
 import {
   isUploadUnfinished,
@@ -65,6 +66,14 @@ export class MediaLoader {
     const stored = isStored && (await this.read(messageId, MediaType.content));
     if (stored) return stored;
     return (await this.fetchContent(message)) ? this.read(messageId, MediaType.content) : null;
+  }
+
+  /** What a bubble shows that moves: of a picture that is too large to be drawn, the thumbnail. */
+  async drawableContent(message: RelayJson): Promise<Blob | null> {
+    const content = await this.content(message);
+    if (!content || !(await isTooLargeToDraw(content))) return content;
+    // An empty picture shows as one that is of no kind known here.
+    return (await this.thumbnail(message)) ?? new Blob();
   }
 
   /** A film takes long and was asked for by hand: it neither waits for thumbnails nor holds them up. */

@@ -23,7 +23,7 @@ export class AttachmentPipe implements PipeTransform {
   private readonly url = new ObjectUrl();
 
   transform(message: RelayJson): Promise<string> {
-    return this.url.of(this.loader.content(message));
+    return this.url.of(this.loader.drawableContent(message));
   }
 }
 

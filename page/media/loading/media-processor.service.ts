@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { AttachmentTransfer } from '@core/files/attachment-transfer';
-import { checkPictureSize, MOST_PIXELS } from '@core/files/picture-size';
+import { isTooLargeToDraw, MOST_PIXELS } from '@core/files/picture-size';
 import { LoggerService } from '@core/logging/logger.service';
 import { contentOf, MediaType, type RelayJson } from '@core/records';
 
@@ -23,7 +23,7 @@ export class MediaProcessorService {
       signal: AbortSignal.timeout(THUMB_TIMEOUT_MS),
       isTooLarge: (bytes) => bytes > MOST_THUMB_BYTES,
     });
-    checkPictureSize(await picture.arrayBuffer(), MOST_PIXELS.thumb);
+    if (await isTooLargeToDraw(picture, MOST_PIXELS.thumb)) throw new Error('The thumbnail has too many pixels');
     return kind === MediaType.thumb ? this.ensureImageConstraints(picture, message) : picture;
   }
 

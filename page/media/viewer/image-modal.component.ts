@@ -29,6 +29,7 @@ import { OverlayHandle, Overlays } from '@ui/overlays';
 import { IconButton } from '@ui/icon-button';
 import { chatbubbleEllipsesOutline } from 'ionicons/icons';
 import { filter, merge } from 'rxjs';
+import { FileDownloadService } from '../downloads/file-download.service';
 import { AttachmentThumbPipe } from '../loading/media-pipes';
 import { type ImagePreviewInput, previewInputOf } from './image-preview-input';
 import { PreviewHeader } from './preview-header';
@@ -55,6 +56,7 @@ export class ImageModalComponent {
   readonly threadPanel = input<ThreadPanel>();
 
   protected readonly media = inject(PreviewMedia);
+  protected readonly downloads = inject(FileDownloadService);
   private readonly handle = inject(OverlayHandle);
   private readonly overlays = inject(Overlays);
   private readonly dialogs = inject(AccountDialogs);
@@ -80,6 +82,10 @@ export class ImageModalComponent {
   protected readonly isMediaPanePinged = signal(false);
   /** The file has arrived whole, but is of a kind that can't be shown here. */
   protected readonly isUnreadable = linkedSignal({ source: this.shown, computation: () => false });
+  protected readonly notice = computed(() => {
+    if (this.media.isTooLarge()) return 'This picture is too large to be shown';
+    return this.isUnreadable() ? "This file can't be shown here" : '';
+  });
   /** A small GIF is no smaller here than in its bubble. */
   protected readonly leastGifSize = computed(() => {
     const { height, width } = contentOf(this.shown().msg ?? {});

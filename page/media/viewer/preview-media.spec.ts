@@ -44,3 +44,17 @@ test('a file is loaded once; one that failed or was replaced is loaded anew', as
   expect(media.imageSrc()).toBe('blob:2');
   expect(released).toHaveBeenLastCalledWith('blob:1');
 });
+
+test('a picture that would unfold into gigabytes is told from one that can be drawn', async () => {
+  const { media, answers, show } = setUp();
+  const sizeInPng = (side: number) =>
+    new Blob([new Uint32Array([0x474e5089, 0x0a1a0a0d, 0x0d000000, 0x52444849]), new Uint8Array(8).fill(side)]);
+  const shown = [];
+  for (const side of [0, 1]) {
+    const loading = show(side + 1);
+    answers.at(-1)!(sizeInPng(side));
+    await loading;
+    shown.push(media.isTooLarge());
+  }
+  expect(shown).toEqual([false, true]);
+});

@@ -1,6 +1,7 @@
 import { DestroyRef, inject, Injectable, signal } from '@angular/core';
 import { fileKeyOf } from '@core/files/attachment-transfer';
 import { appendThumbPrefix } from '@core/files/media-rules';
+import { isTooLargeToDraw } from '@core/files/picture-size';
 import { LoggerService } from '@core/logging/logger.service';
 import { MediaType, type RelayJson } from '@core/records';
 import { isYoutubeVideoUrl } from '@core/utils/youtube';
@@ -21,18 +22,22 @@ export class PreviewMedia {
 
   readonly imageSrc = signal('');
   readonly isLoading = signal(true);
+  /** Drawing it would take more memory than the computer may have. */
+  readonly isTooLarge = signal(false);
   readonly failed$ = new Subject<void>();
 
   constructor() {
     inject(DestroyRef).onDestroy(() => this.clear());
   }
 
-  async loadMediaPreview({ msg, previewSrc, youtubeUrl }: ImagePreviewInput): Promise<void> {
+  async loadMediaPreview({ msg, previewSrc, youtubeUrl, isVideo }: ImagePreviewInput): Promise<void> {
     this.clear();
     const token = this.mediaLoadToken;
     const file = msg && !youtubeUrl && !previewSrc ? await this.contentOf(msg) : null;
+    const isTooLarge = !!file && !isVideo && (await isTooLargeToDraw(file));
     if (token !== this.mediaLoadToken) return;
 
+    this.isTooLarge.set(isTooLarge);
     this.objectUrl = file ? URL.createObjectURL(file) : '';
     this.imageSrc.set(previewSrc ?? this.objectUrl);
     this.isLoading.set(false);

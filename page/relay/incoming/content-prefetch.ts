@@ -3,10 +3,9 @@ import { addressOf, AttachmentTransfer, FileTooLarge } from '@core/files/attachm
 import { contactInfoParser } from '@core/files/contact-card';
 import { convertHeicToJpeg } from '@core/files/heic';
 import { shouldContentPresentBeforeRenderingUi, shouldSaveContentInMediaDb } from '@core/files/media-rules';
-import { checkPictureSize, MOST_PIXELS } from '@core/files/picture-size';
+import { isTooLargeToDraw } from '@core/files/picture-size';
 import { isHeicFile } from '@core/files/pictures';
 import { LoggerService } from '@core/logging/logger.service';
-import { messageKindOf } from '@core/messages/message-kinds';
 import { contentOf, type LocalMessageFields, MediaType, MessageContentType, type RelayJson } from '@core/records';
 import { DbOperationService } from '@db/db-operation.service';
 
@@ -105,8 +104,8 @@ export class ContentPrefetch {
         if (fetching.isAskedFor && total) this.notePercentage(message, Math.min(100, Math.floor((100 * loaded) / total)));
       },
     });
-    if (isPicture(message)) checkPictureSize(await sent.arrayBuffer(), MOST_PIXELS.content);
-    const content = (await isHeicFile(sent)) ? await convertHeicToJpeg(await sent.arrayBuffer(), JPEG_QUALITY) : sent;
+    const isConverted = (await isHeicFile(sent)) && !(await isTooLargeToDraw(sent));
+    const content = isConverted ? await convertHeicToJpeg(await sent.arrayBuffer(), JPEG_QUALITY) : sent;
     if (!(await this.isCurrent(message))) return undefined;
     await this.db.mediaTable.save(message, content, MediaType.content);
     // The error mark of a picture or a film may be its thumbnail's.
@@ -126,10 +125,6 @@ export class ContentPrefetch {
     const stored = await this.db.messageTable.getById(message.messageId);
     return !!stored && addressOf(stored, MediaType.content) === addressOf(message, MediaType.content);
   }
-}
-
-function isPicture(message: RelayJson): boolean {
-  return messageKindOf(message).bubble === 'picture' && message.contentType !== MessageContentType.video;
 }
 
 function lacksContent({ contentType, contentUrls, isContentExists }: RelayJson): boolean {

@@ -2,7 +2,7 @@
 import { getFileContentType } from '@core/files/file-kinds';
 import { generatePdfImage, generateTxtFilePreviewImage } from '@core/files/file-previews';
 import { dataURLtoBlob } from '@core/files/data-url';
-import { getCompressedImage, type ScaledPicture } from '@core/files/pictures';
+import { generateImageThumb, getCompressedImage, type ScaledPicture } from '@core/files/pictures';
 import { extensionOf } from '@core/messages/file-icons';
 import { MessageContentType as Type } from '@core/records';
 import { isMacPlatform } from '@core/device/platform';
@@ -10,8 +10,8 @@ import { generateVideoThumb } from './media-utils';
 
 /** What not every device can play goes as a plain file. */
 const UNPLAYABLE = /^(video\/(avi|x-msvideo|(x-)?matroska|3gpp|x-flv|x-ms-wma)|audio\/(vnd\.dlna\.adts|x-ms-wma|aac))$/;
-/** A picture of any other kind can hold what a single one can't: pages, layers, or all that a camera has seen. */
-const SINGLE_PICTURE = /^image\/(jpe?g|png|webp|gif|bmp|x-ms-bmp|svg\+xml|x-icon|vnd\.microsoft\.icon|avif|hei[cf]|jp2|jxl)$/;
+/** A picture of any other kind can hold what a single one can't: every size, pages, layers, or all that a camera has seen. */
+const SINGLE_PICTURE = /^image\/(jpe?g|png|webp|gif|bmp|x-ms-bmp|x-icon|vnd\.microsoft\.icon|avif|hei[cf]|jp2|jxl)$/;
 const HEIC_EXTENSIONS = ['heif', 'heifs', 'heic', 'heics', 'hevc'];
 /** A PDF is read whole for its first page. */
 const MAX_PDF_BYTES = 64 * 1024 * 1024;
@@ -90,6 +90,7 @@ async function makePreview(file: File): Promise<Preview | null> {
     return { picture: thumbnail, width, height };
   }
   if (kind === Type.video) return generateVideoThumb(file);
+  if (file.type === 'image/svg+xml') return generateImageThumb(file);
   const page = await firstPageOf(file);
   return page ? { picture: dataURLtoBlob(page) } : null;
 }
