@@ -1,13 +1,17 @@
+import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import type { AttachmentKind } from '../../backend/device/attachments';
-import { sample } from '../../backend/project';
+import { projectPath, sample } from '../../backend/project';
 import { Column } from '../support/column';
-import { send } from '../support/composer';
+import { attach, send } from '../support/composer';
 import { seeded, shareSignedIn } from '../support/signed-in';
 
-const shared = shareSignedIn({ backend: { manner: 'receives' } });
+const shared = shareSignedIn({
+  backend: { manner: 'receives' },
+  program: { env: { VELMORA_FFMPEG: projectPath('e2e/shell/programs/endless.sh') } },
+});
 let column: Column;
 
 beforeAll(async () => void (column = await Column.open(shared.page, seeded.ben)));
@@ -29,8 +33,6 @@ async function choose(row: Locator, entry: string | RegExp): Promise<void> {
 const mark = (row: Locator) => button(row, 'Could not load. Try again');
 const button = (within: Locator, name: string) => within.getByRole('button', { name, exact: true });
 const pictureWidth = (row: Locator) => row.locator('.vm-bubble img').evaluate((image: HTMLImageElement) => image.naturalWidth);
-const player = (row: Locator) =>
-  row.locator('audio, video').evaluate(({ paused, played }: HTMLMediaElement) => ({ paused, hasPlayed: played.length > 0 }));
 const toastOf = (name: string) => shared.page.locator('.vm-toast--file').filter({ hasText: name });
 const savedFile = (name: string) => join(shared.desktop.downloadsFolder, name);
 const renewals = async () => (await shared.backend.control.requests('regenerate-file-readonly-url')).length;
@@ -47,15 +49,8 @@ test('each kind that Ben sends shows or plays', async () => {
   await expect.poll(() => pictureWidth(gif)).toBe(180);
   await (await receive('contact')).getByText('+12025550177').waitFor();
 
-  const voice = await receive('voice');
-  await button(voice, 'Play').click();
-  await voice.locator('audio').evaluate((audio: HTMLAudioElement) => (audio.loop = true));
-  await expect.poll(() => player(voice)).toEqual({ paused: false, hasPlayed: true });
-  const video = await receive('video');
-  await button(video, 'Play video').click();
-  await expect.poll(() => player(shared.page.locator('app-image-modal'))).toMatchObject({ hasPlayed: true });
-  await shared.page.keyboard.press('Escape');
-  await button(voice, 'Pause').click();
+  await button(await receive('voice'), 'Play').waitFor();
+  await button(await receive('video'), 'Play video').waitFor();
 
   await shared.backend.control.behave({ person: seeded.ben, manner: 'answers' });
   await send(column.root, 'link');
@@ -68,6 +63,37 @@ test('each kind that Ben sends shows or plays', async () => {
   await choose(picture, 'Download');
   await expectSaved('lake.jpg', 'lake.jpg');
   expect(await shared.desktop.pageErrors()).toEqual([]);
+});
+
+test('a sound goes on while one reads elsewhere, and can be paused from there, or by a film', async () => {
+  const { page, desktop } = shared;
+  const song = join(desktop.tempFolder, 'song.m4a');
+  execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'sine=duration=900', song]);
+  await attach(column.root, song);
+  await send(column.root, '');
+  const row = column.rows.filter({ hasText: 'song.m4a' });
+  const [heard, toast] = [row.getByLabel('Position'), page.locator('.vm-toast').filter({ hasText: 'song.m4a' })];
+  await button(row, 'Play').click();
+  await expect.poll(async () => Number(await heard.inputValue())).toBeGreaterThan(0);
+  expect(await toast.count()).toBe(0);
+
+  await Column.open(page, seeded.cleo);
+  await toast.waitFor();
+  column = await Column.open(page, seeded.ben);
+  await toast.waitFor({ state: 'detached' });
+  await button(row, 'Pause').waitFor();
+  await Column.open(page, seeded.cleo);
+  await button(toast, 'Pause').click();
+  column = await Column.open(page, seeded.ben);
+  expect(Number(await heard.inputValue())).toBeGreaterThan(0);
+
+  await button(row, 'Play').click();
+  await button(row, 'Pause').waitFor();
+  await button(await receive('video'), 'Play video').click();
+  const film = page.locator('app-image-modal video');
+  await expect.poll(() => film.evaluate(({ played }: HTMLVideoElement) => played.length)).toBeGreaterThan(0);
+  await page.keyboard.press('Escape');
+  await button(row, 'Play').waitFor();
 });
 
 test('a changed byte gives the error mark, a retry brings the file, and no bubble changes its size', async () => {
@@ -117,6 +143,8 @@ test('an expired address is renewed, and a file saved twice is the same file twi
   await button(toastOf('launch-plan (1).pdf'), 'Show list').click();
   const list = page.getByRole('dialog', { name: 'Downloads' });
   await list.getByText('launch-plan.pdf').click();
+  await button(list, 'Clear all').click();
+  await list.getByText('No downloads').waitFor();
   await button(list, 'Close').click();
 
   await page.reload();
@@ -125,4 +153,15 @@ test('an expired address is renewed, and a file saved twice is the same file twi
   await expect
     .poll(async () => (await desktop.state()).shownInFolder)
     .toEqual(['launch-plan.pdf', 'launch-plan (1).pdf'].map(savedFile));
+});
+
+test('a document for somebody else is there while films are still made smaller', async () => {
+  const { page, backend } = shared;
+  const samplePath = (name: string) => projectPath(`backend/samples/${name}`);
+  await attach(column.root, samplePath('lake.mp4'), samplePath('lake.mp4'));
+  await send(column.root, '');
+  const { root } = await Column.open(page, seeded.cleo);
+  await attach(root, samplePath('launch-plan.pdf'));
+  await send(root, '');
+  await expect.poll(() => backend.control.received({ person: seeded.cleo })).toMatchObject([{ contentType: 'File' }]);
 });

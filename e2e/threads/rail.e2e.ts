@@ -114,7 +114,11 @@ test("a peer's attachments are unread until previewed or opened, page through th
   await pill.click();
   await thread.button('Next attachments').waitFor({ state: 'detached' });
   await tileOf(thread, 'launch-plan.pdf').click();
-  await page.getByRole('dialog').filter({ hasText: 'Download this file to open it' }).getByRole('button', { name: 'Download' }).click();
+  await page
+    .getByRole('dialog')
+    .filter({ hasText: 'Download this file to open it' })
+    .getByRole('button', { name: 'Download' })
+    .click();
   await page.locator('.vm-toast--file').waitFor();
   await pill.getByText('3 unread attachments').waitFor();
   await tileOf(thread, 'launch-plan.pdf').click();

@@ -104,7 +104,7 @@ export class ChatThreadState {
     const top = this.overlays.getTop('modal');
     return !!top && !(this.threadShell() === 'modal' && top === this.dialogAtCreation);
   });
-  private readonly isOpenToView = computed(() => !this.isCurrentColumnDisabled() && !this.isCovered());
+  readonly isOpenToView = computed(() => !this.isCurrentColumnDisabled() && !this.isCovered());
   /** The person may have come back to this column: see `isWatched`. */
   readonly returned$ = merge(inject(WindowEvents).isAppForegroundFromBackground, toObservable(this.isOpenToView)).pipe(
     filter(() => this.isWatched()),

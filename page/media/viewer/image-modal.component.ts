@@ -31,6 +31,7 @@ import { chatbubbleEllipsesOutline } from 'ionicons/icons';
 import { filter, merge } from 'rxjs';
 import { FileDownloadService } from '../downloads/file-download.service';
 import { AttachmentThumbPipe } from '../loading/media-pipes';
+import { Playback } from '../playback/playback';
 import { type ImagePreviewInput, previewInputOf } from './image-preview-input';
 import { PreviewHeader } from './preview-header';
 import { PreviewMedia } from './preview-media';
@@ -56,6 +57,7 @@ export class ImageModalComponent {
   readonly threadPanel = input<ThreadPanel>();
 
   protected readonly media = inject(PreviewMedia);
+  protected readonly playback = inject(Playback);
   protected readonly downloads = inject(FileDownloadService);
   private readonly handle = inject(OverlayHandle);
   private readonly overlays = inject(Overlays);

@@ -12,7 +12,8 @@ export interface ToastAction {
 
 interface Toast {
   readonly text: string;
-  readonly durationMs: number;
+  /** Without it the toast stays. */
+  readonly durationMs?: number;
   readonly action?: ToastAction;
   /** With these the text is a file's name, and they stand below it. */
   readonly links?: readonly ToastAction[];
@@ -43,6 +44,14 @@ export class Toasts {
   presentFileToast(fileName: string, durationMs: number, links: readonly ToastAction[]): void {
     this.list ??= this.attachList();
     this.list.add({ text: fileName, durationMs, links });
+  }
+
+  /** Stays as long as what it offers can be done: until it is pressed, or the answer is called. */
+  keep(text: string, action: ToastAction): () => void {
+    const list = (this.list ??= this.attachList());
+    const toast = { text, action };
+    list.add(toast);
+    return () => list.remove(toast);
   }
 
   /** Closes the toasts with this text before their time. */
@@ -89,7 +98,8 @@ class ToastList {
   private readonly timers = new Map<Toast, ReturnType<typeof setTimeout>>();
 
   add(toast: Toast): void {
-    for (const oldest of this.toasts().slice(MAX_OPEN - 1)) this.remove(oldest);
+    const passing = this.toasts().filter(({ durationMs }) => durationMs);
+    for (const oldest of passing.slice(MAX_OPEN - 1)) this.remove(oldest);
     this.toasts.update((toasts) => [toast, ...toasts]);
     this.startTimer(toast);
   }
@@ -98,17 +108,16 @@ class ToastList {
     for (const toast of this.toasts()) if (toast.text === text) this.remove(toast);
   }
 
-  protected remove(toast: Toast): void {
+  remove(toast: Toast): void {
     this.stopTimer(toast);
     this.toasts.update((toasts) => toasts.filter((other) => other !== toast));
   }
 
   protected startTimer(toast: Toast): void {
     this.stopTimer(toast);
-    this.timers.set(
-      toast,
-      setTimeout(() => this.remove(toast), toast.durationMs),
-    );
+    if (!toast.durationMs) return;
+    const timer = setTimeout(() => this.remove(toast), toast.durationMs);
+    this.timers.set(toast, timer);
   }
 
   protected stopTimer(toast: Toast): void {

@@ -1,49 +1,51 @@
-import { AsyncPipe } from '@angular/common';
-import { ChangeDetectionStrategy, Component, computed, inject, input, linkedSignal } from '@angular/core';
+import {
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  effect,
+  type ElementRef,
+  inject,
+  input,
+  signal,
+  untracked,
+  viewChild,
+} from '@angular/core';
 import { formatBytes } from '@core/messages/content-json';
-import { messageNameOf } from '@core/messages/message-kinds';
 import { contentOf, isUploadUnfinished, MessageContentType, type RelayJson } from '@core/records';
-import { AttachmentPipe, sameFiles, UploadProgressStatusUiComponent } from '@media';
+import { sameFiles, type Sound, soundNameOf, Sounds, UploadProgressStatusUiComponent } from '@media';
 import { Icon } from '@ui/icon';
 import { downloadOutline, pause, play } from 'ionicons/icons';
+import { ChatThreadState } from '../../core';
 import { MediaHydration } from '../media-hydration';
 import { MediaMark } from './media-mark';
-import { SinglePlayback } from './single-playback';
 
 /** A voice message or a piece of audio: play and pause, a track to move along, and its length. */
 @Component({
   selector: 'app-audio-player',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [AsyncPipe, AttachmentPipe, Icon, MediaMark, SinglePlayback, UploadProgressStatusUiComponent],
+  imports: [Icon, MediaMark, UploadProgressStatusUiComponent],
   host: { class: 'vm-file' },
   styleUrl: './audio-player.css',
   template: `
-    @let url = files() | attachment | async;
-    <audio
-      #player
-      appSinglePlayback
-      preload="metadata"
-      [attr.src]="url || null"
-      (play)="isPlaying.set(true)"
-      (pause)="isPlaying.set(false)"
-      (emptied)="isPlaying.set(false)"
-      (ended)="player.currentTime = 0"
-      (timeupdate)="position.set(player.currentTime)"
-      (durationchange)="onDurationChange(player.duration)"
-      (error)="isUnreadable.set(true)"
-    ></audio>
+    @let isReady = sound()?.state() === 'ready';
     @if (isUploading()) {
       <app-upload-progress-status-ui [message]="message()" />
-    } @else if (!url) {
-      <app-media-mark [message]="message()" />
     } @else if (isUnreadable()) {
       <button type="button" class="vm-ring" aria-label="Download" (click)="hydration.downloadFileToDirectory(message())">
         <app-icon class="vm-icon--sm" [icon]="icons.download" />
       </button>
-    } @else {
-      <button type="button" class="vm-ring" [attr.aria-label]="isPlaying() ? 'Pause' : 'Play'" (click)="toggle(player)">
+    } @else if (isReady) {
+      <button
+        #button
+        type="button"
+        class="vm-ring"
+        [attr.aria-label]="isPlaying() ? 'Pause' : 'Play'"
+        (click)="sound()?.toggle()"
+      >
         <app-icon class="vm-icon--sm" [class.play]="!isPlaying()" [icon]="isPlaying() ? icons.pause : icons.play" />
       </button>
+    } @else {
+      <app-media-mark [message]="message()" />
     }
     <div>
       <input
@@ -53,9 +55,9 @@ import { SinglePlayback } from './single-playback';
         step="any"
         [max]="duration() || 1"
         [value]="position()"
-        [disabled]="!url || isUnreadable()"
+        [disabled]="!isReady"
         [style.--played.%]="duration() && (100 * position()) / duration()"
-        (input)="player.currentTime = track.valueAsNumber; position.set(track.valueAsNumber)"
+        (input)="sound()?.seek(track.valueAsNumber)"
       />
       <small>
         <span class="vm-cut" dir="auto">{{ isUnreadable() ? 'Download to listen' : title() }}</span>
@@ -70,31 +72,37 @@ export class AudioPlayer {
   protected readonly hydration = inject(MediaHydration);
 
   protected readonly icons = { play, pause, download: downloadOutline };
-  protected readonly files = sameFiles(this.message);
+  private readonly files = sameFiles(this.message);
   protected readonly isUploading = computed(() => isUploadUnfinished(this.message()));
-  protected readonly isPlaying = linkedSignal({ source: this.files, computation: () => false });
-  protected readonly isUnreadable = linkedSignal({ source: this.files, computation: () => false });
-  /** Seconds, like the duration, which is the sender's word until the file tells its own. */
-  protected readonly position = linkedSignal({ source: this.files, computation: () => 0 });
-  protected readonly duration = linkedSignal(() => Math.max(0, Number(contentOf(this.files()).duration) || 0));
+  protected readonly sound = signal<Sound | null>(null);
+  protected readonly isPlaying = computed(() => !!this.sound()?.isPlaying());
+  protected readonly isUnreadable = computed(() => this.sound()?.state() === 'unreadable');
+  protected readonly position = computed(() => this.sound()?.position() ?? 0);
+  /** The sender's word until the file tells its own. */
+  protected readonly duration = computed(
+    () => this.sound()?.duration() || Math.max(0, Number(contentOf(this.message()).duration) || 0),
+  );
+  private readonly button = viewChild<ElementRef<Element>>('button');
 
   private readonly isVoice = computed(() => this.message().contentType === MessageContentType.voice);
-  /** The file name of a recording says nothing. */
-  protected readonly title = computed(() => (!this.isVoice() && contentOf(this.message()).name) || messageNameOf(this.message()));
+  protected readonly title = computed(() => soundNameOf(this.message()));
   protected readonly facts = computed(() => {
     const seconds = this.position() > 0 ? Math.floor(this.position()) : Math.round(this.duration());
     const time = `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
     return [!this.isVoice() && formatBytes(contentOf(this.message()).size), time].filter(Boolean).join(' · ');
   });
 
-  protected toggle(player: HTMLAudioElement): void {
-    // A start is refused when it is paused at once; a file that can't be played raises "error" by itself.
-    if (player.paused) player.play().catch(() => undefined);
-    else player.pause();
-  }
-
-  /** A recording may not know its length before it has been played through. */
-  protected onDurationChange(seconds: number): void {
-    if (Number.isFinite(seconds)) this.duration.set(seconds);
+  constructor() {
+    const [sounds, state] = [inject(Sounds), inject(ChatThreadState)];
+    effect((onCleanup) => {
+      const message = this.files();
+      const sound = untracked(() => sounds.take(message));
+      this.sound.set(sound);
+      onCleanup(() => sounds.leave(sound));
+    });
+    effect((onCleanup) => {
+      const [sound, button] = [this.sound(), this.button()?.nativeElement];
+      if (sound?.isPlaying() && button && state.isOpenToView()) onCleanup(untracked(() => sound.watch(button)));
+    });
   }
 }

@@ -16,6 +16,7 @@ import { environment } from '@core/environment';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { Toasts } from '@ui/overlays';
 import { animationFrames } from 'rxjs';
+import { Playback } from '../../playback/playback';
 import { buildYoutubeEmbedUrl, isPlayerOrigin } from './youtube-address';
 import { YoutubePlayer } from './youtube-player';
 
@@ -54,6 +55,7 @@ export class YoutubeFrame implements OnInit, OnDestroy {
   private readonly document = inject(DOCUMENT);
   private readonly sanitizer = inject(DomSanitizer);
   private readonly toasts = inject(Toasts);
+  private readonly playback = inject(Playback);
   private readonly isInShell = inject(ShellBridge).isInShell;
   private readonly frame = viewChild.required<ElementRef<HTMLIFrameElement>>('frame');
 
@@ -81,6 +83,7 @@ export class YoutubeFrame implements OnInit, OnDestroy {
     this.player = new YoutubePlayer({
       isPlayerPage: this.address().isPlayerPage,
       post: (message) => this.frame().nativeElement.contentWindow?.postMessage(message, '*'),
+      onPlay: (player) => this.playback.started(player),
       warn: (text) => this.toasts.presentToast(text, TOAST_MS),
     });
   }

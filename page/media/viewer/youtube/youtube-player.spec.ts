@@ -11,7 +11,8 @@ function setUp(isPlayerPage = false) {
     const { func = '', args = [] } = JSON.parse(message) as { func?: string; args?: unknown[] };
     if (func && !/^(get|is|add)/.test(func)) commands.push([func, ...args].join(' '));
   };
-  return { player: new YoutubePlayer({ isPlayerPage, post, warn: (text) => warnings.push(text) }), commands, warnings };
+  const link = { isPlayerPage, post, onPlay: vi.fn(), warn: (text: string) => warnings.push(text) };
+  return { player: new YoutubePlayer(link), commands, warnings };
 }
 
 beforeEach(() => void vi.useFakeTimers());

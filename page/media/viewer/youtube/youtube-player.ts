@@ -14,6 +14,7 @@ export interface PlayerLink {
   /** The program's player page tells of every failure by itself; of YouTube's own frame some can only be guessed. */
   isPlayerPage: boolean;
   post(message: string): void;
+  onPlay(player: YoutubePlayer): void;
   warn(text: string): void;
 }
 
@@ -101,6 +102,7 @@ export class YoutubePlayer {
     if (!isJson(info)) return;
     const { playerState, currentTime, duration, volume, muted } = info;
     const { known } = this;
+    if (playerState === PLAYING && known.state !== PLAYING) this.link.onPlay(this);
     if (typeof playerState === 'number') known.state = playerState;
     if (typeof currentTime === 'number') known.time = currentTime;
     if (typeof duration === 'number') known.duration = duration;
@@ -109,6 +111,10 @@ export class YoutubePlayer {
     this.isSettled ||= playerState === PLAYING;
     if (this.pendingSeekSeconds && known.time !== undefined) this.seekBy(0);
     if (this.pendingVolumeDelta && known.volume !== undefined) this.changeVolume(0);
+  }
+
+  pause(): void {
+    if (this.known.state === PLAYING) this.togglePlayback();
   }
 
   /** A player that has not told its state is taken to play, as it was asked to. */
