@@ -27,9 +27,9 @@ export async function startTestBackend(options: BackendOptions = {}): Promise<Ba
   return backend;
 }
 
-/** Waits until the check passes, also on a busy machine. */
-export function eventually<Result>(check: () => Result | Promise<Result>): Promise<Result> {
-  return vi.waitFor(check, { timeout: 45_000, interval: 10 });
+/** Waits until the check passes. */
+export async function eventually(check: () => unknown): Promise<void> {
+  await expect.poll(async () => void (await check()), { interval: 10 }).toBeUndefined();
 }
 
 export async function encryptMachineId({ remoteConfigUrl }: Deployment, machineId: string): Promise<string> {

@@ -30,7 +30,7 @@ import { DbOperationService } from '@db/db-operation.service';
 import { provideTestDatabase } from '@db/testing/test-database';
 import { IDBFactory } from 'fake-indexeddb';
 import { firstValueFrom, Subject, throwError } from 'rxjs';
-import { onTestFinished, vi } from 'vitest';
+import { expect, onTestFinished, vi } from 'vitest';
 import { MqttConnectorService } from '../../connection/mqtt-connector.service';
 import {
   ContactDirectory,
@@ -274,9 +274,9 @@ export class TestDesktop {
   }
 }
 
-/** Waits for work that nobody awaits; patiently, since the machine may be busy. */
-export function eventually(check: () => unknown): Promise<unknown> {
-  return vi.waitFor(check, { timeout: 45_000, interval: 10 });
+/** Waits for work that nobody awaits. */
+export async function eventually(check: () => unknown): Promise<void> {
+  await expect.poll(async () => void (await check()), { interval: 10 }).toBeUndefined();
 }
 
 function personOf(userId: string): string {
