@@ -129,6 +129,9 @@ test('all threads are paged and filtered, and a task is ticked off for everybody
   };
   await write(weekend, { title: 'Pay the mooring', noteType: 'Task', allDay: dayAfter(-1), assignedTo: cleo });
   const [task] = await write(design, { title: 'Book the boat', noteType: 'Task', assignedTo: ana, labels: ['harbour'] });
+  const read = await beginThread(weekend, 'Read long ago');
+  await sidebar.row(read).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Mark as Read', exact: true }).click();
   await write(design, {}, 45);
 
   await page.locator('#all_threads_entry').click();
@@ -136,7 +139,8 @@ test('all threads are paged and filtered, and a task is ticked off for everybody
     await list.locator('.chat-thread-content').evaluate((body) => body.scrollTo(0, body.scrollHeight));
     return (await titles()).length;
   };
-  await expect.poll(scrollOn).toBe(50);
+  await expect.poll(scrollOn).toBe(51);
+  await sidebar.row(read).waitFor();
 
   const menu = list.getByRole('complementary', { name: 'Filters' });
   await button(list, 'Filter').click();

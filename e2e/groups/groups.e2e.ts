@@ -123,6 +123,17 @@ test('a small group is made by keys, a large one in a team; they open at once an
   await second.row(notices.id).getByText('You created the group').waitFor();
   await send(notices.column.root, 'First notice');
   await second.row(notices.id).getByText('First notice').waitFor();
+
+  // A group that one has left goes from every list with its chat.
+  const asAna = (path: string, body: object) => backend.control.request({ person: ana, method: 'POST', path, body });
+  await asAna('/v2/group/transfer-ownership', { group_id: kites.id, target_user_id: ben });
+  await asAna(`/v2/group/remove-group-member/${kites.id}`, { members: [ana] });
+  const row = new Sidebar(page).row(kites.id);
+  for (const each of [row, second.row(kites.id)]) await each.getByText('You left').waitFor();
+  await row.click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Delete chat', exact: true }).click();
+  await button(page, 'Yes').click();
+  for (const each of [row, second.row(kites.id)]) await each.waitFor({ state: 'detached' });
 });
 
 test("the owner's changes show on a member's desktop, whose rights follow their role", async () => {

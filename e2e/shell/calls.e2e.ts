@@ -66,6 +66,16 @@ it('starts, feeds, restarts and stops the calls program, and starts the metavers
 
   await call('{"lost":true}');
   await expect.poll(() => program.logs()).toContain('halyard error received from the server');
+  const answer = page.evaluate(
+    ([parameters, port]) =>
+      new Promise((resolve) => {
+        bridge.on('no calls program', () => resolve('none'));
+        bridge.send('open-halyard', { ...parameters, suffix: '-of-another-edition' });
+        bridge.send('make-halyard-call', { parameters: '{"unheard":true}', port });
+      }),
+    [PARAMETERS, port] as const,
+  );
+  expect(await answer).toBe('none');
   // In one go, so that the requests come before the program listens.
   await page.evaluate(
     ([parameters, port]) => {

@@ -72,6 +72,10 @@ test('replies are written, quoted, edited and deleted; the root follows its chan
   await choose(rowOf(thread.root, threadId), 'Delete');
   await page.getByRole('checkbox', { name: 'Include attachments?', checked: true }).waitFor();
   await page.getByRole('button', { name: 'Yes' }).click();
+  await thread.closed();
+  await rowOf(column.root, threadId)
+    .getByRole('button', { name: /Open replies/ })
+    .click();
   await thread.isAbout('Message was deleted');
   await inlineSwitch(thread).waitFor({ state: 'detached' });
   await expect.poll(async () => quoteOf((await atBen((m) => m.messageId === picture.messageId)) ?? {}).quoteType).toBe('Deleted');
@@ -127,6 +131,15 @@ test('a thread opens at its first unread reply, and only what was on screen is r
   await expect.poll(() => unreadCount(desktop, threadId)).toBe(0);
   await thread.button('Latest messages').click();
   await expect.poll(() => textsOnScreen(thread)).toContain('Reply 40');
+
+  // Whoever writes in it goes on when its first message is deleted.
+  await write(thread.root, 'Half a');
+  await control.delete({ person: ben, messageId: threadId });
+  await thread.isAbout('Message was deleted');
+  await page.keyboard.type(' sentence');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => textsOnScreen(thread)).toContain('Half a sentence');
+  await page.locator('convo-list, chat-thread').getByText('Line 1 of the plan').waitFor({ state: 'detached' });
 });
 
 test('a long thread pins its folded root and pages by itself; unfolded or in a low window it scrolls as one', async () => {

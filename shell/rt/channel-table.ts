@@ -70,6 +70,7 @@ export const toPage = namesOf<ShellMessages>({
   'file-read-error': true,
   'message-payload-response': true,
   'ack-payload-response': true,
+  'no calls program': true,
   'print-log': true,
   [NOTIFICATION_SERVICE_STARTED]: true,
   [TOKEN_UPDATED]: true,

@@ -4,6 +4,7 @@ import { LoggerService } from '@core/logging/logger.service';
 import type { HalyardCall, HalyardLaunchParameters } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { UserState } from '@core/state/user-state';
+import { Toasts } from '@ui/overlays';
 import { getApiKey } from './call-requests';
 import { getPlatformNameForUpdate } from '@core/device/platform';
 import { getDeviceId } from '@core/device/stored-keys';
@@ -22,6 +23,12 @@ export class CallsLauncher {
   private readonly logger = inject(LoggerService);
 
   private launching?: Promise<void>;
+
+  constructor() {
+    const toasts = inject(Toasts);
+    const say = () => toasts.presentToast('Velmora Calls is not installed on this computer');
+    this.shellBridge.bridge.on('no calls program', say);
+  }
 
   /** Once for the page. A failure is only logged, since messages work without calls; the next request tries again. */
   launch(): Promise<void> {

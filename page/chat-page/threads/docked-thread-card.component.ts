@@ -3,11 +3,12 @@ import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { ThreadUnreadCounts } from '@core/conversations/thread-unread-counts';
 import { resolveThreadPreview, resolveThreadTypeFallbackLabel } from '@core/messages/thread-texts';
+import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { ThreadPicture } from '@media';
 import { MessageThreadService } from '@relay/threads/message-thread.service';
-import { filter, merge, switchMap } from 'rxjs';
+import { filter, map, merge, startWith, switchMap } from 'rxjs';
 
 /** Names the thread of a disabled column, on its veil. */
 @Component({
@@ -40,16 +41,18 @@ export class DockedThreadCardComponent {
   private readonly conversations = inject(ConversationListModel);
   private readonly threadService = inject(MessageThreadService);
   private readonly messageTable = inject(DbOperationService).messageTable;
+  private readonly deletedIds$ = inject(DataShareService).singleMessageDelete$;
   private readonly people = inject(UserState);
   private readonly unreadCounts = inject(ThreadUnreadCounts).unreadCounterForThread;
 
-  /** As it is stored now: it may have been edited since the thread was docked. */
+  /** As it is stored now: it may have been edited or deleted since the thread was docked. */
   protected readonly root = toSignal(
     toObservable(this.rootId).pipe(
       switchMap((rootId) =>
-        merge(
-          this.threadService.findRoot(rootId),
-          this.messageTable.onMessageDbChanges().pipe(filter(({ messageId }) => messageId === rootId)),
+        merge(this.messageTable.onMessageDbChanges().pipe(map(({ messageId }) => messageId)), this.deletedIds$).pipe(
+          filter((changedId) => changedId === rootId),
+          startWith(rootId),
+          switchMap(() => this.threadService.findRoot(rootId)),
         ),
       ),
     ),

@@ -192,6 +192,16 @@ describe('threads', () => {
     await expect.poll(() => ids().slice(-3)).toEqual(['t15', 't14', 't2']);
   });
 
+  it('leave no place to newer notes without replies', async () => {
+    add('chat');
+    await store('oldest');
+    for (let number = 1; number <= 25; number++) await store(`t${number}`);
+    for (let number = 1; number <= 60; number++) await store(`note${number}`, { hasReplies: false });
+    expect([ids().length, ids().at(-1)]).toEqual([25, 't1']);
+    await table().deleteThreadById('t25');
+    await expect.poll(() => ids().slice(-2)).toEqual(['t1', 'oldest']);
+  });
+
   it.each<[Partial<RelayJson>, title: string, preview: string]>([
     [{ msg: '**Plan** <b>' }, 'Plan <b>', 'Ben: Plan <b>'],
     [{ msg: 'Plan', rootThreadTitle: 'x'.repeat(121) }, `${'x'.repeat(117)}...`, 'Ben: Plan'],

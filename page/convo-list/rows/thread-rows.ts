@@ -3,17 +3,19 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { ThreadUnreadCounts } from '@core/conversations/thread-unread-counts';
 import { threadTitleOf } from '@core/messages/thread-texts';
-import { comesAfter, inThreadOrder, MessageLayout, type ThreadRecord } from '@core/records';
+import { comesAfter, inThreadOrder, type ThreadRecord } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { ConvoListState } from '../convo-list-state';
 import type { ThreadRowItem } from './row-values';
 
+/** Notes without replies are no rows, and may be the newest by hundreds. */
+const ROWS = { hasReplies: true } as const;
 const NEWEST_COUNT = 25;
 const UNREAD_CAP = { least: 250, most: 2000, perRecentRow: 20 };
 
 /**
- * The threads that are rows of the sidebar: the first of the store, and beyond them the unread and the pinned ones.
+ * The threads that are rows of the sidebar: the first with replies, and beyond them the unread and the pinned ones.
  * Changes are taken as the store announces them; it is read again only when a thread has made room for another.
  */
 @Injectable()
@@ -27,7 +29,7 @@ export class ThreadRows {
   /** In their order. */
   private readonly held = signal<readonly ThreadRecord[]>([]);
   /** A read that was under way may still bring them. */
-  private readonly deletedIds = new Set<string>();
+  private readonly absentIds = new Set<string>();
   private isRefreshing = false;
   private isAskedAgain = false;
 
@@ -40,11 +42,7 @@ export class ThreadRows {
 
   /** Empty while they are switched off. */
   readonly threadListCandidates = computed(() =>
-    this.state.showThreadsInSections()
-      ? this.worthARow(this.held())
-          .filter(hasReplyToShow)
-          .flatMap((record) => this.rowOf(record) ?? [])
-      : [],
+    this.state.showThreadsInSections() ? this.worthARow(this.held()).flatMap((record) => this.rowOf(record) ?? []) : [],
   );
 
   constructor() {
@@ -55,7 +53,7 @@ export class ThreadRows {
     this.threadTable
       .onThreadDelete()
       .pipe(takeUntilDestroyed())
-      .subscribe((id) => untracked(() => this.followDeletion(id)));
+      .subscribe((id) => untracked(() => this.drop(id)));
 
     effect(() => {
       if (this.state.showThreadsInSections()) untracked(() => void this.refreshThreadListCandidates());
@@ -73,7 +71,7 @@ export class ThreadRows {
     this.isRefreshing = true;
     while (this.isAskedAgain && this.state.showThreadsInSections()) {
       this.isAskedAgain = false;
-      const page = await this.threadTable.findAllThreads(null, NEWEST_COUNT, null, { withTotal: false });
+      const page = await this.threadTable.findAllThreads(null, NEWEST_COUNT, ROWS, { withTotal: false });
       this.addRead(page?.res ?? []);
     }
     this.isRefreshing = false;
@@ -82,26 +80,29 @@ export class ThreadRows {
   private async fetchMissing(ids: string[]): Promise<void> {
     const heldIds = new Set(this.held().map(({ id }) => id));
     const records = await Promise.all(ids.filter((id) => !heldIds.has(id)).map((id) => this.threadTable.getThreadByID(id)));
-    this.addRead(records.filter((record) => !!record));
+    this.addRead(records.filter((record) => !!record).filter(({ hasReplies }) => hasReplies));
   }
 
   /** What is held already is at least as new as what a read brings. */
   private addRead(records: ThreadRecord[]): void {
     const heldIds = new Set(this.held().map(({ id }) => id));
-    const added = records.filter(({ id }) => !heldIds.has(id) && !this.deletedIds.has(id));
+    const added = records.filter(({ id }) => !heldIds.has(id) && !this.absentIds.has(id));
     if (added.length > 0) this.held.set(this.worthARow(inThreadOrder([...this.held(), ...added])));
   }
 
   private followChange(thread: ThreadRecord): void {
+    if (!thread.hasReplies) return this.drop(thread.id);
     const before = this.held().find(({ id }) => id === thread.id);
-    this.deletedIds.delete(thread.id);
+    this.absentIds.delete(thread.id);
     this.held.set(this.worthARow(inThreadOrder([thread, ...this.held().filter((other) => other !== before)])));
     if (before && comesAfter(thread.sortingId, before.sortingId)) void this.refreshThreadListCandidates();
   }
 
-  private followDeletion(deletedId: string): void {
-    this.deletedIds.add(deletedId);
-    this.held.update((held) => held.filter(({ id }) => id !== deletedId));
+  private drop(absentId: string): void {
+    this.absentIds.add(absentId);
+    const others = this.held().filter(({ id }) => id !== absentId);
+    if (others.length === this.held().length) return;
+    this.held.set(others);
     void this.refreshThreadListCandidates();
   }
 
@@ -131,8 +132,4 @@ export class ThreadRows {
       },
     };
   }
-}
-
-function hasReplyToShow({ hasReplies, lastMessageObj: last }: ThreadRecord): boolean {
-  return !!hasReplies || (!!last && (!last.layout || last.layout === MessageLayout.note));
 }

@@ -166,7 +166,7 @@ it('messages that are stored together end as if they had come one by one', async
       const [place] = await saveMessages(oneByOne, [save]);
       expect({ ...place, threads: undefined }).toEqual({ ...places.shift(), threads: undefined });
     }
-    expect(await together.messages.toArray()).toEqual(await oneByOne.messages.toArray());
-    expect(await together.threads.toArray()).toEqual(await oneByOne.threads.toArray());
   }
+  expect(await together.messages.toArray()).toEqual(await oneByOne.messages.toArray());
+  expect(await together.threads.toArray()).toEqual(await oneByOne.threads.toArray());
 });

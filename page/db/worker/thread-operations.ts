@@ -73,17 +73,17 @@ export function threadOperations(db: AppDatabase) {
         limit = PAGE_SIZE,
         sortingId: { upperFullBound: cursor },
       } = query;
-      const pageOf = <Row extends { sortingId?: string }>(rows: Row[]) =>
-        inThreadOrder(rows.filter(({ sortingId }) => !cursor || comesAfter(sortingId, cursor))).filter(
-          ({ sortingId }, index, all) => index < limit || sortingId === all[limit - 1]?.sortingId,
-        );
-
-      // The keys alone give the order. All rows are read only when the criteria refuse one of those that come next.
-      const next = await db.transaction('r', db.threads, async () =>
-        db.threads.bulkGet(pageOf(await allKeys()).map(({ id }) => id)),
-      );
-      const matching = next.filter((thread) => !!thread).filter((thread) => isListed(thread, query));
-      return matching.length === next.length ? matching : pageOf(await matchingAnywhere(query));
+      return db.transaction('r', db.threads, async () => {
+        const next = inThreadOrder((await allKeys()).filter(({ sortingId }) => !cursor || comesAfter(sortingId, cursor)));
+        const page: ThreadRecord[] = [];
+        const hasLastKey = (thread?: ThreadRecord) => thread?.sortingId === page[limit - 1]?.sortingId;
+        // The keys alone give the order. Rows are read only until the page is full, and ever more at a time.
+        for (let count = limit + 1; next.length > 0 && (page.length <= limit || hasLastKey(page.at(-1))); count *= 2) {
+          const rows = await db.threads.bulkGet(next.splice(0, count).map(({ id }) => id));
+          page.push(...rows.filter((thread) => !!thread).filter((thread) => isListed(thread, query)));
+        }
+        return page.filter((thread, index) => index < limit || hasLastKey(thread));
+      });
     },
 
     getAllThreadsCountBySortingId: async ({ query }: { query: ThreadCriteria }) => (await matchingAnywhere(query)).length,

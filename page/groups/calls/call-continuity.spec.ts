@@ -6,6 +6,7 @@ import { BackendApi } from '@account/backend-api';
 import { CallsLauncher } from '@account/sync/calls-launcher.service';
 import { type CallParticipant, type CallRoomPayload, getUserInformationFromUserObject } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
+import { DataShareService } from '@core/state/data-share.service';
 import { PayloadProcessorService } from '@relay/dispatch/payload-processor.service';
 import { CallContinuity } from './call-continuity';
 import { fitInto, generateVelmoraMeetingUrl, sortByGroupName } from './call-rooms';
@@ -91,6 +92,12 @@ it("replaces all by the back end's list at each connection, but keeps what happe
   requests[2].reject(new Error('offline'));
   await settle();
   expect(shown()).toEqual([]);
+});
+
+it('forgets the calls of a group that the person has left, since nobody tells of their end', () => {
+  for (const group of ['G1', 'G2']) events$.next(room(`in ${group}`, { group_id: group }));
+  TestBed.inject(DataShareService).leftConversationIds$.next('G1');
+  expect(shown()).toEqual(['in G2 ongoing: ben']);
 });
 
 it('joins with the others who are connected', () => {

@@ -47,6 +47,10 @@ export class CallContinuity {
     this.connections.mqttConnectionStatus$
       .pipe(filter(Boolean), startWith(true), takeUntilDestroyed())
       .subscribe(() => void this.load());
+    // The back end tells only members that a call has ended.
+    this.dataShareService.leftConversationIds$.pipe(takeUntilDestroyed()).subscribe((groupId) => {
+      this.rooms.update((rooms) => new Map([...rooms].filter(([, { group_id }]) => group_id !== groupId)));
+    });
     this.dataShareService.signedOut$.pipe(takeUntilDestroyed()).subscribe(() => {
       this.eventsWhileLoading = undefined;
       this.rooms.set(new Map());

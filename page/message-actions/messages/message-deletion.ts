@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { ChatThreadState } from '@chat-thread/core';
+import { ThreadNavigation } from '@chat-thread/navigation';
 import type { Conversation } from '@core/conversations/conversation';
 import { LoggerService } from '@core/logging/logger.service';
 import { isThreadAttachmentMessage, isTombstone, isUploadUnfinished, quoteOf, QuoteType, type RelayJson } from '@core/records';
@@ -14,6 +15,7 @@ import { type ChatDeleteChoice, ChatDeleteModalComponent } from '@message-action
 @Injectable()
 export class MessageDeletion {
   private readonly state = inject(ChatThreadState);
+  private readonly navigation = inject(ThreadNavigation);
   private readonly outgoing = inject(OutgoingMessages);
   private readonly deletionService = inject(MessageDeletionService);
   private readonly uploads = inject(UploadQueue);
@@ -39,6 +41,8 @@ export class MessageDeletion {
       for (const message of byId.values()) {
         if (!(await this.discardUnsent(message))) await this.outgoing.deleteMessage(conversation, message);
       }
+      // For everybody else the replies stay open below "Message was deleted".
+      if (messages.some(({ messageId }) => this.state.isCurrentThreadRootMessage(messageId))) this.navigation.closeThread();
     } catch (error) {
       this.loggerService.error(`ChatThread: deleting in ${conversation.id} failed`, error);
       this.toasts.presentToast('Could not delete the message');

@@ -42,6 +42,7 @@ it.each([
   await store(2, { pinned: true });
   await expect.poll(() => ids().slice(0, 3 + foreign.length)).toEqual(['t2', ...foreign, 't45', 't43']);
 
+  await expect.poll(pages.totalFilterCount).toBe(44 + foreign.length);
   while (pages.paging() === 'more') await pages.loadThreadsFromDBPagination();
   expect([ids().length, pages.totalFilterCount()]).toEqual([44 + foreign.length, 44 + foreign.length]);
   expect(ids().slice(-3)).toEqual(['t4', 't3', 't1']);

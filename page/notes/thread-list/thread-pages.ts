@@ -93,17 +93,15 @@ export class ThreadPages {
     this.takeIn(page?.res ?? []);
   }
 
-  private async read({ conversationId, filter, filterApplied }: ThreadQuery): Promise<ThreadPage | null> {
+  private async read(query: ThreadQuery): Promise<ThreadPage | null> {
+    const { conversationId, filterApplied } = query;
     const endMeasurement = this.instrumentation.beginMeasurement('loadThreadsFromDBPagination', {
       conversationId: conversationId ?? SpecialColumnId.ALL_THREADS,
       existingCount: this.threadsList().length,
       lastThreadSortingId: this.cursor ?? null,
       filterApplied,
     });
-    const counting = { withTotal: !!filterApplied && !this.cursor };
-    const page = await (conversationId
-      ? this.threadTable.findThreads(conversationId, this.cursor, PAGE_SIZE, filter, counting)
-      : this.threadTable.findAllThreads(this.cursor, PAGE_SIZE, filter, counting));
+    const page = await this.readPage(query, this.cursor, PAGE_SIZE, !!filterApplied && !this.cursor);
     const fetchedCount = page?.res.length ?? 0;
     const outcome = { fetchedCount, totalFilterCount: page?.total, reachedBottom: fetchedCount < PAGE_SIZE };
     endMeasurement({ status: page ? 'success' : 'error', ...outcome });
@@ -116,12 +114,31 @@ export class ThreadPages {
       if (thread && this.belongsToList(thread)) rows.set(id, thread);
       else rows.delete(id);
     }
+    const isChanged = this.changes.size > 0;
     this.changes.clear();
     const threads = inThreadOrder(rows.values());
     this.threadsList.set(threads);
     if (this.paging() === 'complete') this.totalFilterCount.set(threads.length);
+    else if (isChanged && this.query.filterApplied) void this.countAnew(this.query);
     threads.forEach((thread) => this.threadService.fetchPreferences(thread));
     void this.refreshHasThreads();
+  }
+
+  /** Whether a thread beyond the pages read so far matched before its change is not known here. */
+  private async countAnew(query: ThreadQuery): Promise<void> {
+    const total = (await this.readPage(query, null, 1, true))?.total;
+    if (query === this.query && total !== undefined) this.totalFilterCount.set(total);
+  }
+
+  private readPage(
+    { conversationId, filter }: ThreadQuery,
+    cursor: string | null | undefined,
+    limit: number,
+    withTotal: boolean,
+  ) {
+    return conversationId
+      ? this.threadTable.findThreads(conversationId, cursor, limit, filter, { withTotal })
+      : this.threadTable.findAllThreads(cursor, limit, filter, { withTotal });
   }
 
   /** One that lies beyond the pages read so far comes with its own page. */

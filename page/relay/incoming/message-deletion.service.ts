@@ -57,6 +57,9 @@ export class MessageDeletionService {
     const isLastGone = last?.messageId && isLastWithin && !(await this.db.messageTable.getById(last.messageId));
     if (!upTo) await this.messageInfoService.clearUnreadCount(conversationId);
     await this.forget(conversationId, isLastGone ? [...messageIds, last.messageId!] : messageIds);
+    // Nothing can come into a group that the person has left, so its row would stay empty.
+    if (conversation?.hasLeftGroup && !conversation.lastMessageId)
+      this.conversations.deleteConversationFromStateAndDB(conversationId);
     this.historyDeleted$.next(conversationId);
   }
 

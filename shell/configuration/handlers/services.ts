@@ -34,7 +34,9 @@ export function handleServices(): void {
   page.on('open-quovan', (options) => openQuovan(extraResources, options));
   page.on('open-halyard', (parameters) => callsProgram.openHalyard(parameters));
   page.on('close-halyard', () => callsProgram.close());
-  page.on('make-halyard-call', (call) => callsProgram.call(call));
+  page.on('make-halyard-call', (call) => {
+    if (!callsProgram.call(call)) page.send('no calls program', undefined);
+  });
   page.on('open-halyard-settings', ({ port }) => callsProgram.openSettings(port));
 
   for (const family of ['message-payload', 'ack-payload'] as const) {

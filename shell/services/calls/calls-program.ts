@@ -1,5 +1,5 @@
 import { type ChildProcess, execFile } from 'node:child_process';
-import { rmSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { HalyardCall, HalyardLaunchParameters } from '@core/records';
 import { eLogger } from '../../configuration/logger';
@@ -82,14 +82,17 @@ export class CallsProgram {
     this.killHalyardProcess();
   }
 
-  /** Starts the program again if it has exited by itself. */
-  call(request: HalyardCall): void {
-    if (!this.waiting && this.halyardProcess?.hasExited && this.halyardLaunchParameters) {
-      this.openHalyard(this.halyardLaunchParameters);
+  /** Starts the program again if it has exited by itself. False when there is none on this computer. */
+  call(request: HalyardCall): boolean {
+    const parameters = this.halyardLaunchParameters;
+    if (parameters && !existsSync(this.programPath(parameters.suffix))) return false;
+    if (!this.waiting && this.halyardProcess?.hasExited && parameters) {
+      this.openHalyard(parameters);
       this.waiting = { calls: [], timer: setTimeout(() => this.releaseWaiting(), START_UP_TIME_MS) };
     }
     if (this.waiting) this.waiting.calls.push(request);
     else this.line.makeCall(request);
+    return true;
   }
 
   openSettings(port: string): void {

@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ChatThreadInfoList, dockedThreadColumnId } from '@core/columns';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
-import { isThreadReply, MessageContentType, quoteOf, type RelayJson } from '@core/records';
+import { DELETION_HEADER, isThreadReply, MessageContentType, quoteOf, type RelayJson, rootOfThread } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { type JumpTarget, MessageJumps } from '@core/state/message-jumps';
 import { type ThreadOpenRequest, ThreadViews } from '@core/state/thread-views';
@@ -36,7 +36,8 @@ export class ThreadNavigation {
     inject(MessageWindow)
       .removed$.pipe(takeUntilDestroyed())
       .subscribe((messageId) => {
-        if (this.state.isCurrentThreadRootMessage(messageId)) this.closeThread();
+        const root = this.state.currentThreadRootMessage();
+        if (root?.messageId === messageId) this.state.currentThreadRootMessage.set(deletedRoot(root));
       });
   }
 
@@ -108,4 +109,9 @@ export class ThreadNavigation {
     if (this.state.isAmongColumns()) this.columns.remove(this.state.getColumnFocusId());
     else this.outputs.closeRequested$.next();
   }
+}
+
+/** The replies stay, and so does whoever is reading or answering them. */
+function deletedRoot({ messageId, conversationRefId }: RelayJson): RelayJson {
+  return rootOfThread({ id: messageId, conversationRefId, threadTitle: DELETION_HEADER.headerText });
 }

@@ -91,6 +91,8 @@ export interface ShellMessages {
   'file-read-error': { data: string; messageId: string };
   'message-payload-response': { data: StoredPayload[] };
   'ack-payload-response': { data: StoredPayload[] };
+  /** A call was asked for. */
+  'no calls program': NoPayload;
   'print-log': { isError: boolean; msg: string; data: unknown };
   /** The push token. */
   [NOTIFICATION_SERVICE_STARTED]: string;

@@ -17,6 +17,7 @@ export interface ThreadCriteria {
   FOLLOWING?: boolean;
   /** The person whom `FOLLOWING` asks about. */
   selfLinkId?: string;
+  hasReplies?: boolean;
 }
 
 /** The criteria as the thread list holds them: with records in place of ids. */
@@ -51,6 +52,7 @@ export function threadMatchesFilter(thread: ThreadRecord, criteria: ThreadCriter
   const isTask = note.noteType === 'Task';
 
   if (!admits(criteria.conversations, thread.conversationRefId)) return false;
+  if (criteria.hasReplies && !thread.hasReplies) return false;
   if (criteria.DUE_TODAY && dueDay(note) !== dayNumber(now)) return false;
   if (criteria.OVERDUE) return isOverdue(note, now);
   if (criteria.FOLLOWING && !note.followers?.some((linkId) => linkId === criteria.selfLinkId)) return false;

@@ -73,6 +73,7 @@ export class ThreadListFilter {
       OVERDUE: false,
       FOLLOWING: false,
       selfLinkId: this.users.getCurrentUserLinkId(),
+      hasReplies: false,
     };
   }
 }
