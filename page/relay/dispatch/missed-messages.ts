@@ -114,7 +114,8 @@ export class MissedMessages {
     const id = rowIdOf(message);
     const held = this.rows.get<MissedMessage>(id);
     const members = new Map([...(held?.members ?? []), ...(message.members ?? [])].map((member) => [member.linkId, member]));
-    this.rows.put(id, { ...message, ...held, members: [...members.values()] });
+    const lastArrival = Math.min(held?.lastArrival ?? Infinity, message.lastArrival ?? 0);
+    this.rows.put(id, { ...message, members: [...members.values()], lastArrival });
     this.search(message.conversationId);
   }
 
