@@ -91,6 +91,11 @@ class OpenTask {
     await this.page.keyboard.press('Escape');
   }
 
+  async removeLine(line: string): Promise<void> {
+    await this.description.locator('p', { hasText: line }).click();
+    for (const key of ['Home', 'Shift+End', 'Backspace', 'Backspace', 'Escape']) await this.page.keyboard.press(key);
+  }
+
   async shown() {
     const paragraphs = await this.description.locator('p').allTextContents();
     const isDone = await this.hero.getByRole('checkbox', { name: 'Done' }).isChecked();
@@ -112,42 +117,70 @@ it('keeps what two people do to a task while one of them is cut off', async () =
   const [ana, bens] = desks;
   const decided = 'Decided: we buy the old mill.';
   const begun = { title: 'Mill', lines: ['For four'], isDone: false };
-  const cases: [string, (() => Promise<void>)[], typeof begun][] = [
-    [
-      'Ana writes, then Ben ticks',
-      [() => ana.addLine(decided), () => bens.tick()],
-      { ...begun, lines: [decided, 'For four'], isDone: true },
-    ],
-    [
-      'Ben renames, then Ana ticks',
-      [() => bens.rename('Old mill'), () => ana.tick()],
-      { ...begun, title: 'Old mill', isDone: true },
-    ],
-    [
-      'Ana ticks, then Ben renames',
-      [() => ana.tick(), () => bens.rename('Old mill')],
-      { ...begun, title: 'Old mill', isDone: true },
-    ],
-    ['both write', [() => bens.addLine('Boots'), () => ana.addLine('Maps')], { ...begun, lines: ['Boots', 'For four', 'Maps'] }],
+  type Steps = (() => Promise<void>)[];
+  const cases: { name: string; together?: Steps; apart: Steps; expected: Partial<typeof begun> }[] = [
+    {
+      name: 'Ana writes, then Ben ticks',
+      apart: [() => ana.addLine(decided), () => bens.tick()],
+      expected: { lines: [decided, 'For four'], isDone: true },
+    },
+    {
+      name: 'Ben renames, then Ana ticks',
+      apart: [() => bens.rename('Old mill'), () => ana.tick()],
+      expected: { title: 'Old mill', isDone: true },
+    },
+    {
+      name: 'Ana ticks, then Ben renames',
+      apart: [() => ana.tick(), () => bens.rename('Old mill')],
+      expected: { title: 'Old mill', isDone: true },
+    },
+    {
+      name: 'both write',
+      apart: [() => bens.addLine('Boots'), () => ana.addLine('Maps')],
+      expected: { lines: ['Boots', 'For four', 'Maps'] },
+    },
+    {
+      name: 'Ana takes out what Ben had written, then he renames',
+      together: [() => ana.addLine('Maps'), () => bens.addLine('Boots')],
+      apart: [() => ana.removeLine('Boots'), () => bens.rename('Old mill')],
+      expected: { title: 'Old mill', lines: ['For four', 'Maps'] },
+    },
+    {
+      name: 'Ben reopens what Ana had ticked, then she writes',
+      together: [() => bens.addLine('Boots'), () => ana.tick()],
+      apart: [() => bens.tick(), () => ana.addLine('Maps')],
+      expected: { lines: ['Boots', 'For four', 'Maps'] },
+    },
+    {
+      name: 'Ben goes back to his own name, then Ana writes',
+      together: [() => bens.rename('First'), () => ana.rename('Second')],
+      apart: [() => bens.rename('First'), () => ana.addLine('Maps')],
+      expected: { title: 'First', lines: ['For four', 'Maps'] },
+    },
   ];
-  for (const [name, steps, expected] of cases) {
-    const title = `Mill ${cases.findIndex(([each]) => each === name) + 1}`;
+  for (const [place, { name, together = [], apart, expected }] of cases.entries()) {
+    const title = `Mill ${place + 1}`;
     const fields = note({ title, details: 'For four', noteType: 'Task' }, { linkId: cleo, fullName: 'Cleo Marsh' });
     const [task] = await backend.control.write({ from: cleo, to: design, text: '', fields });
     for (const desk of desks) await desk.open(title);
+    for (const step of together) {
+      const before = await ana.shown();
+      await step();
+      for (const desk of desks) await expect.poll(() => desk.shown(), { message: name }).not.toEqual(before);
+    }
 
     line.cut();
-    for (const step of steps) await step();
+    for (const step of apart) await step();
     line.mend();
-    const wanted = { ...expected, title: expected.title === 'Mill' ? title : expected.title };
+    const wanted = { ...begun, title, ...expected };
     for (const desk of desks) await expect.poll(() => desk.shown(), { message: name }).toEqual(wanted);
-    const cleosCopy = async () =>
-      contentOf(
-        (await backend.control.history({ person: cleo, conversation: design })).find(
-          ({ messageId }) => messageId === task.messageId,
-        )!,
-      );
-    await expect.poll(cleosCopy, { message: name }).toMatchObject({ title: wanted.title, taskStatus: wanted.isDone ? 1 : 0 });
+    const onThePhone = async () => {
+      const history = await backend.control.history({ person: cleo, conversation: design });
+      const content = contentOf(history.find(({ messageId }) => messageId === task.messageId)!);
+      const lines = content.details?.split('\n').filter(Boolean).sort();
+      return { title: content.title, lines, isDone: content.taskStatus === 1 };
+    };
+    await expect.poll(onThePhone, { message: name }).toEqual(wanted);
     for (const desk of desks) await desk.close();
   }
 });

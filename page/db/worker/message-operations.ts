@@ -1,22 +1,22 @@
 import {
   DELIVERED_COUNT,
   isUploadUnfinished,
-  joinedWith,
-  MessageContentType,
+  joinedNote,
+  type Making,
   MessageStatus,
   type MessageStatusCounts,
   type PendingPublication,
   READ_COUNT,
   type RelayJson,
-  versionsWith,
 } from '@core/records';
 import { type KeyRange, messageRange, PAGE_SIZE, TableName } from '../stores';
-import type { AppDatabase } from './app-database';
+import type { AppDatabase, RowUpdate } from './app-database';
 import { type LastMessage, markGapBefore, MessagesInHand, settlePlace, type StoredPlace, withPlace } from './message-places';
 import { beginAnew, noteHeldSince, repairOrder, separatePlaces } from './order-repair';
 import { indexNotes } from './note-index';
 import { byPrefixes, bySortingId, statusesOfConversation, statusesOfMessage } from './queries';
 import { type ThreadChanges, ThreadHappenings } from './thread-rows';
+import { isNote } from './update-hooks';
 
 type SavedMessage = StoredPlace & { hasNewText: boolean; threads?: ThreadChanges };
 
@@ -44,15 +44,15 @@ export function messageOperations(db: AppDatabase) {
       }),
     markGapBefore: ({ payload }: { payload: RelayJson }) => markGapBefore(db, payload),
 
-    /** See `joinedWith`. */
-    joinNote: ({ query, payload }: { query: { userId: string }; payload: RelayJson }) =>
-      db.transaction('rw', db.messages, async () => {
-        const stored = await db.messages.get(payload.messageId);
-        if (stored?.contentType !== MessageContentType.note) return undefined;
-        const versions = versionsWith(stored, payload);
-        if (versions !== stored.versions) await db.messages.update(stored.messageId, { versions });
-        const content = joinedWith(payload, { ...stored, versions }, query.userId);
-        return content && { stored, content };
+    /** Also what an older version brings counts. */
+    joinNote: ({ payload }: { payload: RelayJson }) =>
+      withDependents<RowUpdate<RelayJson>>(db, async () => {
+        const before = await db.messages.get(payload.messageId);
+        const joined = before && isNote(before) ? joinedNote(before, payload) : before;
+        if (!before || joined?.versions === before.versions) return { result: { before }, written: [] };
+        const after = { ...before, ...joined };
+        await db.messages.put(after);
+        return { result: { before, after }, written: [after] };
       }),
 
     /** Stores all of the rows as they are, or none. */
@@ -156,6 +156,12 @@ function isListOrRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null;
 }
 
+/** Nothing for a message that has come from elsewhere. */
+async function makingOf(db: AppDatabase, copies: readonly PendingPublication[] = []): Promise<Making | undefined> {
+  const waiting = await db.pendingTasks.bulkGet(copies.map(({ id }) => id));
+  return copies.length > 0 ? (waiting.every(Boolean) ? 'instead' : 'anew') : undefined;
+}
+
 /**
  * The copies that are to leave are written down with their message, so that neither is ever there without the other. Tells of
  * each message what it is given, and whether its text is new; of the threads all, with the first.
@@ -167,9 +173,10 @@ export async function saveMessages(db: AppDatabase, saves: MessageSave[]): Promi
     const saved: SavedMessage[] = [];
     for (const { payload, query } of saves) {
       const row = await withPlace(hand, payload, query?.last);
-      const found = hand.put(row);
+      const { found, merged } = hand.put(row, isNote(row) ? await makingOf(db, query?.copies) : undefined);
       const { orderId, sortingId, hasGapAfter = found?.hasGapAfter } = row;
-      saved.push({ orderId, sortingId, hasGapAfter, hasNewText: found?.msg !== row.msg });
+      const content = isNote(merged) && { contentJson: merged.contentJson };
+      saved.push({ orderId, sortingId, hasGapAfter, ...content, hasNewText: found?.msg !== row.msg });
     }
     const copies = saves.flatMap(({ query }) => query?.copies ?? []);
     if (copies.length > 0) await db.pendingTasks.bulkPut(copies);

@@ -2,6 +2,7 @@ import {
   followsMessage,
   generateMessageSortingId,
   isThreadReply,
+  type Making,
   MessageContentType,
   orderIdBehind,
   type RelayJson,
@@ -104,11 +105,12 @@ export class MessagesInHand {
     for (const row of await this.db.messages.bulkGet(ids)) if (row) this.stored.set(row.messageId, row);
   }
 
-  /** Answers the row that was there before. */
-  put(row: RelayJson): RelayJson | undefined {
+  /** Answers the row that was there before, and what it has become. */
+  put(row: RelayJson, making?: Making): { found?: RelayJson; merged: RelayJson } {
     const found = this.rows.get(row.messageId) ?? this.stored.get(row.messageId);
-    this.rows.set(row.messageId, found ? mergeMessage(found, row) : row);
-    return found;
+    const merged = found ? mergeMessage(found, row, making) : row;
+    this.rows.set(row.messageId, merged);
+    return { found, merged };
   }
 
   /** Answers the rows as they are stored now. */

@@ -1,4 +1,12 @@
-import { isTombstone, MessageContentType, QuoteType, type ReactionRecord, type RelayJson, versionsWith } from '@core/records';
+import {
+  isTombstone,
+  joinedNote,
+  type Making,
+  MessageContentType,
+  QuoteType,
+  type ReactionRecord,
+  type RelayJson,
+} from '@core/records';
 import type { Rows } from '../stores';
 
 /** What is stored when a write meets a row of the same key. Stores without a hook take the write as it is. */
@@ -20,9 +28,9 @@ export function isStaleMessage(stored: Versioned, written: Versioned): boolean {
 
 /**
  * A sequence id only ever falls, a stored thumbnail stays marked present until its address changes, and what is marked about
- * a message's place stays until it is taken back.
+ * a message's place stays until it is taken back. Of a note, all versions count.
  */
-export function mergeMessage(stored: RelayJson, written: RelayJson): RelayJson {
+export function mergeMessage(stored: RelayJson, written: RelayJson, making?: Making): RelayJson {
   const merged = isStaleMessage(stored, written) ? refuse(stored, written) : { ...written };
   if (stored.isThumbExists && firstThumbUrl(stored) === firstThumbUrl(written)) merged.isThumbExists = true;
   if (stored.sequenceId && written.sequenceId) merged.sequenceId = Math.min(stored.sequenceId, written.sequenceId);
@@ -30,10 +38,11 @@ export function mergeMessage(stored: RelayJson, written: RelayJson): RelayJson {
     const value = written[mark] ?? stored[mark];
     if (value !== undefined) merged[mark] = value;
   }
-  const isNote = merged.contentType === MessageContentType.note && !isTombstone(merged);
-  const versions = isNote ? versionsWith(stored, written) : undefined;
-  if (versions) merged.versions = versions;
-  return merged;
+  return isNote(stored) && isNote(merged) ? { ...merged, ...joinedNote(stored, written, making) } : merged;
+}
+
+export function isNote(message: RelayJson): boolean {
+  return message.contentType === MessageContentType.note && !isTombstone(message);
 }
 
 function firstThumbUrl(message: RelayJson): string {

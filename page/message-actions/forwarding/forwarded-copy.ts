@@ -20,7 +20,9 @@ export function forwardedCopyOf(source: RelayJson, origin: Origin, sequenceId: n
     threadId: null,
     messageThreadId: null,
     ...(source.rootThreadTitle && { rootThreadTitle: source.rootThreadTitle }),
-    ...(source.contentType === MessageContentType.note && { contentJson: { ...contentOf(source), followers: [] } }),
+    ...(source.contentType === MessageContentType.note && {
+      contentJson: { ...contentOf(source), followers: [], includes: undefined },
+    }),
   };
   delete copy.groupId;
   delete copy.threadTitle;

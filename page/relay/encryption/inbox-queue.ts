@@ -108,11 +108,16 @@ export class InboxQueue {
     this.waiting = [];
   }
 
-  /** Settles when everything that had arrived is taken in, save what is postponed in other conversations. */
-  async idle(conversationId: string): Promise<void> {
+  /** Settles when everything that had arrived is taken in, or postponed. */
+  async caughtUp(): Promise<void> {
     // What arrives while the journal is being opened is not in the queue yet.
     await this.journal.open().catch(() => undefined);
     while (this.isWorking) await this.lastWork;
+  }
+
+  /** Settles when everything that had arrived is taken in, save what is postponed in other conversations. */
+  async idle(conversationId: string): Promise<void> {
+    await this.caughtUp();
     // Not for those that come later: strangers could go on for ever.
     const postponed = [...this.postponed].filter(([{ entry }]) => entry.place?.conversationId === conversationId);
     await Promise.all(postponed.map(([, work]) => work));

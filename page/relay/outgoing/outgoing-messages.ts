@@ -5,9 +5,9 @@ import { LoggerService } from '@core/logging/logger.service';
 import { MentionNames } from '@core/messages/mention-names';
 import {
   DELETION_HEADER,
+  isToJoin,
   isTombstone,
   isUploadUnfinished,
-  latestContentBy,
   MediaType,
   MessageContentType,
   type MessageLayout,
@@ -16,6 +16,7 @@ import {
   noteContentOf,
   parseContentAndQuoteJson,
   type RelayJson,
+  withIncludes,
   withNoteChange,
 } from '@core/records';
 import { UserState } from '@core/state/user-state';
@@ -125,41 +126,30 @@ export class OutgoingMessages {
     return this.queues.run(conversation.id, async () => {
       const target = await this.db.messageTable.getStoredById(messageId);
       if (target?.contentType !== MessageContentType.note) return null;
-      const content = noteContentOf(target);
-      const record = noteEditRecord(this.origin(conversation), target, Date.now());
-      return this.storeAndPublish(this.asNote(record, withNoteChange(content, changeOf(content))), conversation);
+      return this.storeAndPublish(this.noteEdit(conversation, target, changeOf(noteContentOf(target))), conversation);
     });
   }
 
   /**
-   * For a change of a note that has come from another device. If this one had made a newer change without knowing of it, both go
-   * out as one edit, once all that came together is taken in.
+   * For a version of a note that has come from another device. Where the newest one lacks something that this device or its phone
+   * has written, or is theirs, the note goes out anew: once for all that came together.
    */
-  joinNote(received: RelayJson): Promise<void> {
-    return this.queues.run(received.conversationRefId, async () => {
-      const conversation = this.conversations.getConversationById(received.conversationRefId);
-      const joined = await this.db.messageTable.joinNote(received, this.users.getCurrentUserId());
-      if (!joined || !conversation || conversation.isCutOff) return;
-      const record = this.asNote(noteEditRecord(this.origin(conversation), joined.stored, Date.now()), joined.content);
+  joinNote(version: RelayJson): Promise<void> {
+    return this.queues.run(version.conversationRefId, async () => {
+      const conversation = this.conversations.getConversationById(version.conversationRefId);
+      const note = await this.db.messageTable.joinNote(version);
+      const ownIds = [this.users.getCurrentUserId(), this.users.getCurrentUserLinkId()];
+      if (!note || !isToJoin(note, ownIds) || !conversation || conversation.isCutOff) return;
+      const record = this.noteEdit(conversation, note, {});
       try {
         const { copies } = await this.store(record, conversation);
-        void this.inboxQueue.idle(conversation.id).then(() => this.messageService.publish(record, conversation, copies));
+        void this.inboxQueue.caughtUp().then(() => this.messageService.publish(record, conversation, copies));
       } catch (error) {
         // The change has been taken in all the same.
         if (!(error instanceof MessageTooLongError)) throw error;
         this.logger.warn('OutgoingMessages: two changes of a note are too long for one', error.message);
       }
     });
-  }
-
-  /** What a stored message is to others as long as it has not left: of a note, somebody else's newer version may be stored by now. */
-  unsent(stored: RelayJson): RelayJson {
-    const userId = this.users.getCurrentUserId();
-    const conversation = this.conversations.getConversationById(stored.conversationRefId);
-    const own = stored.from === userId ? undefined : latestContentBy(userId, stored.versions ?? []);
-    if (!own || !conversation) return stored;
-    const record = this.asNote(noteEditRecord(this.origin(conversation), stored, own.modifyAt), own.content);
-    return { ...record, modifyAt: own.modifyAt };
   }
 
   /** Names the thread of an own message. The title travels as an edit of that message. */
@@ -257,9 +247,14 @@ export class OutgoingMessages {
     return stored;
   }
 
-  private asNote(record: RelayJson, contentJson: NoteContentJson): RelayJson {
-    const note = { ...record, contentType: MessageContentType.note, contentJson };
-    return this.mentionNames.setMentionUsersTargetAndSenderInfoFromLinkIdList(note, contentJson.followers);
+  private noteEdit(conversation: Addressee, target: RelayJson, change: Partial<NoteContentJson>): RelayJson {
+    const record = noteEditRecord(this.origin(conversation), target, Date.now());
+    return this.asNote(record, withNoteChange(noteContentOf(target), change), target);
+  }
+
+  private asNote(record: RelayJson, content: NoteContentJson, madeFrom?: RelayJson): RelayJson {
+    const note = { ...record, contentType: MessageContentType.note, contentJson: withIncludes(content, record, madeFrom) };
+    return this.mentionNames.setMentionUsersTargetAndSenderInfoFromLinkIdList(note, content.followers);
   }
 
   private origin(conversation: Addressee): Origin {

@@ -107,7 +107,10 @@ export class PendingTaskReplay {
       await Promise.all(
         messageIds.map(async (id) => {
           const message = await this.messageTable.getStoredById(id);
-          return [id, message && this.outgoing.unsent(message)] as const;
+          const isOwn = message?.from === this.users.getCurrentUserId();
+          // Somebody else has gone on from this note. What their version lacks of the own one goes out in one that holds both.
+          if (message && !isOwn) await this.outgoing.joinNote(message);
+          return [id, isOwn ? message : null] as const;
         }),
       ),
     );

@@ -9,7 +9,8 @@ export function mergeLines(base: string, theirs: string, mine: string): string {
   if (mine === base) return theirs;
   const [before, them, me] = [base, theirs, mine].map(linesOf);
   const stays = (name: string) => !before.has(name) || (them.has(name) && me.has(name));
-  return textOfLines([me, them], stays);
+  const names = interleave([me, them].map((text) => [...text.keys()])).filter(stays);
+  return names.map((name) => me.get(name) ?? them.get(name)).join('\n');
 }
 
 /** The lines by name: equal ones are told apart by their number. Blank lines belong to the line below them. */
@@ -26,25 +27,24 @@ export function linesOf(text: string): Map<string, string> {
   );
 }
 
-/** The lines that pass, as the first text has them, in whose order the others are fitted in. */
-export function textOfLines(texts: readonly Map<string, string>[], stays: (name: string) => boolean): string {
-  const lines = new Map(texts.toReversed().flatMap((text) => [...text]));
-  return interleave(texts.map((text) => [...text.keys()]))
-    .filter(stays)
-    .map((name) => lines.get(name))
-    .join('\n');
+/** Whether what is in both lists stands there in the same order. */
+export function haveSameOrder(one: readonly string[], other: readonly string[]): boolean {
+  const [inOne, inOther] = [one, other].map((list) => new Set(list));
+  const shared = other.filter((entry) => inOne.has(entry));
+  return one.filter((entry) => inOther.has(entry)).every((entry, place) => entry === shared[place]);
 }
 
 /** All that is in any of the lists, once. What only a later one has follows what it follows there. */
 export function interleave(lists: readonly (readonly string[])[]): string[] {
-  const all: string[] = [];
+  const next = new Map<string | undefined, string | undefined>();
   for (const list of lists) {
-    let place = -1;
+    let previous: string | undefined;
     for (const entry of list) {
-      const found = all.indexOf(entry);
-      if (found < 0) all.splice(++place, 0, entry);
-      else place = found;
+      if (!next.has(entry)) next.set(entry, next.get(previous)).set(previous, entry);
+      previous = entry;
     }
   }
+  const all: string[] = [];
+  for (let entry = next.get(undefined); entry !== undefined; entry = next.get(entry)) all.push(entry);
   return all;
 }

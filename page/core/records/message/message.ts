@@ -1,5 +1,5 @@
 import { tryParse } from '../json';
-import type { NoteVersion } from './note-versions';
+import type { NoteHistory } from './note-versions';
 
 /** The fields that a message has in both of its forms. A sender leaves out what does not apply. */
 export interface MessageFields {
@@ -100,8 +100,8 @@ export interface LocalMessageFields {
   unsentText?: string;
   contactName?: string;
   contactNumber?: string;
-  /** Those of a changed note that are known here, in the order of their arrival. */
-  versions?: readonly NoteVersion[];
+  /** What is known here of a note's changes. */
+  versions?: NoteHistory;
 }
 
 /** Keyed by link id. */
@@ -152,6 +152,8 @@ export interface NoteContentJson {
   noteType: 'Note' | 'Task';
   taskStatus: 0 | 1;
   priority: 'NONE' | 'LOW' | 'MEDIUM' | 'HIGH';
+  /** For each device the time of its latest version that went into this one, itself included. */
+  includes?: Readonly<Record<string, number>>;
 }
 
 export interface CallContentJson {

@@ -1,71 +1,220 @@
 import { MessageContentType, type NoteContentJson, type RelayJson } from './message';
-import { newNoteContent, noteContentOf } from './note';
-import { joinedWith, versionsWith } from './note-versions';
+import { newNoteContent, noteContentOf, withNoteChange } from './note';
+import { isToJoin, joinedNote, type Making, withIncludes } from './note-versions';
 
-const begun = { ...newNoteContent('ana'), title: 'Boat', details: 'Oars\nRope', labels: ['trip'], allDay: 20260305 };
+type Change = Partial<NoteContentJson>;
 
-function note(from: string, modifyAt: number, change: Partial<NoteContentJson> = {}): RelayJson {
-  const contentJson = noteContentOf({ contentJson: { ...begun, ...change } });
+/** A new note, or what somebody makes of a stored one. */
+function version(from: string, modifyAt: number, change: Change, stored?: RelayJson): RelayJson {
+  const content = withNoteChange(stored ? noteContentOf(stored) : newNoteContent('ana'), change);
+  const contentJson = withIncludes(content, { from, modifyAt }, stored);
   return { messageId: 'm', contentType: MessageContentType.note, from, modifyAt, contentJson } as RelayJson;
 }
 
-/** What the device that wrote the last of these makes of them, and then of the one that arrives. */
-function join(written: RelayJson[], arrived: RelayJson, device = 'me'): NoteContentJson | undefined {
-  const row = [...written, arrived].reduce(
-    (stored, other) => {
-      const newer = other.modifyAt > stored.modifyAt ? other : stored;
-      return { ...newer, versions: versionsWith(stored, other) };
-    },
-    note('cleo', 1),
-  );
-  return joinedWith(arrived, row, device);
+const begun = version('cleo', 1, { title: 'Boat', details: 'Oars\nRope', labels: ['trip'], allDay: 20260305 });
+const edited = (from: string, modifyAt: number, change: Change, stored = begun) => version(from, modifyAt, change, stored);
+
+function take(row: RelayJson, other: RelayJson, making?: Making): RelayJson {
+  return { ...(other.modifyAt > row.modifyAt ? other : row), ...joinedNote(row, other, making) };
 }
 
-it.each<[string, Partial<NoteContentJson>, Partial<NoteContentJson>, Partial<NoteContentJson>]>([
+function shown(row: RelayJson): NoteContentJson {
+  const content = noteContentOf(row);
+  return withNoteChange(content, { labels: content.labels.toSorted(), includes: undefined });
+}
+
+it.each<[string, Change, Change, Change]>([
   ['a text and a tick', { details: 'Oars\nRope\nSails' }, { taskStatus: 1 }, { details: 'Oars\nRope\nSails', taskStatus: 1 }],
   ['two lines', { details: 'Oars\nRope\nSails' }, { details: 'Oars\nRope\nFlag' }, { details: 'Oars\nRope\nSails\nFlag' }],
-  ['another order and a tick', { details: 'Rope\nOars' }, { taskStatus: 1 }, { details: 'Rope\nOars', taskStatus: 1 }],
   ['two titles', { title: 'Ferry' }, { title: 'Raft' }, { title: 'Raft' }],
   ['labels', { labels: ['sea'] }, { labels: ['trip', 'May'] }, { labels: ['May', 'sea'] }],
   ['a day and a time', { allDay: 20260306 }, { allDay: undefined, timestamp: 5000 }, { allDay: undefined, timestamp: 5000 }],
   ['a date that is gone and a title', { allDay: undefined }, { title: 'Raft' }, { allDay: undefined, title: 'Raft' }],
-])('%s that were changed apart both stand', (_, theirs, mine, expected) => {
-  const own = note('me', 9, mine);
-  const joined = join([own], note('ben', 5, theirs)) ?? noteContentOf(own);
-  expect({ ...joined, labels: joined.labels.toSorted() }).toEqual(
-    noteContentOf({ contentJson: { ...begun, ...mine, ...expected } }),
+  ['a line that is gone and the room above it', { details: 'Oars' }, { details: 'Oars\n\nRope' }, { details: 'Oars' }],
+  ['a line that is gone and its new words', { details: 'Oars' }, { details: 'Oars\nLong rope' }, { details: 'Oars\nLong rope' }],
+])('%s that were changed apart both stand, whichever comes first', (_, theirs, mine, expected) => {
+  const versions = [edited('ben', 5, theirs), edited('me', 9, mine)];
+  for (const arrived of [versions, versions.toReversed()])
+    expect(shown(arrived.reduce((row, each) => take(row, each), begun))).toEqual(shown(edited('', 9, expected)));
+});
+
+it('keeps an order of lines on the device that has made it, which passes it on', () => {
+  const mine = take(begun, edited('me', 5, { details: 'Rope\nOars' }), 'anew');
+  const row = take(mine, edited('ben', 9, { taskStatus: 1 }));
+  expect([noteContentOf(row).details, isToJoin(row, ['me'])]).toEqual(['Rope\nOars', true]);
+});
+
+it('is sent anew by the authors of what is missing and of the newest version, and by nobody else', () => {
+  const [older, newer] = [edited('ben', 5, { title: 'Ferry' }), edited('me', 9, { taskStatus: 1 })];
+  const rows = [take(take(begun, older), newer), take(take(begun, newer), older)];
+  for (const row of rows) expect(['ben', 'me', 'cleo'].map((id) => isToJoin(row, [id]))).toEqual([true, true, false]);
+  const joined = take(rows[0], edited('me', 12, {}, rows[0]));
+  expect(isToJoin(joined, ['ben', 'me'])).toBe(false);
+  expect(isToJoin(take(joined, older), ['ben', 'me']), 'a repeat').toBe(false);
+  const sameTime = take(take(begun, edited('ben', 5, { title: 'Ferry' })), edited('me', 5, { title: 'Raft' }));
+  expect(isToJoin(sameTime, ['me']), 'each phone keeps another one').toBe(true);
+});
+
+it.each([
+  ['far ahead', { ben: 9e14, cleo: 1 }],
+  ['of a thousand devices', Object.fromEntries(Array.from({ length: 1000 }, (_, index) => [`device${index}`, 4]))],
+  ['of other types', { ben: '5', cleo: null, me: {} }],
+  ['no record', ['ben', 5]],
+  ['text', 'ben'],
+])('nobody loses anything by a version that claims to include what is %s', (_, includes) => {
+  const mine = take(begun, edited('ben', 5, { details: 'Oars\nRope\nSails' }));
+  const forged = edited('dov', 6, { title: 'Raft' });
+  forged.contentJson = { ...noteContentOf(forged), includes: includes as unknown as Record<string, number> };
+  const row = take(mine, forged);
+  expect(noteContentOf(row)).toMatchObject({ title: 'Raft', details: 'Oars\nRope\nSails' });
+  const next = take(row, edited('ben', 8, { details: 'Oars\nRope\nSails\nFlag' }, row));
+  expect(noteContentOf(take(next, edited('me', 9, { taskStatus: 1 }, row))).details).toBe('Oars\nRope\nSails\nFlag');
+});
+
+it('goes on from a history in its former form', () => {
+  const content = { ...newNoteContent('ana'), title: 'Boat', details: 'Oars' };
+  const former = [
+    { from: 'cleo', modifyAt: 1, change: content },
+    { from: 'ben', modifyAt: 5, change: { details: 'Oars\nSails' } },
+  ];
+  const stored = { ...begun, from: 'ben', modifyAt: 5, contentJson: { ...content, details: 'Oars\nSails' } };
+  const row = take(
+    { ...stored, versions: former as never },
+    { ...begun, from: 'me', modifyAt: 9, contentJson: { ...content, taskStatus: 1 } },
   );
+  expect(noteContentOf(row)).toMatchObject({ details: 'Oars\nSails', taskStatus: 1 });
 });
 
-it('is joined by one device alone, and only where something is missing', () => {
-  const theirs = note('ben', 5, { title: 'Ferry' });
-  const mine = note('me', 9, { taskStatus: 1 });
-  expect(join([mine], theirs, 'my laptop'), 'by whoever made the newer change').toBeUndefined();
-  expect(join([theirs, note('me', 9, { title: 'Ferry', taskStatus: 1 })], theirs), 'a repeat').toBeUndefined();
-  expect(join([mine], note('ben', 10, { title: 'Ferry' })), 'a newer one').toBeUndefined();
-  // Somebody else has gone on from the own change meanwhile.
-  const later = note('cleo', 12, { taskStatus: 1, priority: 'HIGH' });
-  expect(join([mine, later], theirs)).toMatchObject({ title: 'Ferry', taskStatus: 1, priority: 'HIGH' });
-  const sameTime = note('ben', 9, { title: 'Ferry' });
-  expect([join([mine], sameTime), join([sameTime], mine, 'ben')]).toEqual([expect.anything(), undefined]);
-});
+/** Somebody's desktop, or a phone, which knows nothing but the newest version. */
+class Device {
+  row = begun;
+  isOnline = true;
+  private unsent: RelayJson[] = [];
+  private readonly inbox: { version: RelayJson; arrivesAt: number }[] = [];
 
-it('tells a tick that was taken back from one that nobody had seen', () => {
-  const ticks = [1, 0, 1, 0].map((taskStatus, index) => note('ben', 2 + 2 * index, { taskStatus: taskStatus as 0 | 1 }));
-  const titles = ['Raft', 'Ferry', 'Yacht', 'Canoe'].map((title, index) => note('me', 3 + 2 * index, { title }));
-  expect(join([...titles, ...ticks.slice(0, 3)], ticks[3])).toBeUndefined();
-  expect(join([...titles, ...ticks.slice(0, 2)], ticks[2])).toMatchObject({ title: 'Canoe', taskStatus: 1 });
-});
+  constructor(
+    private readonly team: Team,
+    readonly id: string,
+    readonly isPhone = false,
+  ) {}
 
-it('keeps a line that somebody took away without having seen how it was changed', () => {
-  const details = 'Oars\nLong rope';
-  const mine = [note('me', 4, { details }), note('me', 9, { details, taskStatus: 1 })];
-  expect(join(mine, note('ben', 5, { details: 'Oars' }))?.details ?? details).toBe(details);
-});
+  edit(change: Change): void {
+    const modifyAt = Math.max(this.team.time, this.row.modifyAt + 1);
+    const next = edited(this.id, modifyAt, change, this.row);
+    const { includes } = this.team.doPhonesCopy ? noteContentOf(this.row) : {};
+    if (this.isPhone) next.contentJson = withNoteChange(noteContentOf(next), { includes });
+    this.row = this.isPhone ? next : take(this.row, next, this.unsent.length > 0 ? 'instead' : 'anew');
+    this.unsent = this.isPhone ? [...this.unsent, next] : [next];
+  }
 
-it('keeps all that was done while somebody was away for long', () => {
-  const labels = Array.from({ length: 150 }, (_, index) => `Label ${index}`);
-  const meanwhile = labels.map((_, index) => note('me', 1000 + 10 * index, { labels: labels.slice(0, index + 1) }));
-  const joined = join(meanwhile, note('ben', 2000, { labels: [], title: 'Ferry' }));
-  expect(joined).toMatchObject({ title: 'Ferry', labels });
+  /** The relay keeps the order of one sender's messages, and of no others. */
+  send(): void {
+    for (const version of this.isOnline ? this.unsent.splice(0) : [])
+      for (const { inbox } of this.team.devices.filter((each) => each !== this)) {
+        const last = inbox.findLast((each) => each.version.from === this.id)?.arrivesAt ?? 0;
+        inbox.push({ version, arrivesAt: Math.max(last, this.team.time + 20 + 300 * this.team.chance()) });
+      }
+  }
+
+  receive(): void {
+    if (!this.isOnline) return;
+    const arrived = this.inbox.filter(({ arrivesAt }) => arrivesAt <= this.team.time).sort((a, b) => a.arrivesAt - b.arrivesAt);
+    for (const each of arrived) {
+      this.inbox.splice(this.inbox.indexOf(each), 1);
+      const { version } = each;
+      if (!this.isPhone) this.row = take(this.row, version);
+      else if (version.modifyAt > this.row.modifyAt) this.row = version;
+      if (!this.isPhone && isToJoin(this.row, [this.id, this.id.split('-')[0]])) this.edit({});
+    }
+  }
+
+  get isAtRest(): boolean {
+    return this.unsent.length + this.inbox.length === 0;
+  }
+}
+
+class Team {
+  time = 1000;
+  readonly devices: Device[];
+
+  constructor(
+    private random: number,
+    ids: string[],
+    readonly doPhonesCopy = false,
+  ) {
+    this.devices = ids.map((id) => new Device(this, id, id === 'phone'));
+  }
+
+  chance(): number {
+    return (this.random = (this.random * 48_271) % 2_147_483_647) / 2_147_483_647;
+  }
+
+  pick<Choice>(choices: readonly Choice[]): Choice {
+    return choices[Math.floor(this.chance() * choices.length)];
+  }
+
+  pass(time: number): void {
+    for (const end = this.time + time; this.time < end; this.time += 50) {
+      for (const device of this.devices) device.send();
+      for (const device of this.devices) device.receive();
+    }
+  }
+
+  /** What is wrong in the end with the work of some rounds in which some are cut off. */
+  faultAfter(rounds: number, edits: number, away: number): string | undefined {
+    const words = new Map<string, boolean>();
+    const formerTitles = new Set<string>();
+    let [taskStatus, count] = [0, 0];
+    const change = (device: Device): Change => {
+      const { title, details, labels, taskStatus: status } = noteContentOf(device.row);
+      const lines = details.split('\n');
+      const kind = this.chance();
+      const word = kind < 0.4 ? `Word ${++count}` : this.pick([...lines, ...labels].filter((each) => each.startsWith('Word')));
+      const place = Math.floor(this.chance() * lines.length);
+      if (word && kind < 0.6) words.set(word, kind < 0.4);
+      if (kind < 0.3) return { details: lines.toSpliced(place, 0, word).join('\n') };
+      if (kind < 0.4) return { labels: [...labels, word] };
+      if (kind < 0.6)
+        return { details: lines.filter((each) => each !== word).join('\n'), labels: labels.filter((each) => each !== word) };
+      if (kind < 0.7) return { details: [...lines.toSpliced(place, 1), lines[place]].join('\n') };
+      if (kind < 0.8 && formerTitles.add(title)) return { title: `Title ${++count}` };
+      if (device !== this.devices[0]) return { priority: this.pick(['LOW', 'HIGH']) };
+      return { taskStatus: (taskStatus = 1 - status) as 0 | 1 };
+    };
+    for (let round = 0; round < rounds; round++) {
+      for (const device of this.devices) device.isOnline = this.chance() >= away;
+      for (let step = 0; step < edits * this.devices.length; step++) {
+        const device = this.pick(this.devices);
+        device.edit(change(device));
+        this.pass(1000 * this.chance());
+      }
+      for (const device of this.devices) device.isOnline = true;
+      this.pass(10_000);
+      const [content, ...others] = this.devices.map(({ row }) => shown(row));
+      const all = [...content.details.split('\n'), ...content.labels];
+      if (!this.devices.every(({ isAtRest }) => isAtRest)) return 'no rest';
+      if (others.some((other) => JSON.stringify(Object.entries(other).sort()) !== JSON.stringify(Object.entries(content).sort())))
+        return 'they differ';
+      const wrong = [...words].find(([word, isThere]) => all.includes(word) !== isThere);
+      if (wrong) return wrong[1] ? 'lost' : 'back';
+      if (formerTitles.has(content.title) || content.taskStatus !== taskStatus) return 'a wrong field';
+    }
+    return undefined;
+  }
+}
+
+it.each([
+  { who: 'two people', ids: ['ana', 'ben'] },
+  { who: 'three people', ids: ['ana', 'ben', 'cleo'] },
+  { who: "one person's two desktops, and another person", ids: ['ana-desk', 'ana-laptop', 'ben'] },
+  { who: 'two people online for half an hour', ids: ['ana', 'ben'], rounds: 1, edits: 60, away: 0 },
+  { who: 'five people', ids: ['ana', 'ben', 'cleo', 'dov', 'eva'] },
+  { who: 'two people and a phone that copies what it does not know', ids: ['ana', 'ben', 'phone'], doPhonesCopy: true },
+  { who: 'two people and a phone that leaves it out', ids: ['ana', 'ben', 'phone'], rounds: 1, tolerated: 7 },
+])('$who agree, and nothing is lost or comes back', ({ ids, doPhonesCopy, rounds = 5, edits = 3, away = 0.6, tolerated = 0 }) => {
+  const faults = Array.from({ length: 40 }, (_, run) => {
+    const fault = new Team(7919 * (run + 1), ids, doPhonesCopy).faultAfter(rounds, edits, away);
+    return fault ? [`${run}: ${fault}`] : [];
+  }).flat();
+  expect(faults.slice(tolerated)).toEqual([]);
 });

@@ -1,181 +1,215 @@
 /**
- * What becomes of changes to a note that were made apart. A note travels whole, so nobody says what they have changed in it.
- * It is read off the versions that have come here: what differs from the one that a version was made from was changed by
- * its author, unless it came from somebody else.
+ * What becomes of changes to a note that were made apart. A note travels whole and says which versions went into it, so whatever
+ * is different from those was changed by its author. Each device joins all that comes to it: what only one has changed stays so,
+ * and of several changes to one part the latest counts.
  */
-import { interleave, linesOf, textOfLines } from './lines';
-import type { NoteContentJson, RelayJson } from './message';
+import { isJson } from '../json';
+import { haveSameOrder, interleave, linesOf } from './lines';
+import { contentOf, type NoteContentJson, type RelayJson } from './message';
 import { noteContentOf, withNoteChange } from './note';
 
-/** One that was sent or received. */
-export interface NoteVersion {
-  /** The device's user id. */
-  readonly from: string;
-  readonly modifyAt: number;
-  /** What is different from the version that came here before it. */
-  readonly change: Partial<NoteContentJson>;
+type Sent = Pick<RelayJson, 'from' | 'modifyAt'>;
+/** The time of each device's latest version. */
+type Included = Readonly<Record<string, number>>;
+
+interface Change extends Sent {
+  /** Stands for what the part was from then on; nothing when it was taken away. */
+  readonly mark?: string;
 }
 
-type Sent = Pick<NoteVersion, 'from' | 'modifyAt'>;
+type Changes = Readonly<Record<string, readonly Change[]>>;
 
-interface WholeVersion extends Sent {
-  readonly content: NoteContentJson;
+export interface NoteHistory {
+  /** By the mark of each part that was changed, the latest last. The first says how it was before. */
+  readonly changes: Changes;
+  /** The version with which this history begins. */
+  readonly since: Sent;
+  /** This device's latest version that put lines into another order. */
+  readonly order?: Sent;
+  /** Those who are to send the note anew, since its newest version lacks something. */
+  readonly joiners: readonly string[];
 }
 
-interface Reading extends WholeVersion {
-  /** Each field, each entry of a list and each line of the description by itself. */
+/** How a history was kept before: what each version had changed of the one that came before it. */
+type FormerHistory = readonly (Sent & { readonly change: Partial<NoteContentJson> })[];
+
+/** "instead" when the version before it is this device's too, and has reached nobody. */
+export type Making = 'anew' | 'instead';
+
+interface Reading {
+  /** Each field, each entry of a list and each line by itself. */
   readonly parts: ReadonlyMap<string, string>;
-  /** The time of the change that made a part what it is, or took it away. */
-  readonly since: ReadonlyMap<string, number>;
+  readonly lists: Readonly<Record<'labels' | 'followers' | 'details', readonly string[]>>;
 }
 
-/** Enough for whoever comes back after a week away. */
-const MOST_VERSIONS = 100;
-/** In characters, since they are read with their message. */
-const MOST_LENGTH = 100_000;
-const DUE = 'allDay, timestamp';
-/** Two people often choose the same here without knowing of each other. */
-const CHOICES = ['taskStatus', 'priority', 'noteType'];
+/** What was there before all changes. */
+const BEGINNING: Sent = { from: '', modifyAt: 0 };
+/** They are read with their message. Whoever was away for more than these joins his changes himself. */
+const MOST_CHANGES = 500;
+const MOST_DEVICES = 200;
 
-/** Those of a stored note and another one of it, in the order of their arrival. */
-export function versionsWith(stored: RelayJson, other: RelayJson): readonly NoteVersion[] | undefined {
-  if (isSameVersion(stored, other)) return stored.versions;
-  return [stored, other].reduce(withVersion, stored.versions ?? []);
-}
+/** The stored note with all that another version brings, whichever is newer. `making` for one that is made on this device. */
+export function joinedNote(row: RelayJson, version: RelayJson, making?: Making): Pick<RelayJson, 'contentJson' | 'versions'> {
+  const stored = inPresentForm(row);
+  const { contentJson, versions } = stored;
+  const { from, modifyAt } = version;
+  const known = knownTo(stored);
+  if (known[from] >= modifyAt) return { contentJson, versions };
+  const history = versions ?? { since: { from: stored.from, modifyAt: stored.modifyAt }, changes: {}, joiners: [] };
+  const [mine, theirs] = [stored, version].map(read);
+  const origin = includesOf(version, stored.modifyAt) ?? guessedOrigin(version, theirs, history);
+  const isReadable = origin[history.since.from] >= history.since.modifyAt;
+  const isNewer = modifyAt > stored.modifyAt;
+  if (!isReadable && !isNewer) return { contentJson, versions };
 
-function withVersion(versions: readonly NoteVersion[], note: RelayJson): readonly NoteVersion[] {
-  if (versions.some((known) => isSameVersion(known, note))) return versions;
-  const { from, modifyAt } = note;
-  const content = noteContentOf(note);
-  const before: Partial<NoteContentJson> = wholeVersions(versions).at(-1)?.content ?? {};
-  const names = Object.keys({ ...before, ...content }) as (keyof NoteContentJson)[];
-  const changed = names.filter((name) => JSON.stringify(before[name]) !== JSON.stringify(content[name]));
-  return shortened([...versions, { from, modifyAt, change: Object.fromEntries(changed.map((name) => [name, content[name]])) }]);
-}
+  // A phone that copies the field names what it edited, but none of its own versions since then.
+  const madeAfter = Math.max(0, ...Object.values({ ...origin, [from]: 0 }));
+  const isKnown = (change: Sent) =>
+    !change.from || origin[change.from] >= change.modifyAt || (change.from === from && change.modifyAt > madeAfter);
 
-/** Those that stood for the shortest time go, since others will hardly have made theirs from them. */
-function shortened(versions: readonly NoteVersion[]): readonly NoteVersion[] {
-  if (versions.length < 2 || (versions.length <= MOST_VERSIONS && JSON.stringify(versions).length <= MOST_LENGTH))
-    return versions;
-  const times = versions.map(({ modifyAt }) => modifyAt);
-  const stoodFor = times.slice(0, -1).map((time) => Math.min(...times.filter((other) => other > time)) - time);
-  const shortest = stoodFor.indexOf(Math.min(...stoodFor));
-  const [gone, next] = versions.slice(shortest);
-  return shortened(versions.toSpliced(shortest, 2, { ...next, change: { ...gone.change, ...next.change } }));
-}
-
-/**
- * What becomes of a note when a change of it arrives. Of changes made apart, the author of the newer one joins them: whoever had
- * known it would have given theirs a later time. Nothing when that is another device than this one, or when all is there already.
- */
-export function joinedWith(arrived: Sent, note: RelayJson, userId: string): NoteContentJson | undefined {
-  const { versions = [] } = note;
-  const newer = versions.filter((version) => compareAge(version, arrived) > 0);
-  if (newer.toSorted(compareAge)[0]?.from !== userId) return undefined;
-  const joined = joinVersions(versions);
-  // Of two changes with the same time each device would keep another one.
-  return arrived.modifyAt === note.modifyAt || !haveSameParts(joined, noteContentOf(note)) ? joined : undefined;
-}
-
-/** What that device made of the note last. */
-export function latestContentBy(userId: string, versions: readonly NoteVersion[]): WholeVersion | undefined {
-  return wholeVersions(versions).findLast(({ from }) => from === userId);
-}
-
-/** Holds every change; of several to the same part the latest. */
-function joinVersions(versions: readonly NoteVersion[]): NoteContentJson {
-  const readings: Reading[] = [];
-  for (const version of wholeVersions(versions)) {
-    const known = readings.filter((each) => compareAge(each, version) < 0);
-    readings.push(read(version, known));
+  const parts = new Map(mine.parts);
+  const changes = new Map(Object.entries(making === 'instead' ? retold(history.changes, stored, version) : history.changes));
+  /** The authors of what the newest version lacks. */
+  const missed = modifyAt === stored.modifyAt ? [from] : [];
+  for (const part of new Set([...parts.keys(), ...theirs.parts.keys()])) {
+    const [my, their] = [parts.get(part), theirs.parts.get(part)];
+    if (my === their) continue;
+    const past = changes.get(markOf(part)) ?? [{ ...BEGINNING, mark: my && markOf(my) }];
+    const others = past.filter((change) => !isSameVersion(change, version));
+    const change = { from, modifyAt, mark: their && markOf(their) };
+    const isChanged = others.findLast(isKnown)?.mark !== change.mark;
+    const all = isChanged ? [...others, change].sort(compareAge) : others;
+    changes.set(markOf(part), all);
+    const latest = all.at(-1)!;
+    const isTheirs = latest.mark === change.mark;
+    if (isTheirs !== isNewer) missed.push(isTheirs ? from : latest.from);
+    if (isTheirs && their !== undefined) parts.set(part, their);
+    else if (isTheirs) parts.delete(part);
   }
-  const newestFirst = readings.toSorted((a, b) => compareAge(b, a));
-  const latest = (name: string) =>
-    newestFirst.reduce((best, reading) => (sinceOf(reading, name) > sinceOf(best, name) ? reading : best));
-  const names = new Set(readings.flatMap(({ parts }) => [...parts.keys()]));
-  const parts = new Map([...names].map((name) => [name, latest(name).parts.get(name)]));
 
-  const fields = [...parts].flatMap(([name, value]) => {
-    if (!value) return [];
-    return name === DUE ? Object.entries(JSON.parse(value) as object) : [[name, JSON.parse(value) as unknown]];
-  });
-  const isThere = (list: string) => (entry: string) => parts.get(partName(list, entry)) !== undefined;
-  const joined = (list: 'labels' | 'followers') =>
-    interleave(newestFirst.map(({ content }) => content[list])).filter(isThere(list));
-  const texts = [latest('details'), ...newestFirst].map(({ content }) => linesOf(content.details));
+  const isReordered = !haveSameOrder(mine.lists.details, theirs.lists.details);
+  const keepsOrder = isReordered && !!history.order && !isKnown(history.order);
+  if (isNewer && keepsOrder) missed.push(history.order.from);
+  const lists = (isNewer && !keepsOrder ? [theirs, mine] : [mine, theirs]).map((each) => each.lists);
+  const earlier = isNewer ? [] : history.joiners;
+  const content = isNewer && missed.length === 0 ? contentOf(version) : contentOfParts(parts, lists);
   return {
-    ...(Object.fromEntries(fields) as NoteContentJson),
-    labels: joined('labels'),
-    followers: joined('followers'),
-    details: textOfLines(texts, isThere('details')),
+    contentJson: { ...content, includes: latestOf(isReadable ? known : {}, origin, { [from]: modifyAt }) },
+    versions: {
+      ...shortened(changes, history.since),
+      order: making && isReordered ? { from, modifyAt } : history.order,
+      joiners: missed.length > 0 ? [...new Set([...earlier, ...missed, isNewer ? from : stored.from])] : earlier,
+    },
   };
 }
 
-/** Whether nothing but the order of lists is different. */
-function haveSameParts(one: NoteContentJson, other: NoteContentJson): boolean {
-  const [a, b] = [partsOf(one), partsOf(other)];
-  return a.size === b.size && [...a].every(([name, value]) => b.get(name) === value);
+/** Whether one of these devices is to send the note anew. */
+export function isToJoin({ versions }: RelayJson, userIds: readonly string[]): boolean {
+  return !!versions?.joiners.some((id) => userIds.includes(id));
 }
 
-/** `known` are the older versions that had come before. Whatever its author knew is among them, since the relay keeps the order. */
-function read(version: WholeVersion, known: readonly Reading[]): Reading {
-  const parts = partsOf(version.content);
-  const own = known.findLast(({ from }) => from === version.from);
-  const origin = nearest(parts, own ? known.filter((each) => each === own || compareAge(each, own) > 0) : known);
-  if (!origin) return { ...version, parts, since: new Map() };
-
-  const sources = own ? [origin, own] : [origin];
-  const timeOf = (name: string) => {
-    const latestIn = (readings: readonly Reading[]) => Math.max(...readings.map((each) => sinceOf(each, name)));
-    const isSame = (each: Reading) => each.parts.get(name) === parts.get(name);
-    if (sources.some(isSame)) return latestIn(sources.filter(isSame));
-    const others = known.filter((each) => isSame(each) && sinceOf(each, name) > latestIn(sources));
-    return others.length > 0 ? latestIn(others) : version.modifyAt;
-  };
-  const names = new Set([...parts.keys(), ...origin.since.keys(), ...origin.parts.keys()]);
-  return { ...version, parts, since: new Map([...names].map((name) => [name, timeOf(name)])) };
+/** The content of a version of a note that is made from the stored one, if there is any. */
+export function withIncludes(content: NoteContentJson, { from, modifyAt }: Sent, stored?: RelayJson): NoteContentJson {
+  return { ...content, includes: latestOf(stored ? knownTo(inPresentForm(stored)) : {}, { [from]: modifyAt }) };
 }
 
-/** The version that it was most likely made from. That an edit changes nothing is less likely than that it changes a choice. */
-function nearest(parts: ReadonlyMap<string, string>, known: readonly Reading[]): Reading | undefined {
-  const distances = known.map((each) => distanceBetween(parts, each.parts) || 1.5);
-  return known[distances.indexOf(Math.min(...distances))];
+function knownTo(stored: RelayJson): Included {
+  return latestOf(includesOf(stored) ?? {}, { [stored.from]: stored.modifyAt });
 }
 
-function distanceBetween(one: ReadonlyMap<string, string>, other: ReadonlyMap<string, string>): number {
-  let distance = 0;
-  const add = (name: string) => (distance += CHOICES.includes(name) ? 1 : 3);
-  for (const [name, value] of one) if (other.get(name) !== value) add(name);
-  for (const name of other.keys()) if (!one.has(name)) add(name);
-  return distance;
+/** Nothing when its author doesn't know the field. Nobody has made a note from what is newer than all that is known of it. */
+function includesOf(note: RelayJson, latest = 0): Included | undefined {
+  const { includes } = contentOf(note);
+  const newest = Math.max(latest, note.modifyAt);
+  const sound = Object.entries(isJson(includes) ? includes : {}).filter(([, time]) => typeof time === 'number' && time <= newest);
+  return sound.length > 0 ? latestOf(Object.fromEntries(sound.slice(-MOST_DEVICES))) : undefined;
 }
 
-function partsOf({ labels, followers, details, allDay, timestamp, ...fields }: NoteContentJson): Map<string, string> {
-  const entries = Object.entries({ ...fields, details, [DUE]: { allDay, timestamp } }).map(
-    ([name, value]) => [name, JSON.stringify(value)] as const,
-  );
-  const lists = Object.entries({ labels, followers, details: [...linesOf(details).keys()] });
-  return new Map([...entries, ...lists.flatMap(([list, each]) => each.map((entry) => [partName(list, entry), ''] as const))]);
-}
-
-function partName(list: string, entry: string): string {
-  return `${list}\n${entry}`;
-}
-
-function sinceOf({ since }: Reading, name: string): number {
-  return since.get(name) ?? 0;
-}
-
-function wholeVersions(versions: readonly NoteVersion[]): WholeVersion[] {
-  let content = {} as NoteContentJson;
-  return versions.map(({ from, modifyAt, change }) => {
-    content = withNoteChange(content, change);
-    return { from, modifyAt, content };
+/** All up to the time at which the note was most like that version. */
+function guessedOrigin({ modifyAt }: Sent, { parts }: Reading, { since, changes }: NoteHistory): Included {
+  const marks = new Map([...parts].map((part) => part.map(markOf) as [string, string]));
+  const sent = [since, ...Object.values(changes).flat()].filter((change) => change.from && change.modifyAt < modifyAt);
+  const differences = [...new Set(sent.map((change) => change.modifyAt))].map((time) => {
+    const isDifferent = ([part, past]: [string, readonly Change[]]) =>
+      past.findLast((change) => change.modifyAt <= time)!.mark !== marks.get(part);
+    return { time, count: Object.entries(changes).filter(isDifferent).length };
   });
+  const nearest = differences.sort((a, b) => a.count - b.count || b.time - a.time)[0]?.time;
+  return latestOf(...sent.filter((change) => change.modifyAt <= nearest).map((change) => ({ [change.from]: change.modifyAt })));
+}
+
+function shortened(changes: ReadonlyMap<string, readonly Change[]>, since: Sent): Pick<NoteHistory, 'changes' | 'since'> {
+  const sent = [...changes.values()].flat().filter(({ from }) => from);
+  const last = sent.length > MOST_CHANGES && sent.sort(compareAge).at(-MOST_CHANGES - 1);
+  if (!last) return { changes: Object.fromEntries(changes), since };
+  const left = [...changes].map(([part, past]) => {
+    const first = past.findLastIndex((change) => compareAge(change, last) <= 0);
+    return [part, [{ ...past[first], ...BEGINNING }, ...past.slice(first + 1)]] as const;
+  });
+  return {
+    changes: Object.fromEntries(left.filter(([, past]) => past.length > 1)),
+    since: { from: last.from, modifyAt: last.modifyAt },
+  };
+}
+
+/** A note that was last changed when histories were kept in another form. Each of its versions counts as made from those before. */
+function inPresentForm(note: RelayJson): RelayJson {
+  if (!Array.isArray(note.versions)) return note;
+  let contentJson: Partial<NoteContentJson> = {};
+  const versions = (note.versions as FormerHistory).map(({ from, modifyAt, change }) => {
+    contentJson = withNoteChange(contentJson, change);
+    return { ...note, from, modifyAt, contentJson };
+  });
+  return [...versions.sort(compareAge), note]
+    .map((version): RelayJson => ({ ...version, versions: undefined }))
+    .reduce((row, next) => ({
+      ...next,
+      ...joinedNote(row, { ...next, contentJson: withIncludes(noteContentOf(next), next, row) }),
+    }));
+}
+
+/** Nobody has seen the own version in whose place this one goes: whatever that has changed will seem to be changed by this one. */
+function retold(changes: Changes, unseen: Sent, { from, modifyAt }: Sent): Changes {
+  const retell = (change: Change) =>
+    isSameVersion(change, { from, modifyAt: unseen.modifyAt }) ? { ...change, modifyAt } : change;
+  return Object.fromEntries(Object.entries(changes).map(([part, past]) => [part, past.map(retell).sort(compareAge)]));
 }
 
 function isSameVersion(a: Sent, b: Sent): boolean {
   return a.from === b.from && a.modifyAt === b.modifyAt;
+}
+
+function read(note: RelayJson): Reading {
+  const { labels, followers, details, allDay, timestamp, ...fields } = noteContentOf(note);
+  delete fields.includes;
+  const lines = linesOf(details);
+  const lists = { labels, followers, details: [...lines.keys()] };
+  const parts = new Map<string, string>([['allDay', JSON.stringify({ allDay, timestamp })]]);
+  for (const [name, value] of Object.entries(fields)) parts.set(name, JSON.stringify({ [name]: value }));
+  for (const [list, entries] of Object.entries(lists)) for (const entry of entries) parts.set(`${list}\n${entry}`, entry);
+  for (const [name, line] of lines) if (line !== line.trimStart()) parts.set(`space\n${name}`, /^\s*/.exec(line)![0]);
+  return { parts, lists };
+}
+
+/** Lines and entries stand as in the first of the lists, in which those of the other one are fitted in. */
+function contentOfParts(parts: ReadonlyMap<string, string>, lists: readonly Reading['lists'][]): NoteContentJson {
+  const list = (name: keyof Reading['lists']) =>
+    interleave(lists.map((each) => each[name])).filter((entry) => parts.has(`${name}\n${entry}`));
+  const fields = [...parts].flatMap(([part, value]) => (part.includes('\n') ? [] : Object.entries(JSON.parse(value) as object)));
+  const lines = list('details').map((name) => (parts.get(`space\n${name}`) ?? '') + name.slice(name.indexOf(' ') + 1));
+  const content = { labels: list('labels'), followers: list('followers'), details: lines.join('\n') };
+  return withNoteChange(Object.fromEntries(fields), content);
+}
+
+/** Short, and different for different texts. */
+function markOf(text: string): string {
+  let hash = 0xcbf29ce484222325n;
+  for (const byte of new TextEncoder().encode(text)) hash = BigInt.asUintN(64, (hash ^ BigInt(byte)) * 0x100000001b3n);
+  return hash.toString(36);
+}
+
+function latestOf(...all: Included[]): Included {
+  return Object.fromEntries(all.flatMap((each) => Object.entries(each)).sort(([, a], [, b]) => a - b));
 }
 
 /** Devices that change a note in the same millisecond agree all the same on which change is the newer one. */

@@ -1,5 +1,5 @@
 import { type Observable, Subject } from 'rxjs';
-import { MessageContentType, type NoteContentJson, type PendingPublication, type RelayJson } from '@core/records';
+import { MessageContentType, type PendingPublication, type RelayJson } from '@core/records';
 import { type HistoryBound, messageRange, TableName } from '../../stores';
 import type { LastMessage } from '../../worker/message-places';
 import { WorkerTable } from '../worker-table';
@@ -83,9 +83,12 @@ export class MessageTable extends WorkerTable<TableName.messageDB> {
     return after ?? before ?? null;
   }
 
-  /** For a change of a note from elsewhere. When that device has made a newer one apart from it, answers what both come to. */
-  joinNote(change: RelayJson, userId: string): Promise<{ stored: RelayJson; content: NoteContentJson } | undefined> {
-    return this.write('joinNote', { query: { userId }, payload: change }, 'MessageTable:- error in joinNote');
+  /** Takes in a version of a note that may be older than the stored one. Answers the row as it is stored afterwards, if there is one. */
+  async joinNote(version: RelayJson): Promise<RelayJson | undefined> {
+    const { result, threads } = await this.write('joinNote', { payload: version }, 'MessageTable:- error in joinNote');
+    this.threadTable.announce(threads);
+    if (result.after) this.announce(result.after, false);
+    return result.after ?? result.before;
   }
 
   /** For an own message that has left. Announces and answers its row when others have put it in another place than this device. */

@@ -221,7 +221,15 @@ export class TestDesktop {
     const quiet = () => undefined;
     const fakes: [unknown, object][] = [
       [MqttConnectorService, this.connector],
-      [InboxQueue, { start: (handler: PayloadHandler) => (this.handler = handler), stop: quiet, idle: () => this.idle() }],
+      [
+        InboxQueue,
+        {
+          start: (handler: PayloadHandler) => (this.handler = handler),
+          stop: quiet,
+          idle: () => this.idle(),
+          caughtUp: () => this.idle(),
+        },
+      ],
       [
         SequentialTaskService,
         {
