@@ -71,6 +71,15 @@ it.each([
   expect(noteContentOf(take(next, edited('me', 9, { taskStatus: 1 }, row))).details).toBe('Oars\nRope\nSails\nFlag');
 });
 
+it.each([150, 700])('keeps all that was done while somebody was away for %i changes', (count) => {
+  const labels = Array.from({ length: count }, (_, index) => `Label ${index}`);
+  const versions = labels.map((_, index) => ({ labels: labels.slice(0, index + 1) }));
+  const row = versions.reduce((stored, change, index) => take(stored, edited('me', 1000 + index, change, stored)), begun);
+  const apart = take(begun, edited('ben', 900, { title: 'Ferry' }), 'anew');
+  expect(noteContentOf(take(apart, row))).toMatchObject({ title: 'Ferry', labels });
+  expect(isToJoin(take(apart, row), ['ben'])).toBe(true);
+});
+
 it('goes on from a history in its former form', () => {
   const content = { ...newNoteContent('ana'), title: 'Boat', details: 'Oars' };
   const former = [
