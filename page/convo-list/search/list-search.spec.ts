@@ -3,6 +3,7 @@ import { type ComponentFixture, TestBed } from '@angular/core/testing';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { KeyDispatcher, KeyRank } from '@core/keyboard';
 import { MessageContentType, type RelayJson } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
 import { TextSearchService } from '@db/search/text-search.service';
 import { ListOpening } from '../list-opening';
@@ -71,6 +72,14 @@ beforeEach(async () => {
 });
 
 afterEach(() => vi.useRealTimers());
+
+it('forgets a message that is deleted, and says when nothing is left', async () => {
+  await type('ab');
+  expect(shown()).toEqual(['ab']);
+  TestBed.inject(DataShareService).singleMessageDelete$.next('ab');
+  await pass(0);
+  expect(textOf(document.querySelector('app-search-results'))).toBe('No results');
+});
 
 it('looks up after a pause, from two characters on, and the same text again only on Enter', async () => {
   await type('a');

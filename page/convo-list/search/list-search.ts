@@ -1,7 +1,10 @@
 import { computed, inject, Injectable, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
-import { catchError, EMPTY, type Observable, Subject, switchMap, timer } from 'rxjs';
+import { catchError, EMPTY, filter, map, merge, type Observable, Subject, switchMap, timer } from 'rxjs';
 import { LoggerService } from '@core/logging/logger.service';
+import { isTombstone } from '@core/records';
+import { DataShareService } from '@core/state/data-share.service';
+import { DbOperationService } from '@db/db-operation.service';
 import { type SearchCategory, type SearchResult, type SearchResults, SearchLookup } from './search-lookup';
 
 const SHORTEST_TEXT = 2;
@@ -58,6 +61,11 @@ export class ListSearch {
         takeUntilDestroyed(),
       )
       .subscribe((results) => this.show(results));
+    const { messageTable } = inject(DbOperationService);
+    const tombstones$ = messageTable.onMessageDbChanges().pipe(filter((message) => isTombstone(message)));
+    merge(inject(DataShareService).singleMessageDelete$, tombstones$.pipe(map(({ messageId }) => messageId)))
+      .pipe(takeUntilDestroyed())
+      .subscribe((messageId) => this.forget(messageId));
   }
 
   onSearchFocus(): void {
@@ -104,6 +112,11 @@ export class ListSearch {
         return EMPTY;
       }),
     );
+  }
+
+  private forget(messageId: string): void {
+    const keep = (rows: SearchResult[]) => rows.filter(({ hit }) => hit?.message.messageId !== messageId);
+    this.results.update((found) => found && { ...found, messages: keep(found.messages), notes: keep(found.notes) });
   }
 
   private show(results: SearchResults | undefined): void {

@@ -23,6 +23,9 @@ import type { SearchResult } from './search-lookup';
     }
   `,
   template: `
+    @if (search.hasFoundNothing()) {
+      <p class="vm-empty">No results</p>
+    }
     @for (section of search.sections(); track section.category) {
       <h3 class="vm-section vm-section--plain">{{ section.title }}</h3>
       @for (result of section.rows; track result.key) {
@@ -53,7 +56,7 @@ export class SearchResultsPanel {
   private readonly opening = inject(ListOpening);
 
   constructor() {
-    // An empty panel says so to the eye alone.
+    // A screen reader stays in the search field.
     const announcer = inject(LiveAnnouncer);
     effect(() => this.search.hasFoundNothing() && void announcer.announce('No results'));
   }
