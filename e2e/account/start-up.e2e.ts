@@ -139,7 +139,7 @@ test('a phone that is too old is named; "Retry" goes on once it is updated, and 
   await button(page, 'Retry').click();
   await expect
     .poll(() => dialog.innerText())
-    .toMatch(/Velmora android app version [\d.]+\s+You are currently on version [\d.]+,/);
+    .toMatch(/Velmora Android app version [\d.]+\s+You are currently on version [\d.]+,/);
   await button(page, 'Log out').click();
   await button(page, 'Yes').click();
   await welcomeShown(page);

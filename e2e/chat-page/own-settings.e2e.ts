@@ -44,9 +44,9 @@ test('a changed profile reaches the others and outlasts a restart; a refused cha
 
   await backend.control.switch('status', 500, { match: '/user/' });
   await edit(page, 'name', 'Refused');
-  await page.getByText('Could not change your name.').waitFor();
+  await page.getByText('Could not change your name').waitFor();
   await edit(page, 'announcement', 'Refused');
-  await page.getByText('Could not change your announcement.').waitFor();
+  await page.getByText('Could not change your announcement').waitFor();
   await expect.poll(() => profileTexts(page)).toEqual(['Ana Sol', 'Back on Monday']);
   await choosePhoto(page);
   await page.getByText('User photo setting failed.').waitFor();

@@ -357,7 +357,7 @@ test('a stranger of whom the phone has nothing older can be blocked', async () =
   await column.fetchFromPhone();
   const block = column.root.getByRole('button', { name: 'Block', exact: true });
   await shared.backend.control.switch('status', 500, { match: '/v2/userpref/', times: 1 });
-  await Promise.all([shared.page.getByText('Could not block this contact.').waitFor(), block.click()]);
+  await Promise.all([shared.page.getByText('Could not block this contact').waitFor(), block.click()]);
   await block.click();
   await column.root.locator('app-composer-notices:focus').getByText('Contact blocked').waitFor();
 });

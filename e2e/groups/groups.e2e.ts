@@ -200,7 +200,7 @@ test('a refusing server leaves everything as it was, and says so', async () => {
   await backend.control.switch('status', 500, { match: '/group/' });
 
   await edit(panel, 'group name', 'Refused');
-  await toastShown(page, 'Could not change the group.');
+  await toastShown(page, 'Could not change the group');
   await panel.locator('input:focus').waitFor();
   await page.keyboard.type('!');
   expect(await panel.getByRole('textbox').inputValue()).toBe('Refused!');
@@ -217,7 +217,7 @@ test('a refusing server leaves everything as it was, and says so', async () => {
   await backend.control.reset();
   await backend.control.switch('body', {}, { match: `/group/${launch}` });
   await panel.getByRole('switch', { name: 'Allow Threads Only' }).click();
-  await toastShown(page, 'Could not change the group.');
+  await toastShown(page, 'Could not change the group');
   expect(await panel.getByRole('switch', { checked: true }).count()).toBe(0);
   expect(await peopleIn(panel)()).toEqual(['You Owner', 'Ben Ode']);
   expect(await panel.locator('.name').innerText()).toMatch(/^Launch\s+Studio$/);

@@ -26,7 +26,7 @@ import { LogoutService } from '../sync/logout.service';
       } @else {
         @if (descriptor().android_min_version) {
           <p>
-            <b>android: {{ descriptor().android_min_version }}</b
+            <b>Android: {{ descriptor().android_min_version }}</b
             ><br /><b>iOS: {{ descriptor().ios_min_version }}</b>
           </p>
         }
@@ -57,7 +57,7 @@ export class VersionCompatibilityComponent {
     const [platform, version] = (getMobileAppVersion() ?? '').split('_');
     if (!version) return undefined;
     return platform === 'android'
-      ? { platform, version, required: this.descriptor().android_min_version }
+      ? { platform: 'Android', version, required: this.descriptor().android_min_version }
       : { platform: 'iOS', version, required: this.descriptor().ios_min_version };
   });
 

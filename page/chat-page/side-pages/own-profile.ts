@@ -36,14 +36,14 @@ export class OwnProfile {
   }
 
   rename(name: string): Promise<void> {
-    return this.change(this.unconfirmedName, name, 'Could not change your name.', async () => {
+    return this.change(this.unconfirmedName, name, 'Could not change your name', async () => {
       await firstValueFrom(this.userService.updateUserProfile({ full_name: name }));
       this.remember({ fullName: name, serverName: name });
     });
   }
 
   announce(announcement: string): Promise<void> {
-    return this.change(this.unconfirmedAnnouncement, announcement, 'Could not change your announcement.', async () => {
+    return this.change(this.unconfirmedAnnouncement, announcement, 'Could not change your announcement', async () => {
       await firstValueFrom(this.userService.updateUserProfile({ announcement }));
       this.remember({ announcement });
     });

@@ -144,7 +144,7 @@ export class ColumnConversation {
       if (peer && !blocked) this.users.setOrUpdateUserInState(id, { ...peer, blocked });
     } catch (error) {
       this.loggerService.error(`ChatThread: ${blocked ? 'block' : 'Unblock'} unsuccessful`, error);
-      this.toasts.presentToast(`Could not ${blocked ? 'block' : 'unblock'} this contact.`);
+      this.toasts.presentToast(`Could not ${blocked ? 'block' : 'unblock'} this contact`);
     }
   }
 }

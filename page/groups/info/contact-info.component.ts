@@ -63,6 +63,6 @@ export class ContactInfoComponent implements OnInit {
   /** The entry changes when the back end's event arrives. */
   protected async setBlocked(blocked: boolean): Promise<void> {
     const request = this.chatService.setUserPreferencesV2(this.threadInfo().id, 'user', { blocked });
-    await this.requests.attempt(request, `Could not ${blocked ? 'block' : 'unblock'} this contact.`);
+    await this.requests.attempt(request, `Could not ${blocked ? 'block' : 'unblock'} this contact`);
   }
 }

@@ -134,7 +134,7 @@ export class GroupInfoComponent {
 
   protected async onCopyClick(link: string): Promise<void> {
     const copying = navigator.clipboard.writeText(link).then(() => ({ success: true }));
-    await this.requests.attempt(copying, 'Could not copy the link.', 'Link copied to clipboard');
+    await this.requests.attempt(copying, 'Could not copy the link', 'Link copied to clipboard');
   }
 
   protected async openAddParticipantsModal(): Promise<void> {

@@ -30,7 +30,7 @@ export class GroupSettings {
   ): Promise<boolean> {
     const before = group[RECORD_FIELDS[field]];
     const request = firstValueFrom(this.chatService.updateGroup({ [field]: value }, group.id));
-    const saved = await this.requests.attempt(request, 'Could not change the group.', successText);
+    const saved = await this.requests.attempt(request, 'Could not change the group', successText);
     if (!saved) return false;
     // An event has overtaken the answer, and may tell of somebody's later change.
     if (group[RECORD_FIELDS[field]] !== before) return true;

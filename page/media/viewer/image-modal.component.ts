@@ -86,7 +86,7 @@ export class ImageModalComponent {
   protected readonly isUnreadable = linkedSignal({ source: this.shown, computation: () => false });
   protected readonly notice = computed(() => {
     if (this.media.isTooLarge()) return 'This picture is too large to be shown';
-    return this.isUnreadable() ? "This file can't be shown here" : '';
+    return this.isUnreadable() ? 'This file cannot be shown here' : '';
   });
   /** A small GIF is no smaller here than in its bubble. */
   protected readonly leastGifSize = computed(() => {

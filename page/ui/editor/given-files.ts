@@ -14,7 +14,7 @@ export class GivenFiles {
     event.stopPropagation();
     const files = given.filter((item) => !item.webkitGetAsEntry()?.isDirectory);
     if (files.length < given.length) {
-      void this.alerts.present({ header: 'Folder', message: "A folder can't be sent. Choose the files in it." });
+      void this.alerts.present({ header: 'Folder', message: 'A folder cannot be sent. Choose the files in it.' });
     }
     return files.flatMap((item) => item.getAsFile() ?? []);
   }
