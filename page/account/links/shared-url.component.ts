@@ -30,10 +30,12 @@ const ARRIVAL_MS = 1000;
   `,
   styles: `
     :host {
-      align-items: center;
       padding: var(--vm-8) var(--vm-6) var(--vm-6);
       text-align: center;
       overflow-wrap: anywhere;
+    }
+    app-avatar {
+      margin-inline: auto;
     }
     h2 {
       margin: var(--vm-5) 0 var(--vm-2);
@@ -44,7 +46,7 @@ const ARRIVAL_MS = 1000;
       color: var(--vm-text-2);
     }
     button {
-      align-self: stretch;
+      width: 100%;
       margin-top: var(--vm-8);
     }
   `,

@@ -2,12 +2,22 @@ import { ChangeDetectionStrategy, Component, inject, input, signal } from '@angu
 import { webAddressOf } from '../markdown/links';
 import { OverlayHandle } from '../overlays';
 
-/** Asks where a link leads. Enter takes the address; an empty one takes the link away. */
+/** Asks where a link leads. Enter or "Done" takes the address; an empty one takes the link away. */
 @Component({
   selector: 'app-link-popover',
   changeDetection: ChangeDetectionStrategy.OnPush,
   host: { class: 'vm-popover' },
-  styles: ':host { display: block; width: 300px; }',
+  styles: `
+    :host {
+      display: grid;
+      justify-items: end;
+      gap: var(--vm-5);
+      width: 300px;
+    }
+    label {
+      width: 100%;
+    }
+  `,
   template: `
     <label class="vm-field" [class.is-invalid]="isInvalid()">
       <span class="vm-field__label">Address</span>
@@ -28,6 +38,7 @@ import { OverlayHandle } from '../overlays';
         <span class="vm-field__note" role="alert">This is not a web address</span>
       }
     </label>
+    <button type="button" class="vm-button vm-button--primary" (click)="take($event, field.value.trim())">Done</button>
   `,
 })
 export class LinkPopover {
