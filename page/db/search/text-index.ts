@@ -3,7 +3,16 @@ import { Index } from 'flexsearch';
 
 /** Every beginning of a word is indexed, so a pasted key or address must not count in its whole length. */
 const LONGEST_WORD = 24;
-const WORD = /[\p{L}\p{N}\p{M}]+/gu;
+/** Each emoji is a word, also one that is made of several. */
+const WORD =
+  /\p{RI}{2}|\p{Extended_Pictographic}[\p{EMod}\ufe0f]*(?:\u200d\p{Extended_Pictographic}[\p{EMod}\ufe0f]*)*|[\p{L}\p{N}\p{M}]+/gu;
+/** Asks for an emoji to be drawn in colour. Not every keyboard writes it. */
+const COLOURED = /\ufe0f/g;
+/** "+49 170 1234567" is the same number as "+49 (170) 123-4567". */
+const GAP_IN_NUMBER = /(?<=\d)[\s()/.-]{1,3}(?=\d)/g;
+const GROUPED_NUMBER = /\d+(?:[\s()/.-]{1,3}\d+)+/g;
+/** Shorter ones are found by their groups. */
+const SHORTEST_WHOLE_NUMBER = 7;
 const WRITTEN_WITHOUT_SPACES = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}]/u;
 
 const segmenter = new Intl.Segmenter(undefined, { granularity: 'word' });
@@ -27,7 +36,7 @@ export class TextIndex<Entry> {
     this.delete(id);
     const place = this.entries.push(entry) - 1;
     this.placeById.set(id, place);
-    for (const word of wordsOf(text)) {
+    for (const word of [...wordsOf(text), ...wholeNumbersOf(text)]) {
       const places = this.placesByWord.get(word);
       if (places) places.push(place);
       else this.addWord(word, place);
@@ -41,11 +50,13 @@ export class TextIndex<Entry> {
 
   /** All that match, in no particular order. */
   find(query: string): Entry[] {
-    const [first = [], ...others] = wordsOf(query).map((beginning) => this.placesWith(beginning));
-    return [...first]
-      .filter((place) => others.every((places) => places.has(place)))
-      .map((place) => this.entries[place])
-      .filter((entry) => entry !== undefined);
+    const places = new Set([query, query.replace(GAP_IN_NUMBER, '')].flatMap((form) => this.placesOfAll(wordsOf(form))));
+    return [...places].map((place) => this.entries[place]).filter((entry) => entry !== undefined);
+  }
+
+  private placesOfAll(beginnings: string[]): number[] {
+    const [first = [], ...others] = beginnings.map((beginning) => this.placesWith(beginning));
+    return [...first].filter((place) => others.every((places) => places.has(place)));
   }
 
   private addWord(word: string, place: number): void {
@@ -65,5 +76,19 @@ function wordsOf(text: string): string[] {
   const words = WRITTEN_WITHOUT_SPACES.test(plain)
     ? runs.flatMap((run) => Array.from(segmenter.segment(run), ({ segment }) => segment))
     : runs;
-  return words.map((word) => word.slice(0, LONGEST_WORD));
+  return words.map((word) => word.replace(COLOURED, '').slice(0, LONGEST_WORD));
+}
+
+/** From each of its groups on: the first ones are often left out. */
+function wholeNumbersOf(text: string): string[] {
+  return (text.match(GROUPED_NUMBER) ?? []).flatMap((number) => {
+    const groups = number.match(/\d+/g)!;
+    const numbers = groups.map((_, start) =>
+      groups
+        .slice(start, start + LONGEST_WORD)
+        .join('')
+        .slice(0, LONGEST_WORD),
+    );
+    return numbers.slice(0, -1).filter(({ length }) => length >= SHORTEST_WHOLE_NUMBER);
+  });
 }

@@ -34,6 +34,12 @@ describe('TextSearchService', () => {
     ['غدا الايطالي', [6]],
     ['שלום', [6]],
     ['?!', []],
+    ['👍', [7]],
+    ['❤', [7]],
+    ['🎂', []],
+    ['+49170 123-4567', [7]],
+    ['1701234567', [7]],
+    ['4567 170', [7]],
   ])('finds "%s" in %j', async (text, expected) => {
     await db.userTable.save(user({ id: 'u1', fullName: 'Ana Berg' }));
     const texts = [
@@ -43,6 +49,7 @@ describe('TextSearchService', () => {
       '明日は東京に行きます',
       undefined as never,
       'Hauptstraße, نلتقي غدًا في المطعم الإيطالي, שָׁלוֹם',
+      'Danke👍🏽❤️ +49 (170) 1234 567, or 4567',
     ];
     await db.messageTable.bulkPut(texts.map((msg, place) => testMessage(place + 1, { msg })));
     expect(await found(text)).toEqual(expected);
