@@ -200,6 +200,12 @@ test('a typed link gets its card, is tried again after a failure, and is edited 
 
   await write(column.root, article);
   await card.getByText(ARTICLE.title).waitFor();
+  await shared.desktop.page.keyboard.press('Control+a');
+  await shared.desktop.page.keyboard.type('See you tomorrow!\n');
+  expect(await arrived(1), 'after all was written anew').toMatchObject([{ contentType: 'Text', msg: 'See you tomorrow!' }]);
+
+  await write(column.root, article);
+  await card.getByText(ARTICLE.title).waitFor();
   await editorOf(column.root).fill(slow);
   await send(column.root, '');
   expect(await arrived(1)).toMatchObject([{ contentType: 'Text', msg: slow }]);

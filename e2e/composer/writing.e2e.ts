@@ -25,6 +25,73 @@ async function paste(column: Column, contents: Record<string, string>): Promise<
   await shared.page.keyboard.press('Control+v');
 }
 
+/** Puts the HTML on the clipboard as other programs do, untouched by the browser, and pastes it. */
+async function pasteFrom(column: Column, html: string, text = 'Its words'): Promise<void> {
+  await shared.page.evaluate(
+    (contents) => {
+      const give = (event: ClipboardEvent) => {
+        for (const [type, content] of Object.entries(contents)) event.clipboardData?.setData(type, content);
+        event.preventDefault();
+        event.stopImmediatePropagation();
+      };
+      document.addEventListener('copy', give, { capture: true, once: true });
+    },
+    { 'text/html': html, 'text/plain': text },
+  );
+  await editorOf(column.root).focus();
+  await press('x{Control+a}{Control+c}{Control+v}');
+}
+
+/** What a person means by them is no numbering, no formula and no format. */
+const DATES_AND_CODE = String.raw`1. March dentist
+17. March concert
+21. April
+
+3. Ben
+2. Cleo
+1. Ana
+
+export PATH=$PATH:${'$'}{JAVA_HOME}/bin
+mv "$f" "${'$'}{f%.txt}.md" && kill $$; echo $$
+test: $(SRC)
+  @for i in $^; do cp $$i $$i.bak; done
+foreach ($list as $key => $value) { echo $key, $value; }`;
+
+const FROM_OTHER_PROGRAMS: [program: string, html: string, markdown: string][] = [
+  [
+    'an answer on a web page',
+    `<meta charset='utf-8'><p>Run this:</p><pre><div><span>bash</span><button>Copy code</button></div><div><code><span>cd</span> /tmp
+<span>export</span> PATH=$PATH:bin
+</code></div></pre><p>See <a href="https://a.test">here</a>.</p>`,
+    'Run this:\n```\ncd /tmp\nexport PATH=$PATH:bin\n```\nSee here.',
+  ],
+  [
+    'a code editor',
+    `<meta charset='utf-8'><div style="color: #cccccc;font-family: monospace;white-space: pre;"><div><span style="color: #569cd6;">def</span><span> f(*a):</span></div><div><span>    </span><span>return</span><span> a_b_c</span></div><br><div><span>f()</span></div></div>`,
+    'def f(*a):\n    return a_b_c\n\nf()',
+  ],
+  [
+    'a development environment',
+    `<html><body><pre style="font-family:'Mono',monospace;"><span style="color:#cc7832;">def </span>f():<br>    <span>return </span>1<br></pre></body></html>`,
+    '```\ndef f():\n    return 1\n```',
+  ],
+  [
+    'a word processor',
+    `<html xmlns:o="urn:o"><body><!--StartFragment--><p class=MsoNormal><b>To do</b><o:p></o:p></p>
+<p class=MsoListParagraphCxSpFirst style='text-indent:-18.0pt;mso-list:l0 level1 lfo1'><![if !supportLists]><span style='font-family:Symbol'><span style='mso-list:Ignore'>·<span style='font:7.0pt "Times"'>&nbsp;&nbsp;&nbsp;&nbsp; </span></span></span><![endif]>Bread<o:p></o:p></p>
+<p class=MsoListParagraphCxSpMiddle style='margin-left:72.0pt;mso-list:l0 level2 lfo1'><span style='mso-list:Ignore'>o<span>&nbsp;&nbsp; </span></span>dark</p>
+<p class=MsoListParagraphCxSpLast style='mso-list:l1 level1 lfo2'><span style='mso-list:Ignore'>3.<span>&nbsp; </span></span>Milk</p>
+<table class=MsoTableGrid><tr><td><p class=MsoNormal>Rent</p></td><td><p class=MsoNormal>120</p></td></tr></table><!--EndFragment--></body></html>`,
+    '**To do**\n*   Bread\n    *   dark\n\n3.  Milk\n\nRent\t120',
+  ],
+  [
+    'an online document',
+    `<meta charset='utf-8'><b style="font-weight:normal;" id="docs"><p dir="ltr" style="line-height:1.38;margin-top:0pt;margin-bottom:0pt;"><span style="font-weight:700;white-space:pre-wrap;">Trip</span></p><p dir="ltr" style="margin-top:0pt;margin-bottom:0pt;"><span>Friday</span></p><ul><li dir="ltr" style="white-space:pre;"><p dir="ltr"><span>tent</span></p></li><ul><li><p><span>pegs</span></p></li></ul></ul></b>`,
+    '**Trip**\nFriday\n*   tent\n    *   pegs',
+  ],
+  ['a link', `<meta charset='utf-8'><a href="https://a.test/plan">the plan</a>`, '[the plan](https://a.test/plan)'],
+];
+
 const PATHS_AND_CODE = String.raw`C:\Projekte\_alt\x.txt
 \\server\share\_Projekte\2026
 ..\..\src\main.ts
@@ -38,7 +105,7 @@ function wordsAmongSigns(lineCount: number, wordCount: number): string {
   const oneOf = (choices: string[]) => choices[(seed = (seed * 48_271) % 2_147_483_647) % choices.length];
   const sign = () => oneOf(['', '', ...String.raw`* ** _ __ ~~ \ \\ [ ]( ) ! | < > # - + = $ . " /`.split(' '), '`']);
   const word = () => sign() + oneOf(['a', 'Ort', '42', '🎉']) + sign();
-  const line = () => `so ${Array.from({ length: wordCount }, word).join(' ')}`;
+  const line = () => `${oneOf(['so', 'so', '3.', '17.'])} ${Array.from({ length: wordCount }, word).join(' ')}`;
   return Array.from({ length: lineCount }, line).join('\n\n');
 }
 
@@ -70,6 +137,8 @@ test('keys, buttons and pastes make the Markdown that the peer gets', async () =
     ['{Control+b}a{Control+b} **b** *c* 2 * 3 * 4', '**a** **b** _c_ 2 * 3 * 4'],
     [`- a${next}{Tab}b${next}${next}c${next}${next}d`, '*   a\n    *   b\n*   c\n\nd'],
     [`1. a${next}{Backspace}b`, '1.  a\n\nb'],
+    [`3. a${next}17. b${next}18. c`, '3.  a\n17.  b\n18.  c'],
+    ['{Control+b}a @cle{Enter}b{Control+b} c', `**a @[${cleo}] b** c`],
     [`> a${next}b${next}${next}${next}c`, '>a\n>b\nc'],
     ['> {Backspace}a', 'a'],
     [`\`\`\`${next}a :) *b*${next}  c${next}${next}${next}d`, '```\na :) *b*\n  c\n```\nd'],
@@ -108,7 +177,8 @@ test('keys, buttons and pastes make the Markdown that the peer gets', async () =
   }
   await press(' at');
   await linkButton.click();
-  await press('c.test{Enter}');
+  await press('c.test');
+  await column.root.locator('.vm-editor').click({ force: true });
   await expectSent('[\u2060**\u2060all\u2060**\u2060 of [it]](https://b.test) at https://c.test');
   await column.root.locator('a[href="https://b.test"] strong').getByText('all').waitFor();
   await press('1] that{Control+a}');
@@ -121,6 +191,11 @@ test('keys, buttons and pastes make the Markdown that the peer gets', async () =
   await expectSent('x **a** | b\n\n<i>c</i>');
   await paste(column, { 'text/html': '<p>a<img src=x><script>c</script></p><p><a href="https://a.test">b</a></p>' });
   await expectSent('a\n\nb');
+  for (const [program, html, markdown] of FROM_OTHER_PROGRAMS) {
+    await pasteFrom(column, html);
+    await shared.page.keyboard.press('Enter');
+    await expect.poll(async () => (await lastReceivedBy(ben))?.msg, { message: program }).toBe(markdown);
+  }
 
   const quoteButton = column.root.getByRole('button', { name: 'Quote' });
   await quoteButton.click();
@@ -137,7 +212,7 @@ test('keys, buttons and pastes make the Markdown that the peer gets', async () =
 test('each conversation keeps its own draft over quick switches, and what was sent does not come back', async () => {
   const { page } = shared;
   const drafts = [
-    { id: cleo, keys: 'for **Cleo**', shown: 'for Cleo' },
+    { id: cleo, keys: 'for **Cleo** ', shown: 'for Cleo ' },
     { id: weekend, keys: 'ask @ben{Enter}first', shown: 'ask @Ben Ode first' },
     { id: ben, keys: 'gone{Enter}', shown: '' },
   ];
@@ -237,7 +312,14 @@ test('formatted and hostile text looks the same on both sides', async () => {
   }
 
   const linesIn = (element: Element) =>
-    [...element.querySelectorAll('.vm-editor > p, .vm-text__line')].map((line) => line.textContent);
+    [...element.querySelectorAll('.vm-editor p, .vm-text__line')].map((line) => {
+      const item = line.closest('li');
+      const number = item && (item.parentElement as HTMLOListElement).start + [...item.parentElement!.children].indexOf(item);
+      const text = line.cloneNode(true) as Element;
+      for (const formula of text.querySelectorAll('.formula[aria-label]'))
+        formula.textContent = formula.getAttribute('aria-label');
+      return (number ? `${number}. ` : '') + text.textContent;
+    });
   const lastLines = (column: Column) => column.rows.last().locator('.vm-text').first().evaluate(linesIn);
   const cells = '<table><tr><td>Rent</td><td>120</td></tr><tr><td>Power</td><td>45</td></tr></table>';
   for (const begin of [
@@ -247,6 +329,8 @@ test('formatted and hostile text looks the same on both sides', async () => {
     () => paste(ours, { 'text/plain': 'def f(*a):\n    return 2**a_b_c' }),
     () => paste(ours, { 'text/html': '<p class=MsoNormal>a</p>\n<p class=MsoNormal>b</p>' }),
     () => paste(ours, { 'text/plain': PATHS_AND_CODE }),
+    () => write(ours.root, DATES_AND_CODE),
+    () => paste(ours, { 'text/plain': DATES_AND_CODE }),
     () => paste(ours, { 'text/plain': 'Name | Price\n---|---\nBread | 3 Euro | today only!' }),
     () => paste(ours, { 'text/plain': wordsAmongSigns(40, 6) }),
     () => paste(ours, { 'text/plain': wordsAmongSigns(1, 1500) }),
@@ -274,6 +358,12 @@ test('formatted and hostile text looks the same on both sides', async () => {
     await choose('Edit');
     await expect.poll(composed, { message: 'under edit' }).toEqual(written);
     await press('{Escape}');
+  }
+
+  await shared.backend.control.write({ from: ben, to: ana, text: DATES_AND_CODE });
+  for (const column of [ours, theirs]) {
+    await expect.poll(async () => (await lastLines(column)).filter(Boolean)).toEqual(DATES_AND_CODE.split(/\n+/));
+    expect(await column.rows.last().locator('.formula').count()).toBe(0);
   }
 
   const text = theirs.root.locator('.vm-text', { hasText: 'Bold' });

@@ -45,6 +45,8 @@ export class ComposerEditor {
   readonly submit$ = new Subject<void>();
   /** The person changed the text. */
   readonly changed$ = new Subject<void>();
+  /** The person took all of the text out. */
+  readonly cleared$ = new Subject<void>();
 
   /** Holds the text before the rich editor's code is loaded, and after the column has closed. */
   private readonly plain = new PlainEditor(this.element, this.host());
@@ -73,8 +75,9 @@ export class ComposerEditor {
       });
   }
 
+  /** It may end in a blank or in empty lines, after which the person goes on. */
   getMarkdownFromHtml(): string {
-    return this.editor().getMarkdown();
+    return this.editor().getDraft();
   }
 
   /** Replaces the text and the undo history, and leaves the caret at the end. */
@@ -100,7 +103,7 @@ export class ComposerEditor {
     const { RichEditor } = await import('@ui/editor/rich-editor');
     if (this.destroyRef.destroyed) return;
     const editor = new RichEditor(this.element, this.host());
-    editor.takeOver(this.plain.getMarkdown());
+    editor.setMarkdown(this.plain.getDraft());
     if (this.plain.hasFocus) editor.focus();
     this.plain.destroy();
     this.rich.set(editor);
@@ -119,6 +122,7 @@ export class ComposerEditor {
       nameOf: (id) => this.users.getMentionName(id),
       onSubmit: () => this.submit$.next(),
       onChange: () => this.changed$.next(),
+      onCleared: () => this.cleared$.next(),
       onFocus: () => {
         if (this.state.isCurrentColumnDisabled()) this.columns.addFocusToColumn(this.state.getColumnFocusId());
       },

@@ -1,4 +1,5 @@
 import { effect, inject, Injectable, signal, untracked } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ChatService } from '@account/directory/chat.service';
 import { dataURLtoBlob } from '@core/files/data-url';
 import { getUpdatedHeightAndWidth } from '@core/files/media-rules';
@@ -33,6 +34,8 @@ export class LinkPreview {
   private requestCount = 0;
 
   constructor() {
+    // With its text, a link is taken back.
+    this.editor.cleared$.pipe(takeUntilDestroyed()).subscribe(() => this.cancelLinkPreview());
     effect(() => {
       if (this.composer.hasAttachments()) untracked(() => this.cancelLinkPreview());
     });

@@ -1,13 +1,12 @@
 import type { IconName } from '@ui/named-icons';
 import { messageKindOf, messageNameOf } from '../messages/message-kinds';
 import { convertHTML, cutText, getCleanUpMarkdownText, LONGEST_PREVIEW, withMentionNames } from '../messages/plain-text';
-import { contentOf, type ConversationLastMessage, MessageContentType, quoteOf, QuoteType } from '../records';
+import { contentOf, type ConversationLastMessage, isolated, MessageContentType, quoteOf, QuoteType } from '../records';
 import type { UserState } from '../state/user-state';
 import { getDurationFromSeconds } from '../utils/dates';
 
 /** Of a sender's name before a message, which needs room on the same line. */
 const LONGEST_SENDER = 18;
-const RIGHT_TO_LEFT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/;
 
 export type People = Pick<UserState, 'getUserFromState' | 'getCurrentUserLinkId' | 'getMentionName'>;
 
@@ -30,13 +29,8 @@ export function generateConversationLastMessage(message: ConversationLastMessage
   }
 }
 
-/**
- * Where anything is written from right to left, the name stands between invisible marks: the line then takes its direction from
- * the message, and not from the name before it.
- */
 export function senderLabel(name: string, message = ''): string {
-  const label = cutText(name, LONGEST_SENDER);
-  return RIGHT_TO_LEFT.test(label + message) ? `\u2068${label}\u2069` : label;
+  return isolated(cutText(name, LONGEST_SENDER), message);
 }
 
 export function formatMemberCount(count: number): string {

@@ -5,7 +5,7 @@ import type { Token, Tokens } from 'marked';
 export { escapeHtml as convertHTML } from '@ui/markdown/html-writer';
 export { mentionedIds, withMentionNames } from '../records';
 
-const MARKUP = /[*_~`#>[\\\n]|^\s*([-+]|\d+[.)])\s/;
+const MARKUP = /[*_~`#>[\\$\n]|^\s*([-+]|\d+[.)])\s/;
 /** No preview shows more, and a huge message must not hold up the list. */
 export const LONGEST_PREVIEW = 2000;
 
@@ -45,6 +45,7 @@ function textOfToken(token: MessageToken): string {
   if (token.type === 'list_item' || token.type === 'blockquote') return textOf(token.tokens, ' ');
   if ('tokens' in token && token.tokens) return textOf(token.tokens);
   if (token.type === 'br') return ' ';
+  if (token.type === 'formula') return token.raw.replace(/^\$+|\$+$/g, '');
   return token.type !== 'text' && 'text' in token ? token.text : token.raw;
 }
 

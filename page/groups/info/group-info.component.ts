@@ -26,6 +26,7 @@ import { UserService } from '@account/directory/user.service';
 import type { Conversation } from '@core/conversations/conversation';
 import { environment } from '@core/environment';
 import { isInTextEntry } from '@core/keyboard';
+import { MessageText } from '@core/messages/message-text';
 import { canManageGroup, GROUP_TEXT_LIMITS, GroupCategory } from '@core/records';
 import { Avatar } from '@ui/avatar';
 import { EditableText } from '@ui/editable-text/editable-text';
@@ -55,7 +56,18 @@ const KIND_NOTES: Partial<Record<GroupCategory, string>> = {
 @Component({
   selector: 'group-info',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Avatar, EditableText, GroupDescription, GroupSwitches, Icon, PeopleList, PhotoChooser, TeamChip, Tooltip],
+  imports: [
+    Avatar,
+    EditableText,
+    GroupDescription,
+    GroupSwitches,
+    Icon,
+    MessageText,
+    PeopleList,
+    PhotoChooser,
+    TeamChip,
+    Tooltip,
+  ],
   providers: [MemberMenu],
   hostDirectives: [FocusOnShow],
   host: { tabindex: '-1', '(keydown.arrowdown)': 'enterMembers($event)' },

@@ -29,6 +29,8 @@ export interface EditorHost {
   onSubmit?(): void;
   /** The person changed the text. */
   onChange(): void;
+  /** The person took all of the text out, be it that something else takes its place. It comes before the change. */
+  onCleared?(): void;
   onFocus?(): void;
   /** For a host that does the scrolling, in place of the editor: the caret is to come into view. */
   revealCaret?(): void;

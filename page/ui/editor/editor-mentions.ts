@@ -1,3 +1,4 @@
+import type { Editor, Range } from '@tiptap/core';
 import Mention from '@tiptap/extension-mention';
 import type { SuggestionMatch, SuggestionProps } from '@tiptap/suggestion';
 import type { ResolvedPos } from '@tiptap/pm/model';
@@ -17,6 +18,7 @@ export class EditorMentions {
     suggestion: {
       findSuggestionMatch: ({ $position }) => callBefore($position),
       items: ({ query, editor }) => (editor.isActive('code') ? [] : this.host.getFeedItems(query)),
+      command: ({ editor, range, props }) => writeMention(editor, range, props),
       render: () => ({
         onStart: (offer) => this.show(offer),
         onUpdate: (offer) => this.show(offer),
@@ -50,6 +52,16 @@ export class EditorMentions {
   private pick({ id, name }: Mentionable): void {
     this.offer?.command({ id, label: name });
   }
+}
+
+/** With a blank after it, and in the format in which the person is writing. */
+function writeMention({ view, state }: Editor, { from, to }: Range, attributes: object): void {
+  const { schema, doc, tr } = state;
+  const [$to, marks] = [doc.resolve(to), doc.resolve(from + 1).marks()];
+  const mention = schema.nodes['mention'].create(attributes, null, marks);
+  const end = $to.nodeAfter?.text?.startsWith(' ') ? to + 1 : to;
+  view.dispatch(tr.replaceWith(from, end, [mention, schema.text(' ', marks)]).scrollIntoView());
+  view.focus();
 }
 
 function callBefore({ nodeBefore, pos }: ResolvedPos): SuggestionMatch {

@@ -1,4 +1,4 @@
-import { ChangeDetectionStrategy, Component, inject, input } from '@angular/core';
+import { ChangeDetectionStrategy, Component, inject, input, signal } from '@angular/core';
 import { codeOutline, codeSlashOutline, linkOutline, listOutline } from 'ionicons/icons';
 import { Icon } from '../icon';
 import { Overlays } from '../overlays';
@@ -88,13 +88,12 @@ const GROUPS: FormatButton[][] = [
       @for (button of group; track button.format) {
         @let isActive = activeFormats().includes(button.format);
         <button
-          #element
           type="button"
           class="vm-icon-button vm-icon-button--tiny"
           [class.is-active]="isActive"
           [attr.aria-pressed]="isActive"
           [appName]="button.label"
-          (click)="press(button.format, element)"
+          (click)="press(button.format)"
         >
           @if (button.icon) {
             <app-icon [icon]="button.icon" />
@@ -114,16 +113,24 @@ export class FormatBar {
   private readonly overlays = inject(Overlays);
   protected readonly groups = GROUPS;
 
-  protected press(format: TextFormat, button: Element): void {
+  protected press(format: TextFormat): void {
     const editor = this.editor();
     if (format !== 'link') editor?.toggle(format);
-    else if (editor) void this.askForAddress(editor, button);
+    else if (editor) void this.askForAddress(editor);
   }
 
-  private async askForAddress(editor: RichEditor, at: Element): Promise<void> {
-    const inputs = { address: editor.linkAddress() };
-    const { data, role } = await this.overlays.open<string>(LinkPopover, { at, ariaLabel: 'Link', inputs }).didDismiss;
-    if (data !== undefined) editor.setLinkAddress(data);
-    else if (role === 'escape') editor.focus();
+  /** Above the words that it is about. */
+  private async askForAddress(editor: RichEditor): Promise<void> {
+    const typed = signal<string | null>(null);
+    const options = {
+      at: editor.selectionRect(),
+      isAbove: true,
+      ariaLabel: 'Link',
+      inputs: { address: editor.linkAddress(), typed },
+    };
+    const { data, role } = await this.overlays.open<string>(LinkPopover, options).didDismiss;
+    const address = data ?? (role === 'backdrop' ? typed() : null);
+    if (address !== null) editor.setLinkAddress(address);
+    else if (role) editor.focus();
   }
 }

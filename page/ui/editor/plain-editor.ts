@@ -10,7 +10,10 @@ export class PlainEditor {
   ) {
     const { placeholder } = host;
     Object.assign(this.field, { className: 'vm-editor', rows: 1, dir: 'auto', ariaLabel: 'Message', placeholder });
-    this.field.addEventListener('input', () => host.onChange());
+    this.field.addEventListener('input', () => {
+      if (!this.field.value) host.onCleared?.();
+      host.onChange();
+    });
     this.field.addEventListener('focus', () => host.onFocus?.());
     this.field.addEventListener('keydown', (event) => this.onKeyDown(event));
     element.append(this.field);
@@ -20,7 +23,7 @@ export class PlainEditor {
     return document.activeElement === this.field;
   }
 
-  getMarkdown(): string {
+  getDraft(): string {
     return this.field.value;
   }
 

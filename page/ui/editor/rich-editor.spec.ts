@@ -21,10 +21,27 @@ it.each([
   ['lines of a word processor', '<p class=MsoNormal>a</p>\n<p class=MsoNormal><b>b</b></p>', 'a\nb', 'a\n**b**'],
   ['empty lines', '<div>a</div><div><br></div><br>\n<div>b<br><br>c <img alt="😀" src="x"></div>', '', 'a\n\n\nb\n\nc 😀'],
   ['cells', '<table>\n<tr><td>Rent</td> <td>3*4*5</td></tr></table>', 'Rent\t3*4*5\nPower\t45\n', 'Rent\t3*4*5\nPower\t45'],
+  [
+    'cells among text',
+    '<b>May</b>:<table><tr><td>S<td><p>5</p><tr><td>M<td>6</table><ol><li>a</ol>',
+    'x',
+    '**May**:\nS\t5\nM\t6\n1.  a',
+  ],
+  ['a page laid out in cells', '<p>a</p><table><tr><td><h1>b</h1><td><ul><li>c</ul></table>', 'x', 'a\n# b\n*   c'],
+  [
+    'lines made by style',
+    '<pre><i>js</i><code><b style="display: block;">a</b><b style="display: block;">  b</b></code>',
+    'x',
+    '```\na\n  b\n```',
+  ],
+  ['lines of code', '<pre><code>a</code>\n<code>  b</code><br><br>c</pre>', 'x', '```\na\n  b\n\nc\n```'],
+  ['a link alone', '<p><a href="https://a.test/b_(c)">the <b>plan</b></a></p>', 'the plan', '[the plan](https://a.test/b_(c))'],
+  ['a link with odd signs', '<a href="https://a.test/b)">a] plan</a>', 'a] plan', 'a] plan https://a.test/b)'],
   ['an address', '<a href="https://a.test/b_c">Its title</a>', 'https://a.test/b_c', 'https://a.test/b_c'],
   ['paths', '', 'C:\\Projekte\\_alt\\x.txt \\*a\\*', 'C:\\\\Projekte\\\\\\_alt\\\\x.txt \\\\\\*a\\\\\\*'],
   ['comments', '', '# install\nnpm i\n/**\n * Does *a*.\n */', '\\# install\nnpm i\n/**\n * Does _a_.\n */'],
   ['headings', '', '# Install\n\nnow', '# Install\n\nnow'],
+  ['dates', '', '3. October\n24. December', '3.  October\n24.  December'],
   ['code', '', 'def f(*a):\n    return 2**a_b_c', 'def f(*a):\n    return 2**a_b_c'],
 ])('takes %s from the clipboard', (_, html, text, markdown) => {
   const editor = createEditor();

@@ -5,11 +5,13 @@ import { EditorState, Selection } from '@tiptap/pm/state';
 import StarterKit from '@tiptap/starter-kit';
 import { toEditorHtml } from '../markdown/editor-html';
 import { toMarkdown } from '../markdown/to-markdown';
-import { adaptPastedHtml, clipboardText, pastePlainText } from './editor-clipboard';
+import { clipboardText, pastePlainText } from './editor-clipboard';
 import type { EditorHost, TextFormat, ToggledFormat } from './editor-host';
 import { EditorKeys } from './editor-keys';
 import { EditorMentions } from './editor-mentions';
+import { adaptPastedHtml } from './pasted-html';
 import { linkAtCaret, setLink } from './typed-link';
+import { TypedMarkers } from './typed-markers';
 import { TypedMarks } from './typed-marks';
 
 const TOGGLES: Record<ToggledFormat, (chain: ChainedCommands) => ChainedCommands> = {
@@ -22,6 +24,7 @@ const TOGGLES: Record<ToggledFormat, (chain: ChainedCommands) => ChainedCommands
   code: (chain) => chain.toggleCode(),
   codeBlock: (chain) => chain.toggleCodeBlock(),
 };
+const ROOM_AROUND_PX = 6;
 const FORMATS = Object.keys(TOGGLES) as ToggledFormat[];
 
 /** A rich-text field whose value is a message's Markdown. It is heavy: load this file with `import()`. */
@@ -40,7 +43,7 @@ export class RichEditor {
       element,
       injectCSS: false,
       enablePasteRules: false,
-      enableInputRules: [TypedMarks.name, 'codeBlock', 'blockquote', 'bulletList', 'orderedList', 'heading'],
+      enableInputRules: [TypedMarks.name, TypedMarkers.name, 'codeBlock', 'blockquote', 'bulletList', 'orderedList', 'heading'],
       extensions: [
         StarterKit.configure({
           link: false,
@@ -52,6 +55,7 @@ export class RichEditor {
         }),
         Placeholder.configure({ placeholder: host.placeholder }),
         TypedMarks,
+        TypedMarkers,
         mentions.extension,
       ],
       editorProps: {
@@ -81,10 +85,18 @@ export class RichEditor {
       onFocus: () => host.onFocus?.(),
       onTransaction: () => this.reportFormats(),
     });
+    this.editor.on('beforeTransaction', ({ nextState }) => {
+      if (isCleared(this.editor.state, nextState.doc)) host.onCleared?.();
+    });
   }
 
   /** Empty when nothing but white space and empty blocks was written. */
   getMarkdown(): string {
+    return this.getDraft().trimEnd();
+  }
+
+  /** To go on with later: with the blank or the empty lines in which it ends. */
+  getDraft(): string {
     const { doc } = this.editor.state;
     if (this.written?.doc !== doc) {
       this.written = { doc, markdown: this.editor.isEmpty ? '' : toMarkdown(this.editor.getHTML()) };
@@ -115,13 +127,6 @@ export class RichEditor {
     const overlap = Math.max(start - Math.min(end.a, end.b), 0);
     const change = state.tr.replace(start, end.a + overlap, doc.slice(start, end.b + overlap));
     view.dispatch(change.setMeta('preventUpdate', true).setMeta('addToHistory', false));
-  }
-
-  /** For a text that is still being typed: the blank after its last word stays, which Markdown would drop. */
-  takeOver(markdown: string): void {
-    this.setMarkdown(markdown.trimEnd());
-    const { view, schema, state } = this.editor;
-    if (markdown.endsWith(' ')) view.dispatch(state.tr.replaceSelectionWith(schema.text(' '), false));
   }
 
   toggle(format: ToggledFormat): void {
@@ -157,6 +162,14 @@ export class RichEditor {
     return this.editor.view.coordsAtPos(this.editor.state.selection.head);
   }
 
+  /** The lines of the selected words, or of the caret, with a little room around them. */
+  selectionRect(): DOMRect {
+    const { from, to } = this.editor.state.selection;
+    const [start, end] = [from, to].map((position) => this.editor.view.coordsAtPos(position));
+    const width = start.top === end.top ? end.left - start.left : 0;
+    return new DOMRect(start.left, start.top - ROOM_AROUND_PX, width, end.bottom - start.top + 2 * ROOM_AROUND_PX);
+  }
+
   blur(): void {
     this.editor.view.dom.blur();
   }
@@ -182,4 +195,11 @@ export class RichEditor {
     const formats: TextFormat[] = FORMATS.filter((format) => this.editor.isActive(format));
     this.host.onFormats(this.linkAddress() ? [...formats, 'link'] : formats);
   }
+}
+
+/** All was deleted, or selected and replaced. */
+function isCleared({ doc, selection }: EditorState, next: Node): boolean {
+  if (doc === next || !doc.textContent) return false;
+  const isAllSelected = selection.from <= Selection.atStart(doc).from && selection.to >= Selection.atEnd(doc).to;
+  return !next.textContent || (isAllSelected && !next.textContent.includes(doc.textContent));
 }

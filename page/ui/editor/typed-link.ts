@@ -1,13 +1,15 @@
+import type { ResolvedPos } from '@tiptap/pm/model';
 import { type EditorState, type Selection, TextSelection, type Transaction } from '@tiptap/pm/state';
 import { WEB_ADDRESS } from '../markdown/links';
-import { LINK_NAME, NAMED_LINK } from '../markdown/message-syntax';
+import { NAMED_LINK } from '../markdown/message-syntax';
 
 /** The editor has no form for links: they stand in it as they are typed, "[words](address)" or the address alone. */
 const TYPED_LINK = new RegExp(`${NAMED_LINK.source}|${WEB_ADDRESS.source}`, 'giu');
 const PARTS = /^(!?\[).*(\]\()(\S+).*\)$/d;
-const IS_NAME = new RegExp(`^${LINK_NAME.source}$`);
+const IS_LINK = new RegExp(`^(?:${NAMED_LINK.source})$`, 'iu');
 /** An address right behind it would be read as a part of the word. */
 const ENDS_IN_WORD = /[\p{L}\d\p{Pe}]$/u;
+const REST_OF_WORD = /^[\p{L}\p{M}\d]*/u;
 /** Keeps the place of a mention or a line break. */
 const OBJECT = '\ufffc';
 
@@ -19,6 +21,13 @@ interface TypedLink {
   brackets: Range[];
 }
 type Range = readonly [from: number, to: number];
+
+/** Words that can't be the name of a link stand before it. */
+export function linkTo(words: string, address: string): string {
+  const link = `[${words}](${address})`;
+  if (words === address) return address;
+  return IS_LINK.test(link) ? link : `${words} ${address}`;
+}
 
 export function linkAtCaret(state: EditorState): TypedLink | null {
   const { $head } = selectedText(state);
@@ -47,10 +56,20 @@ export function setLink(state: EditorState, address: string): Transaction {
   if (link && address) tr.insertText(address, ...link.target);
   else if (link) for (const range of (link.brackets.length ? link.brackets : [link.whole]).toReversed()) tr.delete(...range);
   else if (!address) return tr;
-  else if (empty || !$from.sameParent($to) || !IS_NAME.test(tr.doc.textBetween(from, to)))
-    tr.insertText(ENDS_IN_WORD.test($to.nodeBefore?.text ?? '') ? ` ${address}` : address, to);
+  else if (empty || !$from.sameParent($to) || !IS_LINK.test(`[${tr.doc.textBetween(from, to)}](${address})`))
+    return insertApart(tr, $to, address);
   else tr.insert(to, schema.text(`](${address})`)).insert(from, schema.text('[')); // formats are the words' alone
   return tr.setSelection(TextSelection.create(tr.doc, tr.mapping.map(link?.whole[1] ?? to))).scrollIntoView();
+}
+
+/** Beside the word at which the place is, and never in it. */
+function insertApart(tr: Transaction, { parent, parentOffset, pos }: ResolvedPos, address: string): Transaction {
+  const text = parent.textBetween(0, parent.content.size, undefined, OBJECT);
+  const isInWord = ENDS_IN_WORD.test(text.slice(0, parentOffset));
+  const rest = isInWord ? REST_OF_WORD.exec(text.slice(parentOffset))![0].length : 0;
+  const blankAfter = ENDS_IN_WORD.test(text.charAt(parentOffset + rest)) ? ' ' : '';
+  tr.insertText(`${isInWord ? ' ' : ''}${address}${blankAfter}`, pos + rest);
+  return tr.setSelection(TextSelection.create(tr.doc, tr.mapping.map(pos + rest))).scrollIntoView();
 }
 
 /** Ctrl+A selects the paragraphs, and what is written beside them would become paragraphs of its own. */

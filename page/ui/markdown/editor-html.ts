@@ -4,7 +4,7 @@ import { lexMessage, type NameOf, type Reader } from './message-syntax';
 
 /** Markdown as the editor takes it. What the editor has no form for (links, tables, formulas) stays as it is written. */
 export function toEditorHtml(markdown: string, nameOf: NameOf, reader: Reader = 'editor'): string {
-  return new EditorWriter(nameOf).blocks(lexMessage(markdown, reader));
+  return new EditorWriter(nameOf).blocks(lexMessage(markdown, reader), reader === 'editor');
 }
 
 class EditorWriter extends HtmlWriter {

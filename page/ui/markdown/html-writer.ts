@@ -29,7 +29,8 @@ export abstract class HtmlWriter {
     return escapeHtml(code);
   }
 
-  blocks(tokens: (Token | MessageToken)[]): string {
+  /** The empty lines at the end are left out, unless something is to be written there. */
+  blocks(tokens: (Token | MessageToken)[], goesOn = false): string {
     let html = '';
     let previous: MessageToken | undefined;
     let gap = '';
@@ -42,7 +43,7 @@ export abstract class HtmlWriter {
       html += this.block(token);
       [previous, gap] = [token, token.raw.slice(token.raw.trimEnd().length)];
     }
-    return html;
+    return previous && goesOn ? html + this.emptyLine.repeat(emptyLinesAfter(previous, `${gap}\n`)) : html;
   }
 
   protected inline(tokens: Token[]): string {
@@ -57,7 +58,8 @@ export abstract class HtmlWriter {
       case 'heading':
         return `<h${token.depth}>${this.inline(token.tokens)}</h${token.depth}>`;
       case 'code':
-        return `<pre><code>${escapeHtml(token.text)}</code></pre>`;
+        // To code that ends in an empty line the lexer adds another one.
+        return `<pre><code>${escapeHtml(token.text.replace(/\n\n$/, '\n'))}</code></pre>`;
       case 'blockquote':
         return `<blockquote>${this.blocks(token.tokens) || this.emptyLine}</blockquote>`;
       case 'list':

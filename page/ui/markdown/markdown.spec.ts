@@ -37,7 +37,14 @@ describe('a message as it is read', () => {
     ['>a\n>\n>b\nc', '<blockquote><div>a</div><div><br></div><div>b</div></blockquote><div>c</div>'],
     ['*   a\n    *   b\n\nc', '<ul><li><div>a</div><ul><li><div>b</div></li></ul></li></ul><div>c</div>'],
     ['3.  a', '<ol start="3"><li><div>a</div></li></ol>'],
+    [
+      '3. a\n17. b\n18. c',
+      '<ol start="3"><li><div>a</div></li></ol><ol start="17"><li><div>b</div></li><li><div>c</div></li></ol>',
+    ],
+    ['1. a\n1. b', '<ol><li><div>a</div></li></ol><ol><li><div>b</div></li></ol>'],
+    ['1. a\n1. b\n1. c', '<ol><li><div>a</div></li><li><div>b</div></li><li><div>c</div></li></ol>'],
     ['- a\nb', '<ul><li><div>a</div></li></ul><div>b</div>'],
+    ['- a\n\n\n- b', '<ul><li><div>a</div></li></ul><div><br></div><ul><li><div>b</div></li></ul>'],
     ['- [x] done', '<ul><li><div>[x] done</div></li></ul>'],
     ['# a\n\nb', '<h1>a</h1><div><br></div><div>b</div>'],
     ['a\n---\nb', '<div>a</div><div>---</div><div>b</div>'],
@@ -93,6 +100,33 @@ describe('a message as it is read', () => {
     );
   });
 
+  it.each([
+    ['export PATH=$PATH:${JAVA_HOME}/bin\nmv $f ${f%.txt}.md\ncp $A/$B.\necho $?; exit $?\n[[ $line =~ ^a$ ]]'],
+    ['kill $$; echo $$\nrm /tmp/x.$$; mv a /tmp/b.$$\ngrep "$name$" file; grep "^$name$" file'],
+    ['$(CC) $(CFLAGS) -o $@ $^\n@for i in a b; do mv $$i $$i.bak; done\nrm -f $@.$$$$'],
+    ["foreach ($list as $key => $value) { echo $key, $value; }\nif ($a && !$b) { $x=$y; }\n$a = $b['x'] . $c;"],
+    ['location ~ \\.php$ { fastcgi_pass $host; }\nif ($uri ~ ^/a$) {\n^\\d+$|^$\nDO $$\nBEGIN x := 1; END\n$$;'],
+    ['Pizza $$, Sushi $$$ ($$-$$)\n$10, and you have 5$.\nPizza $$ or Sushi $$'],
+  ])('finds no formula in %j', (text) => {
+    expect(shown(text).querySelector('.formula')).toBeNull();
+  });
+
+  it('finds formulas beside words, numbers and punctuation of several languages', () => {
+    const formulas = [
+      '$x$',
+      '$-1$',
+      "$f'(x)$",
+      '$a~b$',
+      '$|x|$',
+      '$5 + 6 = 11$',
+      '$\\text{if } x$',
+      '$$a^2$$',
+      '$$ \\int_0^1 x $$',
+    ];
+    const element = shown(`当$x>0$时，(${formulas.slice(0, 4).join('), ')}), „${formulas.slice(4).join('“-')}`);
+    expect([...element.querySelectorAll('.formula')].map(({ textContent }) => textContent)).toEqual(['$x>0$', ...formulas]);
+  });
+
   it('offers whole phone numbers to copy, also with blanks in them', () => {
     const numbers = ['+49 170 1234567', '+1 (202) 555-0101', '(030) 123 456', '0170 1234567', '0171 7654321', '12025550102'];
     const element = shown(`Call \u202a${numbers.join('\u202c ')}. Not 10 000 000 €, 24 12 2026 or 3.1415926`);
@@ -106,7 +140,7 @@ describe('a message as it is read', () => {
     ['¯\\_(ツ)_/¯'],
     ['~5~ degrees'],
     ['~~~ party ~~~\n```'],
-    ['f[i](x) [1](2)'],
+    ['f[i](x) [1](2) on[type](event.target)'],
     ['Ben <ben@a.test> <https://a.test>'],
     ['C:\\temp\\\nD:/'],
     ['\\\\server\\share\\new in __init__(self, __name__)'],
@@ -133,6 +167,12 @@ describe('a message as it is read', () => {
       expect(toMessageHtml(`${piece.repeat(5900 / piece.length)}\n\n`.repeat(3) + 'end', nameOf)).toContain('end');
     },
   );
+
+  it('keeps the lines of a text that is too long for format', () => {
+    const lines = Array.from({ length: 9000 }, (_, line) => (line % 7 ? `line ${line}` : ''));
+    const written = shown(lines.join('\n')).querySelectorAll('.vm-text__line');
+    expect([...written].map(({ textContent }) => textContent.replace(/\n$/, '')).join('\n')).toBe(lines.join('\n'));
+  });
 
   it.each(['Q\n', '12345678 ', '🦆'])('shows %j a hundred thousand times over, in few and short elements', (piece) => {
     const html = toMessageHtml(piece.repeat(100_000), nameOf);
@@ -214,6 +254,11 @@ describe('what the editor holds, as Markdown', () => {
     'C:\\temp [a]\n\\- b',
     '[a_b_](https://a.test/c_d_) \\*c\\*',
     '[**a** [1]](https://a.test) and [b](https://b.test)',
+    'so\n3.  a\n17.  b\n\n1.  c\n\n1.  d',
+    'half ',
+    'a\n*   b\n*   ',
+    '*   a\n\n\n',
+    '```\na\n\n```',
   ])('%j comes back from the editor as it went in', (markdown) => {
     expect(toMarkdown(toEditorHtml(markdown, nameOf))).toBe(markdown);
   });
@@ -261,6 +306,35 @@ describe('whatever stands in the editor', () => {
     }
   });
 });
+
+it('reads blocks of all kinds as they stand in the editor, in any order', () => {
+  let seed = 20_261;
+  const oneOf = <Choice>(choices: Choice[]) => choices[(seed = (seed * 48_271) % 2_147_483_647) % choices.length];
+  const line = () => `<p>${oneOf(['a', '24. b', '12. March', '- c', '# d', '&gt; e', '$f', 'g$ h', '5$'])}</p>`;
+  const item = (depth: number): string => `<li>${line()}${oneOf(['', '', depth < 3 ? list(depth + 1) : ''])}</li>`;
+  const list = (depth = 1): string => {
+    const items = oneOf([1, 2, 3]);
+    const content = Array.from({ length: items }, () => item(depth)).join('');
+    return oneOf([`<ul>${content}</ul>`, `<ol>${content}</ol>`, `<ol start="${oneOf([2, 3, 17])}">${content}</ol>`]);
+  };
+  const quote = () => `<blockquote>${line()}${oneOf([line, list])()}</blockquote>`;
+  const blocks = [line, () => '<p></p>', () => list(), () => list(), quote, () => '<pre><code>a\n1. b</code></pre>'];
+  for (let count = 0; count < 100; count++) {
+    const html = `<p>a</p>${Array.from({ length: 4 }, () => oneOf(blocks)()).join('')}<p>b</p>`;
+    expect(linesOf(toEditorHtml(toMarkdown(html), nameOf)), html).toEqual(linesOf(html));
+  }
+});
+
+/** With the markers of lists, which several lists can share. */
+function linesOf(html: string): string[] {
+  const { body } = new DOMParser().parseFromString(html, 'text/html');
+  return [...body.querySelectorAll('p, pre')].map((line) => {
+    const item = line.matches('li > :first-child') ? line.parentElement! : null;
+    const list = item?.parentElement as HTMLOListElement | null | undefined;
+    const marker = list?.nodeName === 'OL' ? list.start + [...list.children].indexOf(item!) : list?.nodeName;
+    return `${marker ?? ''} ${line.parentElement!.nodeName} ${line.textContent}`;
+  });
+}
 
 it('is copied as it reads, without the signs of its Markdown', () => {
   const markdown =

@@ -14,6 +14,27 @@ export function clipboardContents(markdown: string, nameOf: NameOf): Record<stri
   return { 'text/plain': linesOf(body).join('\n'), 'text/html': `<div style="white-space: pre-wrap">${html}</div>` };
 }
 
+/** What is selected, as it is seen: with the markers of lists, which browsers leave out. They stand in the page while it is read. */
+export function selectedText(selection: Selection): string {
+  const markers: [Text, string][] = [];
+  const indents = new Map<Element | null, number>();
+  const { commonAncestorContainer: around } = selection.getRangeAt(0);
+  const lists = around instanceof Element ? [...around.querySelectorAll<HTMLOListElement>('.vm-text :is(ul, ol)')] : [];
+  for (const list of lists.filter((each) => selection.containsNode(each, true))) {
+    const indent = indents.get(list.closest('li')) ?? 0;
+    for (const [index, item] of [...list.children].entries()) {
+      const marker = ' '.repeat(indent) + (list.nodeName === 'OL' ? `${list.start + index}. ` : '- ');
+      const text = document.createTreeWalker(item, NodeFilter.SHOW_TEXT).nextNode();
+      if (text) markers.unshift([text as Text, marker]);
+      indents.set(item, marker.length);
+    }
+  }
+  for (const [text, marker] of markers) text.insertData(0, marker);
+  const selected = selection.toString();
+  for (const [text, marker] of markers) text.deleteData(0, marker.length);
+  return selected;
+}
+
 /** With the markers of lists, and a tab between the cells of a table. */
 function linesOf(parent: Element): string[] {
   return [...parent.children].flatMap((block) => {

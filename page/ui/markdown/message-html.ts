@@ -12,9 +12,11 @@ const PHONE_NUMBER = new RegExp(`(?<=^|${GAP})(?:${SPACED_NUMBER.source}|${NUMBE
 const AROUND_ADDRESSES = new RegExp(`(${WEB_ADDRESS.source})`, 'i');
 /** Each line and link is an element, and some hundred thousand of them would stop the page for minutes. */
 const MOST_LINES = 2000;
+/** Even without elements, a line takes its time. */
+const MOST_LINE_BREAKS = 20_000;
 const REST_OF_WORD = /\S{0,2000}/u;
-/** Where fonts alternate, as with emoji, the time to lay a paragraph out grows with the square of its length. */
-const PIECE_OF_RUNNING_TEXT = new RegExp(`\\S.{0,2000}${REST_OF_WORD.source}`, 'gu');
+/** Whole lines, or else whole words. Where fonts alternate, as with emoji, the time to lay a text out grows with the square of its length. */
+const PIECE_OF_RUNNING_TEXT = new RegExp(`[^]{0,4000}\\n|[^]{1,2000}${REST_OF_WORD.source}`, 'gu');
 
 /** A message's Markdown as HTML to read. Show it through `safeHtml`, then let `typesetFormulas` have the element. */
 export function toMessageHtml(markdown: string, nameOf: NameOf): string {
@@ -29,7 +31,7 @@ export function toWholeMessageHtml(markdown: string, nameOf: NameOf): string {
   return new MessageWriter(nameOf).blocks(lexMessage(markdown));
 }
 
-/** Where a huge message goes on as bare running text. */
+/** Where a huge message goes on as bare text, many lines to an element. */
 function endOfLines(text: string): number {
   const { length } = text.split('\n', MOST_LINES).join('\n');
   if (length <= LONGEST_MARKDOWN) return length;
@@ -50,7 +52,9 @@ class MessageWriter extends HtmlWriter {
   private isInLink = false;
 
   runningText(text: string): string {
-    const pieces = text.replace(/\s+/g, ' ').trim().match(PIECE_OF_RUNNING_TEXT) ?? [];
+    const { length } = text.split('\n', MOST_LINE_BREAKS).join('\n');
+    const broken = text.slice(0, length) + text.slice(length).replace(/\s+/g, ' ');
+    const pieces = broken.replace(/^\n/, '').trimEnd().match(PIECE_OF_RUNNING_TEXT) ?? [];
     return pieces.map((piece) => this.line(escapeHtml(piece))).join('');
   }
 

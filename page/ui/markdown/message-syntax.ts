@@ -30,14 +30,29 @@ export type MessageToken = MarkedToken | MentionToken | FormulaToken;
 export type NameOf = (id: string) => string | undefined;
 
 export const MENTION = /@\[([^[\]\s]{1,128})\]/;
-/** TeX between dollar signs. Single ones hug their formula and stand outside words, so that prices stay prices. */
-export const FORMULA = /\$\$[^$]+\$\$|(?<![\w$\\])\$(?![\s$])[^$\n`]*[^\s$\\`]\$(?![\w$])/;
+/** Not in a word, nor where a line, a name or a group ends in scripts and regular expressions, as in "^(a|b)$" and "x.$y". */
+const BEFORE_FORMULA = /(?<![\w$\\)\]}+*?|^.])/u;
+const AFTER_FORMULA = /(?=$|[\s\p{Lo}\p{Pe}\p{Pi}\p{Pf}\p{Pd}\p{Cf}.,;:!?…。，、；：！？])/u;
+/** Not "$?; exit $?", "$10, and you have 5$", "$line =~ ^a$" or anything with quotation marks. */
+const SHORT_FORMULA = /\$(?![\s$.,;:!?@#*)\]]|\d[^$\n\\]* \p{L}{2})(?:[^$\n`"~]|(?<![\s=!])~)*[^\s$\\`"~]\$/u;
+/** Not "$$, Sushi $$" nor "($$-$$)". */
+const LONG_FORMULA = /\$\$(?![\s.,;])(?=[^$]*[\p{L}\p{N}])[^$"]*[^$"\s]\$\$/u;
+/** With blanks or lines around it, it ends its line. On one line it also has a sign of TeX, which "Pizza $$ or Sushi $$" has not. */
+const FORMULA_IN_LINES = /\$\$(?=[^\S\n]*\n|[^$"\\^_={}+<>]*[\\^_={}+<>])\s[^$"]*\s\$\$(?=[^\S\n]*(?:\n|$))/u;
+/** TeX between dollar signs. Prices, variables and the like are none. */
+export const FORMULA = new RegExp(
+  `${BEFORE_FORMULA.source}(?:(?:${SHORT_FORMULA.source}|${LONG_FORMULA.source})${AFTER_FORMULA.source}|${FORMULA_IN_LINES.source})`,
+  'u',
+);
 
 /** What a link is called: brackets in it come in pairs, as in "plan [2]". */
 export const LINK_NAME = /(?:[^[\]\n]|\[[^[\]\n]*\])*/;
+/** Before the address of what looks like a link, but is an element of a list in a program: "f[i](event.target)". */
+const INDEX = /[\p{LC}\p{N}\p{Pe}_]\[[^\s[\]]*\]\(/u;
+const INDEXED = /[\p{LC}\p{N}\p{Pe}_]\[(?=[^\s[\]]*\]\((?!https?:|tel:))/u;
 /** Only a link to the web, or a phone number: "f[i](x)" is none. */
 export const NAMED_LINK = new RegExp(
-  String.raw`!?\[${LINK_NAME.source}\]\((?:https?:\/\/|tel:|[\p{L}\d-]+\.)(?:[^\s()]|\([^\s()]*\))*(?: +"[^"\n]*")?\)`,
+  String.raw`!?\[${LINK_NAME.source}\]\((?:https?:\/\/|tel:|(?<!${INDEX.source})[\p{L}\d-]+\.)(?:[^\s()]|\([^\s()]*\))*(?: +"[^"\n]*")?\)`,
   'iu',
 );
 
@@ -75,8 +90,14 @@ const LONE_MARKER = /^ {0,3}(?:[*+-]|\d+[.)]|#+) *(?:\n|$)/;
 const NO_ITEM = /^(?: \*| {0,3}(?:\+|0\d|\d+\)|\d+\. \d+\.(?!\d)))/;
 /** Without an empty line below, "# install" is a comment in a program. */
 const HEADING_ABOVE_GAP = /^.*\n[ \t]*(?:\n|$)/;
-/** Up to the first line that is neither marked nor indented nor empty. */
-const LIST_LINES = /^.*(?:\n(?:[ \t].*|(?:[*+-]|\d+[.)])(?:[ \t].*)?(?=\n|$)|(?=\n|$)))*/;
+const LINE = /[^\n]*(?:\n|$)/g;
+/** Marked, indented or empty: so a list goes on. */
+const IN_LIST = /^(?:[ \t]|[*+-](?:[ \t\n]|$)|\d+[.)](?:[ \t\n]|$)|\n|$)/;
+const ITEM = /^( {0,3})(?:[*+-]|(\d+)[.)])(?: {1,4}(?! )| )/;
+/** Right below a text, only the two blanks that an editor writes tell a list from a line like "1984. Was a good year". */
+const EDITORS_ITEM = /^\d+\. {2}\S/;
+/** Markdown's own way to leave the numbering to the reader. */
+const ALL_ONES = /^(?: {0,3}1\. .*(?:\n|$)){3}/;
 /** Tildes are an ornament, and so are backticks with nothing below them. */
 const FENCE_WITH_CODE = /^ {0,3}`{3,}[^\s`]* *\n\s*\S/;
 /** A longer text has no format, neither for its writer nor for its readers. */
@@ -97,7 +118,7 @@ const SYNTAX: MarkedExtension = {
   extensions: [
     inline('mention', MENTION),
     inline('formula', FORMULA),
-    ...[APOSTROPHE, SHRUG, UNESCAPED].map((pattern) => inline('text', pattern)),
+    ...[APOSTROPHE, SHRUG, UNESCAPED, INDEXED].map((pattern) => inline('text', pattern)),
   ],
   hooks: { emStrongMask: (source: string) => source.replace(IDLE_SIGNS, (signs) => 'a'.repeat(signs.length)) },
   tokenizer: {
@@ -125,7 +146,8 @@ const SYNTAX: MarkedExtension = {
     // Standard Markdown would take the unmarked line after a list into its last item, and the one after a quote into that.
     list(source): Tokens.List | undefined {
       if (LONE_MARKER.test(source) || NO_ITEM.test(source)) return undefined;
-      return Tokenizer.prototype.list.call(this, LIST_LINES.exec(source)![0]);
+      if (EDITORS_ITEM.test(source)) this.lexer.state.lastToken = undefined;
+      return Tokenizer.prototype.list.call(this, linesOfList(source));
     },
     heading: (source) => (LONE_MARKER.test(source) ? undefined : false),
     url(source): Tokens.Link | undefined {
@@ -134,7 +156,9 @@ const SYNTAX: MarkedExtension = {
     // Standard Markdown would drop the blanks in which a line begins, and the backslash in which one ends.
     paragraph(source): Tokens.Paragraph | undefined {
       const token = Tokenizer.prototype.paragraph.call(this, source);
-      if (token) this.lexer.inlineQueue.at(-1)!.src = token.text = token.raw.replace(/\n$/, '');
+      if (!token) return undefined;
+      token.raw = token.raw.split(/\n(?=\d+\. {2}\S)/, 1)[0];
+      this.lexer.inlineQueue.at(-1)!.src = token.text = token.raw.replace(/\n$/, '');
       return token;
     },
     br(source): Tokens.Br | undefined {
@@ -143,9 +167,11 @@ const SYNTAX: MarkedExtension = {
     },
     blockquote(source): Tokens.Blockquote | undefined {
       const raw = QUOTED_LINES.exec(source)?.[0].replace(/\n$/, '');
-      if (!raw) return undefined;
-      const text = raw.replace(/^ {0,3}> ?/gm, '');
       const { state } = this.lexer;
+      // An item begins with a text: "1. > 5 km".
+      const beginsItem = !state.top && !state.lastToken;
+      if (!raw || beginsItem) return undefined;
+      const text = raw.replace(/^ {0,3}> ?/gm, '');
       const wasTop = state.top;
       state.top = true;
       const tokens = this.lexer.blockTokens(text, []);
@@ -202,6 +228,27 @@ class MessageLexer extends Lexer {
   }
 }
 
+/**
+ * A list numbers its items itself. So it ends where they don't count up: "3. March, 17. March" are dates. It also ends at two
+ * empty lines, of which it would show none.
+ */
+function linesOfList(source: string): string {
+  const step = ALL_ONES.test(source) ? 0 : 1;
+  let [end, emptyLines, textStart, next] = [0, 0, 4, NaN];
+  for (const [line] of source.matchAll(LINE)) {
+    if (end > 0 && !IN_LIST.test(line)) break;
+    const [marker, indentation, number] = ITEM.exec(line) ?? [];
+    if (marker && indentation.length < textStart) {
+      if (end > 0 && (emptyLines > 1 || (number && Number(number) !== next))) break;
+      textStart = marker.length;
+      next = Number(number) + step;
+    }
+    emptyLines = line.trim() ? 0 : emptyLines + 1;
+    end += line.length;
+  }
+  return source.slice(0, end);
+}
+
 function textToken(raw: string): Tokens.Text {
   return { type: 'text', raw, text: raw };
 }
@@ -216,13 +263,18 @@ export function plainLines(text: string): MessageToken[] {
 
 function inline(type: 'mention' | 'formula' | 'text', pattern: RegExp): TokenizerExtension {
   const patternHere = atStart(pattern);
+  const patternInPlace = new RegExp(pattern, `${pattern.flags}y`);
   return {
     name: type,
     level: 'inline',
     start: (source) => pattern.exec(source)?.index,
-    tokenizer(source) {
+    tokenizer(source, tokens) {
       const match = patternHere.exec(source);
-      return match ? { type, raw: match[0], text: match[0], id: match[1] } : undefined;
+      if (!match) return undefined;
+      // The pattern may ask for what stands before.
+      const before = tokens.at(-1)?.raw.slice(-1) ?? '';
+      patternInPlace.lastIndex = before.length;
+      return patternInPlace.test(before + source) ? { type, raw: match[0], text: match[0], id: match[1] } : undefined;
     },
   };
 }

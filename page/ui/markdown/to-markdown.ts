@@ -22,13 +22,16 @@ const FORMATS: Record<string, string | undefined> = { STRONG: '**', B: '**', EM:
 /** Has a syntax of its own, in which a backslash would be a character. */
 const VERBATIM = new RegExp([NAMED_LINK, MENTION, FORMULA, ADDRESS].map(({ source }) => source).join('|'), 'giu');
 
-/** The editor's HTML as the Markdown that messages carry. Code leaves exactly as it was typed. */
+/**
+ * The editor's HTML as the Markdown that messages carry. Code leaves exactly as it was typed. What is still being written may end
+ * in a blank or in empty lines.
+ */
 export function toMarkdown(html: string): string {
   const { body } = new DOMParser().parseFromString(html, 'text/html');
   if (!body.textContent.trim()) return '';
   markFormulaLines(body);
   dropUnreadFormats(body);
-  const write = (writeLine: WriteLine) => blocks(body, writeLine).join('\n').replace(/^\n+/, '').trimEnd();
+  const write = (writeLine: WriteLine) => blocks(body, writeLine).join('\n').replace(/^\n+/, '');
   const plainly = (line: Element) => spell(line, 'plain');
   const carefully = (line: Element) => spell(line, 'careful');
   const plain = write(plainly);
@@ -46,12 +49,14 @@ function readAlike(plain: string, careful: string): boolean {
   return plain === careful || read(plain) === read(careful);
 }
 
-/** The lines between two that hold only "$$". */
+/** The lines of a formula between two that hold only "$$". */
 function markFormulaLines(body: HTMLElement): void {
   const lines = [...body.children];
   const fences = lines.flatMap((line, index) => (line.matches('p') && line.textContent.trim() === '$$' ? index : []));
   for (let pair = 0; pair + 1 < fences.length; pair += 2) {
-    for (const line of lines.slice(fences[pair] + 1, fences[pair + 1])) line.classList.add('formula');
+    const formula = lines.slice(fences[pair], fences[pair + 1] + 1);
+    const source = formula.map((line) => line.textContent).join('\n');
+    if (FORMULA.exec(source)?.[0] === source.trim()) for (const line of formula) line.classList.add('formula');
   }
 }
 
@@ -87,7 +92,7 @@ function isQuoted(line: string): boolean {
   return !line.startsWith('> ') && QUOTED_LINES.test(line);
 }
 
-/** An empty line ends it, unless it is the last thing in an item. */
+/** An empty line ends it, where anything follows. A number other than 1 begins a list without that. */
 function list(element: Element, writeLine: WriteLine): string[] {
   const first = Number(element.getAttribute('start') ?? 1);
   const lines = [...element.children].flatMap((item, index) => {
@@ -95,7 +100,9 @@ function list(element: Element, writeLine: WriteLine): string[] {
     const [start = '', ...rest] = withoutEmptyEnds(blocks(item, writeLine));
     return [marker + start.trimStart(), ...rest.map((line) => line && ' '.repeat(marker.length) + line)];
   });
-  return element.parentElement?.nodeName === 'LI' && !element.nextSibling ? lines : [...lines, ''];
+  const next = element.nextElementSibling;
+  const isEnded = !next || (element.nodeName === 'OL' && next.matches('ol[start]'));
+  return isEnded ? lines : [...lines, ''];
 }
 
 function withoutEmptyEnds(lines: string[]): string[] {
@@ -117,7 +124,7 @@ function fenceAround(code: string, shortest: number): string {
 
 function spell(line: Element, spelling: Spelling): string {
   if (line.matches('.formula')) return line.textContent;
-  const text = pieces(line, spelling).replace(/[^\S\n]+$/gm, '');
+  const text = pieces(line, spelling);
   return spelling === 'plain' ? text : text.replace(/^(\s*)(?:(?=[-+>#])|(\d+)(?=[.)]))/gm, '$1$2\\');
 }
 
@@ -129,7 +136,10 @@ function piece(node: Node, spelling: Spelling): string {
   if (!(node instanceof Element)) return typed(node.textContent ?? '', spelling);
   if (node.nodeName === 'BR') return '\n';
   if (node.matches('.mention[data-id]')) return `@[${node.getAttribute('data-id')}]`;
-  if (node.nodeName === 'CODE') return inlineCode(node.textContent, spelling);
+  if (node.nodeName === 'CODE')
+    return [...node.childNodes]
+      .map((code) => (code.nodeName === 'BR' ? '\n' : inlineCode(code.textContent ?? '', spelling)))
+      .join('');
   const [sign, content] = [FORMATS[node.nodeName], pieces(node, spelling)];
   // Line by line, and around the blanks, or it would not be read as format.
   return sign ? content.replace(/\S(?:.*\S)?/g, (text) => format(text, sign, spelling)) : content;

@@ -5,8 +5,8 @@ import { KeyboardFocus } from '../keyboard-focus';
 import { OpenOverlay } from './open-overlay';
 import { type DismissGuard, OverlayHandle, type OverlayKind } from './overlay-handle';
 
-/** Where a popover opens: at the button that was pressed, or at the pointer of a right-click. */
-export type Anchor = Element | MouseEvent;
+/** Where a popover opens: at the button that was pressed, at the pointer of a right-click, or at a place in the window. */
+export type Anchor = Element | MouseEvent | DOMRect;
 
 export interface OverlayOptions {
   /** For `isModalOpen` and `dismissModal`; also the id of the overlay's element. */
@@ -148,7 +148,7 @@ export class Overlays {
     if (anchor === 'free') return this.overlay.position().global();
     return this.overlay
       .position()
-      .flexibleConnectedTo(anchor instanceof Element ? anchor : { x: anchor.clientX, y: anchor.clientY })
+      .flexibleConnectedTo(anchor instanceof MouseEvent ? { x: anchor.clientX, y: anchor.clientY } : anchor)
       .withPositions(isAbove ? PLACES_ABOVE : POPOVER_PLACES)
       .withFlexibleDimensions(false)
       .withPush()

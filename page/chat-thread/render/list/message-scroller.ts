@@ -1,4 +1,5 @@
 import { afterRenderEffect, computed, Directive, effect, ElementRef, inject, untracked } from '@angular/core';
+import { selectedText } from '@ui/markdown/message-clipboard';
 import { ChatThreadState, ColumnScroll, elementId, MessageWindow } from '../../core';
 
 /** Makes its host the element in which a column's messages scroll. The host hands it to `ColumnScroll`. */
@@ -30,9 +31,9 @@ export class MessageScroller {
   }
 
   protected copyAsPlainText(event: ClipboardEvent): void {
-    const text = getSelection()?.toString();
-    if (!text || !event.clipboardData) return;
-    event.clipboardData.setData('text/plain', text);
+    const selection = getSelection();
+    if (!selection?.toString() || !event.clipboardData) return;
+    event.clipboardData.setData('text/plain', selectedText(selection));
     event.preventDefault();
   }
 }

@@ -1,0 +1,162 @@
+import { webAddressOf } from '../markdown/links';
+import { linkTo } from './typed-link';
+
+/** Copied from a word processor, where a paragraph is a line, and empty lines are paragraphs of their own. */
+const HAS_OWN_EMPTY_LINES = /class="?Mso|<p [^>]*margin(?:-bottom)?: ?0|\bp\.p1 \{margin: 0/i;
+
+const BLOCKS =
+  'address, article, blockquote, div, dl, h1, h2, h3, h4, h5, h6, header, footer, hr, ol, p, pre, section, table, ul';
+/** Pages that show code often make each line a block by its style. */
+const LINES = `${BLOCKS}, li, tr, [style*="display: block"], [style*="display: grid"], [style*="display: flex"]`;
+const EMOJI = /^\p{Extended_Pictographic}/u;
+const NUMBER = /^(\d+)\.$/;
+/** One sign, in whatever font it becomes a bullet. An "a)" is a part of the text. */
+const BULLET = /^[^\p{L}\p{N}]$|^o$/u;
+
+/** Other programs' HTML in the forms that the editor knows, so that it arrives as it looked there. */
+export function adaptPastedHtml(html: string): string {
+  if (html.includes('data-pm-slice')) return html;
+  // Elsewhere paragraphs stand apart; here that takes an empty line.
+  const spaced = HAS_OWN_EMPTY_LINES.test(html) ? html : html.replace(/<\/p>\s*<p(?=[\s>])/g, '</p><p></p><p');
+  const body = bodyOf(spaced);
+  adaptCode(body);
+  adaptTables(body);
+  adaptItems(body);
+  adaptLinks(body);
+  for (const picture of body.querySelectorAll('img')) if (EMOJI.test(picture.alt)) picture.replaceWith(picture.alt);
+  for (const lineBreak of body.querySelectorAll('br')) {
+    if (isLineOfItsOwn(lineBreak)) lineBreak.replaceWith(body.ownerDocument.createElement('p'));
+  }
+  return body.innerHTML;
+}
+
+/** Cells and nothing else, which the clipboard's plain text has too: a line for each row, and a tab between cells. */
+export function isOnlyTable(html: string): boolean {
+  const body = bodyOf(html);
+  const table = body.querySelector('table');
+  table?.remove();
+  return !!table && !body.textContent.trim();
+}
+
+function bodyOf(html: string): HTMLElement {
+  const { body } = new DOMParser().parseFromString(html, 'text/html');
+  for (const unseen of body.querySelectorAll('style, script')) unseen.remove();
+  return body;
+}
+
+function adaptCode(body: HTMLElement): void {
+  for (const block of body.querySelectorAll('pre')) {
+    // Pages put the language's name and a button beside it.
+    const code = block.querySelectorAll('code');
+    block.textContent = linesOf(code.length === 1 ? code[0] : block).join('\n');
+  }
+  // Code editors colour each word, and put the blanks before a line into an element of their own, which would be dropped.
+  for (const code of body.querySelectorAll('div[style*="white-space: pre"]')) {
+    if (!code.querySelector(':not(div, span, br)')) code.replaceWith(...linesOf(code).map((line) => paragraph(line, body)));
+  }
+}
+
+/** The editor knows no cells. What stands in a table only for its place on the page comes out of it. */
+function adaptTables(body: HTMLElement): void {
+  for (const table of body.querySelectorAll('table')) {
+    const rows = [...table.rows].map(({ cells }) => [...cells]);
+    const isLayout = !!table.querySelector('table, ul, ol, pre, h1, h2, h3') || rows.every((cells) => cells.length < 2);
+    const lineOf = (cells: Element[]) => cells.map((cell) => linesOf(cell).join(' ').replace(/\s+/g, ' ').trim()).join('\t');
+    if (!isLayout) table.replaceWith(...rows.map((cells) => paragraph(lineOf(cells), body)));
+    else {
+      const blocks = rows.flat().map((cell) => {
+        const block = body.ownerDocument.createElement('div');
+        block.append(...cell.childNodes);
+        return block;
+      });
+      table.replaceWith(...blocks);
+    }
+  }
+}
+
+/** Some word processors write a list as paragraphs, which name their level and have the marker as text. */
+function adaptItems(body: HTMLElement): void {
+  let open: HTMLElement[] = [];
+  for (const line of body.querySelectorAll('p[style*="mso-list"]')) {
+    const drawn = line.querySelector('[style*="mso-list:"]');
+    const marker = drawn?.textContent.trim() ?? '';
+    const number = NUMBER.exec(marker)?.[1];
+    if (!number && !BULLET.test(marker)) {
+      drawn?.replaceWith(`${marker} `);
+      continue;
+    }
+    drawn?.remove();
+    if (line.previousElementSibling !== open[0]) open = [];
+    const level = Number(/level(\d+)/.exec(line.getAttribute('style')!)?.[1] ?? 1);
+    open.length = Math.min(open.length, level);
+    const place = Math.min(open.length, level - 1);
+    const item = body.ownerDocument.createElement('li');
+    item.append(...line.childNodes);
+    if (open[place]?.dataset['next'] !== (number ?? '')) {
+      const list = body.ownerDocument.createElement(number ? 'ol' : 'ul');
+      if (number) list.setAttribute('start', number);
+      if (place > 0) open[place - 1].lastElementChild!.append(list);
+      else line.before(list);
+      open[place] = list;
+    }
+    open[place].append(item);
+    open[place].dataset['next'] = number ? `${Number(number) + 1}` : '';
+    line.remove();
+  }
+}
+
+/** The editor has no form for a link: it stands there as it is typed. One among other words is these words, unless it is a message's own. */
+function adaptLinks(body: HTMLElement): void {
+  for (const link of body.querySelectorAll('a[href]')) {
+    const address = webAddressOf(link.getAttribute('href')!);
+    const isAlone = link.textContent.trim() === body.textContent.trim();
+    if (address && link.textContent.trim() && (isAlone || link.matches('.web-link[title]')))
+      link.replaceWith(linkTo(link.textContent.trim(), address));
+  }
+}
+
+/** The text as it looks, whether lines are made by blocks or by line breaks. */
+function linesOf(element: Element): string[] {
+  const lines: string[] = [];
+  let isOpen = false;
+  const close = () => {
+    // A line break that ends its block begins no line.
+    if (isOpen && lines.length > 1 && !lines.at(-1)) lines.pop();
+    isOpen = false;
+  };
+  const write = (text: string) => {
+    const [first, ...rest] = text.split('\n');
+    if (isOpen) lines[lines.length - 1] += first;
+    else lines.push(first);
+    lines.push(...rest);
+    isOpen = true;
+  };
+  const read = (node: Node) => {
+    if (node.nodeName === 'BR') write('\n');
+    else if (node instanceof Text) write(node.data);
+    const isBlock = node instanceof Element && node.matches(LINES);
+    if (isBlock) close();
+    node.childNodes.forEach(read);
+    if (isBlock) close();
+  };
+  element.childNodes.forEach(read);
+  close();
+  return lines;
+}
+
+function paragraph(line: string, { ownerDocument }: HTMLElement): HTMLElement {
+  const element = ownerDocument.createElement('p');
+  element.style.whiteSpace = 'pre';
+  element.textContent = line;
+  return element;
+}
+
+function isLineOfItsOwn(lineBreak: Element): boolean {
+  const [before, after] = (['previousSibling', 'nextSibling'] as const).map((side) => {
+    let node = lineBreak[side];
+    while (node instanceof Text && !node.data.trim()) node = node[side];
+    return node;
+  });
+  const isOneOf = (node: ChildNode | null, kinds: string) => !node || (node instanceof Element && node.matches(kinds));
+  return !lineBreak.closest('p, li, pre, h1, h2, h3, h4, h5, h6') && isOneOf(before, BLOCKS) && isOneOf(after, `br, ${BLOCKS}`);
+}

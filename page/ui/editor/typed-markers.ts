@@ -1,0 +1,29 @@
+import { Extension, InputRule } from '@tiptap/core';
+
+/**
+ * The marker of an item, typed where the editor has put one already: it takes that one's place. So "17. " begins a list of its own
+ * below "3. March", and whoever numbers each line gets each number once.
+ */
+export const TypedMarkers = Extension.create({
+  name: 'typedMarkers',
+  addInputRules() {
+    const find = /^(?:(\d{1,9})\.|[*+-])\s$/;
+    return [
+      new InputRule({
+        find,
+        handler: ({ state: { tr, selection }, range, match: [, number] }) => {
+          const { $from } = selection;
+          const [list, item] = [$from.node(-2), $from.node(-1)];
+          const isFirstLine = item?.type.name === 'listItem' && $from.index(-1) === 0;
+          if (!isFirstLine || (list.type.name === 'orderedList') !== !!number) return null;
+          // The first number is the person's own, and after it stands a text, as in "24. 12. 2026".
+          if (number && $from.index(-2) === 0) return null;
+          const start = $from.before(-1);
+          tr.delete(range.from, range.to);
+          if (number) tr.split(start, 1, [{ type: list.type, attrs: { ...list.attrs, start: Number(number) } }]);
+          return undefined;
+        },
+      }),
+    ];
+  },
+});
