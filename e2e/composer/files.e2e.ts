@@ -3,11 +3,12 @@ import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import sharp from 'sharp';
-import { contentOf, quoteOf, type RelayJson } from '@core/records';
+import { contentOf, MessageLayout, quoteOf, type RelayJson } from '@core/records';
 import { ARTICLE } from '../../backend/pages/preview-pages';
 import { projectPath, sample } from '../../backend/project';
 import { Column } from '../support/column';
 import { attach, editorOf, send, write } from '../support/composer';
+import { drag, tick } from '../support/dragging';
 import type { Program } from '../support/program';
 import { seeded, shareSignedIn, startSignedIn } from '../support/signed-in';
 
@@ -402,6 +403,45 @@ test('where a thread is the one way to answer, it is offered under what the othe
   await discard('part.bin');
   await setAccess('');
 });
+
+test.each(['quits'])(
+  'ten photos with a caption, and ten forwarded messages, arrive once and in order though the program %s at once',
+  async (end) => {
+    const { backend, desktop } = shared;
+    const lines = await backend.control.write({ from: ben, to: ana, text: end, count: 10 });
+    const inItsThread = { threadId: lines[0].messageId, fields: { layout: MessageLayout.note } };
+    const [plan] = await backend.control.write({ from: ben, to: ana, text: 'The plan', attach: 'file', ...inItsThread });
+    column = await Column.open(desktop.page, ben);
+    await attach(column.root, ...Array.from({ length: 10 }, (_, index) => onDisk(`photo ${index}.jpg`, sample('lake.jpg'))));
+    await write(column.root, `It ${end}`);
+    await Column.open(there.page, ben);
+    const target = there.page.locator(`[id="convo_${cleo}"]`).first();
+    await rowOf(lines[0], there).getByText('launch-plan.pdf').waitFor();
+    await tick(rowOf(lines[0], there));
+    await tick(rowOf(lines[9], there), { asRange: true });
+    await drag(rowOf(lines[9], there), target);
+    await Promise.all([
+      there.page.getByRole('alertdialog').getByRole('button', { name: 'Forward', exact: true }).click(),
+      editorOf(column.root).press('Enter'),
+    ]);
+    if (end === 'quits') await Promise.all([desktop.stop(), there.stop()]);
+    else {
+      // As long as nothing of it shows, nothing claims to be sent.
+      await Promise.all([column.row(`It ${end}`).waitFor(), target.filter({ hasText: `${end} 10` }).waitFor()]);
+      await Promise.all([desktop.kill(), there.kill()]);
+    }
+    await Promise.all([desktop.start(), there.start()]);
+
+    const photos = (await arrived(10)).map((it) => [contentOf(it).name, it.msg]);
+    expect(photos).toEqual(photos.map((_, index) => [`photo ${index}.jpg`, index === 0 ? `It ${end}` : '']));
+    const sources = [lines[0], plan, ...lines.slice(1)].map(({ messageId }) => messageId);
+    const forwarded = async () =>
+      (await backend.control.received({ person: cleo })).map((it) => quoteOf(it).forwardedSourceMessageId);
+    await expect.poll(async () => (await forwarded()).filter((id) => sources.includes(id!))).toEqual(sources);
+    column = await Column.open(desktop.page, ben);
+    expect((await editorOf(column.root).innerText()).trim()).toBe('');
+  },
+);
 
 /** By way of its menu, before others have got it. */
 async function discard(name: string): Promise<void> {

@@ -6,6 +6,7 @@ import { ClosingWork } from '@core/state/closing-work';
 import { DataShareService } from '@core/state/data-share.service';
 import { Subject } from 'rxjs';
 import { DbOperationService } from './db-operation.service';
+import type { Placement } from './worker/message-operations';
 
 export interface DraftFiles {
   readonly files: readonly File[];
@@ -53,6 +54,8 @@ export class Drafts {
   private readonly table = inject(DbOperationService).draftTable;
   private readonly closingWork = inject(ClosingWork);
   private readonly loggerService = inject(LoggerService);
+  /** Sends that are not settled. Until then the store leaves the drafts as they were, since the messages could be lost with the program. */
+  private readonly leaving = new Map<string, Promise<unknown>>();
   private readonly messageDraft = signal<ReadonlyMap<string, MessageDraft>>(new Map());
 
   /** The ids of drafts whose edit went with its message. An open composer still has its text. */
@@ -79,15 +82,36 @@ export class Drafts {
   }
 
   /**
-   * Changes the given pieces and keeps the others. With `sending`, the store follows only once that has settled: till then, the
-   * message could be lost with the program.
+   * Changes the given pieces and keeps the others. `sending` is for what is being sent: it stores the draft itself, as `placementOf`
+   * gives it, together with the messages that were made of it.
    */
   setDraft(id: string, changes: Partial<MessageDraft>, sending?: Promise<unknown>): void {
     if (!id) return;
     const draft = { ...this.getMsgDraftFromMap(id), ...changes };
     this.messageDraft.update((drafts) => new Map(drafts).set(id, draft));
-    const storing = sending ? sending.then(() => this.store(id, this.getMsgDraftFromMap(id))) : this.store(id, draft);
-    this.closingWork.hold(storing).catch((error: unknown) => this.loggerService.error('Drafts: a draft was not stored', error));
+    const earlier = this.leaving.get(id);
+    const storing = sending ?? (earlier ? earlier.then(() => this.store(id)) : this.store(id));
+    const settled = this.closingWork.hold(storing).then(
+      () => undefined,
+      (error: unknown) => this.loggerService.error('Drafts: a draft was not stored', error),
+    );
+    if (sending) this.leaving.set(id, Promise.all([earlier, settled]));
+  }
+
+  /** What is to be stored of the draft. */
+  placementOf(id: string): Placement<DraftRecord> {
+    const { msg, layout, quoted, edit, note, noteTexts } = this.getMsgDraftFromMap(id);
+    if (!msg && !layout && !quoted && !edit && !note && !noteTexts) return { id };
+    const row = {
+      id,
+      msg,
+      layout,
+      quoted,
+      noteTexts,
+      edit: edit && { message: edit.message, text: edit.text },
+      note: note && { content: note.content, conversationId: note.conversationId },
+    };
+    return { id, row };
   }
 
   /** Whatever repeats a deleted message goes. An answer that was begun stays, without its quote. */
@@ -102,16 +126,8 @@ export class Drafts {
     }
   }
 
-  private async store(id: string, { msg, layout, quoted, edit, note, noteTexts }: MessageDraft): Promise<void> {
-    if (!msg && !layout && !quoted && !edit && !note && !noteTexts) return this.table.deleteById(id);
-    await this.table.save({
-      id,
-      msg,
-      layout,
-      quoted,
-      noteTexts,
-      edit: edit && { message: edit.message, text: edit.text },
-      note: note && { content: note.content, conversationId: note.conversationId },
-    });
+  private async store(id: string): Promise<void> {
+    const { row } = this.placementOf(id);
+    await (row ? this.table.save(row) : this.table.deleteById(id));
   }
 }

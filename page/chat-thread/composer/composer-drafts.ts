@@ -1,7 +1,7 @@
 import { DestroyRef, DOCUMENT, inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { WindowEvents } from '@account/host/window-events.service';
-import { Drafts } from '@db/drafts';
+import { Drafts, type MessageDraft } from '@db/drafts';
 import { auditTime, debounceTime, filter, fromEvent, map, merge } from 'rxjs';
 import { ChatThreadState, Presence } from '../core';
 import { ComposerEditor } from './composer-editor';
@@ -56,22 +56,28 @@ export class ComposerDrafts {
     if (!edit || edit.text !== edit.message.msg) this.linkPreview.detect();
   }
 
-  /** `sending` settles when the text is safe elsewhere. */
+  /** Takes out what is being sent: an edit, or else the message with its files. `sending` stores the draft that is left. */
   clear(sending: Promise<unknown>): void {
-    this.editor.setComposerMarkdownValue('');
-    this.linkPreview.cancelLinkPreview();
-    this.drafts.setDraft(this.state.getThreadId() ?? '', { msg: '' }, sending);
+    const message = { msg: '', files: [], isActualSize: false, quoted: null, layout: undefined };
+    this.drafts.setDraft(this.state.getThreadId() ?? '', this.composer.isEditing() ? { edit: null } : message, sending);
+    this.restore();
   }
 
-  /** Puts a text that could not be sent before whatever was written since, also when the column has moved on. */
-  giveBack(key: string, text: string): void {
-    if (!text) return;
+  /** Puts what could not be sent before whatever was written since, also when the column has moved on. */
+  giveBack(key: string, { edit, files, isActualSize, quoted, layout }: MessageDraft, text: string): void {
     const isShown = key === this.state.getThreadId() && !this.destroyRef.destroyed && !this.composer.isEditing();
     if (isShown) this.save();
-    const { msg } = this.drafts.getMsgDraftFromMap(key);
-    const earlier = msg.startsWith(this.givenBack) ? this.givenBack : '';
-    this.givenBack = `${earlier}\n${text}`.trimStart();
-    this.drafts.setDraft(key, { msg: `${this.givenBack}\n${msg.slice(earlier.length).trimStart()}`.trimEnd() });
+    const now = this.drafts.getMsgDraftFromMap(key);
+    if (edit) this.drafts.setDraft(key, { edit: now.edit ?? { ...edit, text } });
+    else {
+      const earlier = now.msg.startsWith(this.givenBack) ? this.givenBack : '';
+      this.givenBack = `${earlier}\n${text}`.trim();
+      this.drafts.setDraft(key, {
+        msg: `${this.givenBack}\n${now.msg.slice(earlier.length).trimStart()}`.trim(),
+        ...(files.length > 0 && { files: [...files, ...now.files], isActualSize }),
+        ...(!now.quoted && !now.layout && { quoted, layout }),
+      });
+    }
     if (isShown) this.restore();
   }
 

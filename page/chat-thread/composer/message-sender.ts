@@ -2,15 +2,14 @@ import { inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { isMedia } from '@core/files/file-kinds';
 import { LoggerService } from '@core/logging/logger.service';
+import type { MessageDraft } from '@db/drafts';
 import { UploadBatches, WebLinkSender } from '@media';
 import { type DraftOptions, OutgoingMessages } from '@relay/outgoing/outgoing-messages';
 import { MessageTooLongError } from '@relay/publishing/message.service';
 import { Toasts } from '@ui/overlays';
 import { ChatThreadState } from '../core';
-import { ComposerAttachments } from './composer-attachments';
 import { ComposerDrafts } from './composer-drafts';
 import { ComposerEditor } from './composer-editor';
-import { ComposerSession } from './composer-session';
 import { ComposerState } from './composer-state';
 import { LinkPreview } from './link-preview';
 
@@ -21,9 +20,7 @@ export class MessageSender {
   private readonly composer = inject(ComposerState);
   private readonly editor = inject(ComposerEditor);
   private readonly linkPreview = inject(LinkPreview);
-  private readonly attachments = inject(ComposerAttachments);
   private readonly drafts = inject(ComposerDrafts);
-  private readonly session = inject(ComposerSession);
   private readonly outgoing = inject(OutgoingMessages);
   private readonly batches = inject(UploadBatches);
   private readonly links = inject(WebLinkSender);
@@ -34,62 +31,44 @@ export class MessageSender {
     this.editor.submit$.pipe(takeUntilDestroyed()).subscribe(() => void this.sendMessage());
   }
 
-  /** The composer is free for the next message at once. A text that cannot be stored comes back into it. */
+  /** The composer is free for the next message at once. What cannot be stored comes back into it. */
   async sendMessage(): Promise<void> {
     const { composer } = this;
     const [key, text] = [this.state.getThreadId(), this.editor.getMarkdownFromHtml().trimEnd()];
     if (!key || !composer.canWrite()) return;
+    const draft = composer.draft();
     const hasContent = !!text || composer.hasAttachments() || !!this.linkPreview.cardFor(text);
-    if (!composer.isEditing()) return hasContent ? this.newMessageHandler(key, text) : undefined;
-    return hasContent ? this.updateMessageHandler(text) : this.toasts.presentToast('Message cannot be empty', 2200);
-  }
-
-  private async newMessageHandler(key: string, text: string): Promise<void> {
-    const isCurrent = this.state.sameSwitch();
-    const quoted = this.composer.replyWindowData()?.msgPayload;
-    const options = { quoted, threadRoot: this.state.currentThreadRootMessage(), layout: this.composer.mediaAttachmentLayout() };
-    const sending = this.handOver(text, options);
-    this.attachments.clearComposerAttachments();
-    this.session.closeReplyUI();
+    if (!hasContent) return draft.edit ? this.toasts.presentToast('Message cannot be empty', 2200) : undefined;
+    const sending = this.handOver(text, draft.edit ? { edited: draft.edit.message } : this.placeOf(draft), key);
     this.drafts.clear(sending);
-    if (await sending) return;
-    this.drafts.giveBack(key, text);
-    if (!isCurrent() || this.composer.replyWindowData()) return;
-    if (quoted) this.session.onReplyButtonClick(quoted);
-    else if (options.layout) this.session.activateThreadAttachmentComposer();
+    if (!(await sending)) this.drafts.giveBack(key, draft, text);
   }
 
-  private async updateMessageHandler(text: string): Promise<void> {
-    const isCurrent = this.state.sameSwitch();
-    const edited = this.composer.replyWindowData()!.msgPayload;
-    const sending = this.handOver(text, { edited });
-    this.session.closeReplyUI();
-    if (!(await sending) && isCurrent() && !this.composer.replyWindowData()) this.session.handleEditOptionSelection(edited, text);
+  private placeOf({ quoted, layout }: MessageDraft): DraftOptions {
+    return { quoted, layout, threadRoot: this.state.currentThreadRootMessage() };
   }
 
   /** Reads the composer before it first waits. Answers whether a message came of it; if not, the person has been told. */
-  private async handOver(text: string, options: DraftOptions): Promise<boolean> {
+  private async handOver(text: string, place: DraftOptions, draftId: string): Promise<boolean> {
     const conversation = this.state.currentSelectedConversation();
-    const [files, card, { edited }] = [this.composer.draftFiles(), this.linkPreview.cardFor(text), options];
-    if (files.length > 0) return this.uploadAndSendMediaMsg(files, text, options);
+    const [files, card, { edited }] = [this.composer.draftFiles(), this.linkPreview.cardFor(text), place];
+    const options = { ...place, draftId };
     try {
+      if (files.length > 0) {
+        const isActualSize = this.composer.composerActualSizeAll();
+        return (await this.batches.send(conversation, files, { ...options, caption: text, isActualSize })).length > 0;
+      }
       if (card && !card.keptOf) await this.links.send(conversation, text, card, options);
       else if (!edited) await this.outgoing.sendText(conversation, text, options);
       else {
         const dropsAttachment = isMedia(edited.contentType) && !card && !this.composer.keptAttachment();
-        await this.outgoing.editText(conversation, edited, text, { dropsAttachment });
+        await this.outgoing.editText(conversation, edited, text, { dropsAttachment, draftId });
       }
       return true;
     } catch (error) {
       this.reportFailure(error);
       return false;
     }
-  }
-
-  private async uploadAndSendMediaMsg(files: readonly File[], caption: string, options: DraftOptions): Promise<boolean> {
-    const conversation = this.state.currentSelectedConversation();
-    const isActualSize = this.composer.composerActualSizeAll();
-    return (await this.batches.send(conversation, files, { ...options, caption, isActualSize })) > 0;
   }
 
   private reportFailure(error: unknown): void {

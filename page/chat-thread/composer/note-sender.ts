@@ -49,25 +49,34 @@ export class NoteSender {
     source: RelayJson | undefined,
     place: TextOptions,
   ): Promise<void> {
-    const { noteContentJson, noteInConversation: conversation, attachmentFiles } = written;
-    let note: RelayJson;
+    const { note: draft } = this.drafts.getMsgDraftFromMap(draftId);
+    const sending = this.send(written, draftId, source, place);
+    this.drafts.setDraft(draftId, { note: null }, sending);
     try {
-      note = await this.outgoing.sendNote(conversation, noteContentJson, place);
+      this.posted$.next(await sending);
     } catch (error) {
+      this.drafts.setDraft(draftId, { note: draft });
       this.loggerService.error('ChatThread: error in saving message in message db', error);
       const retry = { label: 'Try again', run: () => void this.newNoteHandler(written, draftId, source, place) };
       this.toasts.presentToast('Could not save the note', RETRY_OFFER_MS, retry);
-      return;
     }
-    this.drafts.setDraft(draftId, { note: null });
+  }
+
+  /** Together with what is attached to it. */
+  private async send(
+    { noteContentJson, noteInConversation: conversation, attachmentFiles }: NotesModalSaveData,
+    draftId: string,
+    source: RelayJson | undefined,
+    place: TextOptions,
+  ): Promise<RelayJson> {
     const layout = MessageLayout.note;
-    if (source) {
-      await this.forwardService
-        .publishAndInsertForwardedMessage(source, conversation, { threadId: note.messageId, layout })
-        .catch(() => this.toasts.presentToast('Could not attach the message to the note'));
-    }
-    if (attachmentFiles.length > 0)
-      void this.uploads.send(conversation, attachmentFiles, { threadRoot: note, layout, isActualSize: true });
-    this.posted$.next(note);
+    const note = await this.outgoing.draftNote(conversation, noteContentJson, place);
+    const copying = source ? this.forwardService.copiesOf([source], conversation, { thread: note, layout }) : [];
+    const copies = await Promise.resolve(copying).catch((): RelayJson[] => {
+      this.toasts.presentToast('Could not attach the message to the note');
+      return [];
+    });
+    const options = { threadRoot: note, layout, isActualSize: true, before: [note, ...copies], draftId };
+    return (await this.uploads.send(conversation, attachmentFiles, options))[0];
   }
 }

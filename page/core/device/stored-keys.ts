@@ -42,8 +42,6 @@ export const noteMissedMessage = () => setUnprocessedMessages(getUnprocessedMess
 export const [isHistoryUnwanted, setHistoryUnwanted] = flag('history_unwanted');
 /** Messages that could not be deciphered, with the same consequence. */
 export const [getUndecryptedMessages, setUndecryptedMessages] = count('encrypted_messages');
-/** The ids of the messages whose files are on their way up, parted by commas. */
-export const [getUnfinishedUploads, setUnfinishedUploads] = text('unfinished_uploads');
 
 export const getAppVersion = () => localStorage.getItem('app_version') || version;
 export const setAppVersion = (version: string) => localStorage.setItem('app_version', version);

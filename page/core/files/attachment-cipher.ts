@@ -1,5 +1,5 @@
 import { bytesOf } from './data-url';
-import { askWorker } from './work/ask-worker';
+import { askWorker, type OnShareDone } from './work/ask-worker';
 import type { EncryptionJob } from './work/encryption.worker';
 
 /** The cipher of every file that travels with a message: AES-256-GCM, the 16-byte tag after the ciphertext. */
@@ -20,17 +20,23 @@ export function createAttachmentSecret(): Required<AttachmentSecret> & { attachm
   return { attachmentAlgorithm: ATTACHMENT_ALGORITHM, attachmentKey: random(32), attachmentIV: random(12) };
 }
 
-/** Rejects when the file can't be read. */
-export async function encryptAttachment(file: Blob, secret: AttachmentSecret, signal?: AbortSignal): Promise<Blob> {
+/** Rejects when the file can't be read. Only of a large one is it told how far it is. */
+export async function encryptAttachment(
+  file: Blob,
+  secret: AttachmentSecret,
+  signal?: AbortSignal,
+  onShareDone?: OnShareDone,
+): Promise<Blob> {
   const [key, iv] = [bytesOf(secret.attachmentKey), bytesOf(secret.attachmentIV)];
   const encrypted = await (file.size > MAX_WHOLE_BYTES
-    ? encryptInWorker({ file, key, iv }, signal)
+    ? encryptInWorker({ file, key, iv }, signal, onShareDone)
     : crypto.subtle.encrypt({ name: ATTACHMENT_ALGORITHM, iv }, await keyOf(key), await file.arrayBuffer()));
   return new Blob([encrypted], { type: 'application/octet-stream' });
 }
 
-function encryptInWorker(job: EncryptionJob, signal?: AbortSignal): Promise<Blob> {
-  return askWorker(new Worker(new URL('./work/encryption.worker', import.meta.url), { type: 'module' }), job, signal);
+function encryptInWorker(job: EncryptionJob, signal?: AbortSignal, onShareDone?: OnShareDone): Promise<Blob> {
+  const worker = new Worker(new URL('./work/encryption.worker', import.meta.url), { type: 'module' });
+  return askWorker(worker, job, signal, onShareDone);
 }
 
 function keyOf(rawKey: Uint8Array<ArrayBuffer>): Promise<CryptoKey> {

@@ -4,7 +4,7 @@ import { UPDATE_HOOKS } from './update-hooks';
 
 /** The primary key and the indexes of each store. A database of an older version is given what it lacks; its rows stay as they are. */
 const SCHEMA: Record<keyof Rows, string> = {
-  messages: 'messageId, sortingId, orderId',
+  messages: 'messageId, sortingId, orderId, uploadStatus',
   conversations: 'id',
   contacts: 'id',
   users: 'id',
@@ -23,7 +23,7 @@ const SCHEMA: Record<keyof Rows, string> = {
   drafts: 'id',
 };
 /** Rises with every change of the schema. */
-const SCHEMA_VERSION = 12;
+const SCHEMA_VERSION = 13;
 
 /** One connection to the database. Rows that may exist already are written with `putRows` or `updateRow`, which run the hooks. */
 export class AppDatabase extends Dexie {
@@ -39,6 +39,7 @@ export class AppDatabase extends Dexie {
   declare readonly reactions: Table<Rows['reactions'], string>;
   declare readonly searchIndex: Table<Rows['searchIndex'], string>;
   declare readonly conversationLabels: Table<Rows['conversationLabels'], string>;
+  declare readonly drafts: Table<Rows['drafts'], string>;
 
   constructor(options: DexieOptions = {}) {
     super(DATABASE_NAME, { ...options, cache: 'disabled' });

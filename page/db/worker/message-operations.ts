@@ -1,14 +1,16 @@
 import {
   DELIVERED_COUNT,
-  isUploadUnfinished,
+  type DraftRecord,
   joinedNote,
   type Making,
+  type MediaRecord,
   MessageStatus,
   type MessageStatusCounts,
   type PendingPublication,
   READ_COUNT,
   type RelayJson,
 } from '@core/records';
+import type { Table } from 'dexie';
 import { type KeyRange, messageRange, PAGE_SIZE, TableName } from '../stores';
 import type { AppDatabase, RowUpdate } from './app-database';
 import { type LastMessage, markGapBefore, MessagesInHand, settlePlace, type StoredPlace, withPlace } from './message-places';
@@ -18,11 +20,27 @@ import { byPrefixes, bySortingId, statusesOfConversation, statusesOfMessage } fr
 import { type ThreadChanges, ThreadHappenings } from './thread-rows';
 import { isNote } from './update-hooks';
 
-type SavedMessage = StoredPlace & { hasNewText: boolean; threads?: ThreadChanges };
+export type SavedMessage = StoredPlace & { hasNewText: boolean; threads?: ThreadChanges };
 
 export interface MessageSave {
   payload: RelayJson;
   query?: { last?: LastMessage; copies?: readonly PendingPublication[] };
+}
+
+/** What a row's place holds from now on: nothing, when no row is given. */
+export interface Placement<Row> {
+  readonly id: string;
+  readonly row?: Row;
+}
+
+/** What goes into the store in one step with the messages of one press. */
+export interface Belongings {
+  /** The copies that are to leave. */
+  readonly copies?: readonly PendingPublication[];
+  /** The files of the messages. */
+  readonly files?: readonly Placement<MediaRecord>[];
+  /** The draft from which they were made, as it is without them. */
+  readonly draft?: Placement<DraftRecord>;
 }
 
 /** A `convId` may also be the id of a thread's root, under which its replies lie. */
@@ -31,6 +49,28 @@ export function messageOperations(db: AppDatabase) {
   return {
     /** Gives a new message its place: see `withPlace`. */
     saveMessage: async (save: MessageSave) => (await saveMessages(db, [save]))[0],
+
+    /** Stores all of the messages with what belongs to them, or nothing. */
+    saveTogether: ({ payload, query }: { payload: RelayJson[]; query: Belongings }) =>
+      db.transaction('rw', [...storesOfMessages(db), db.medias, db.drafts], async () => {
+        const copiesOf = ({ messageId }: RelayJson) => query.copies?.filter(({ id }) => id.startsWith(`${messageId}_`));
+        const saves = payload.map((message) => ({ payload: message, query: { copies: copiesOf(message) } }));
+        const saved = await saveMessages(db, saves);
+        await place(db.medias, query.files ?? []);
+        await place(db.drafts, query.draft ? [query.draft] : []);
+        return saved;
+      }),
+
+    /** Gives a message whose upload has failed the last place in its conversation. Nothing, when it hasn't, or not any more. */
+    renewFailed: ({ query, payload }: { query: { id: string }; payload: Partial<RelayJson> }) =>
+      withDependents(db, async () => {
+        const stored = await db.messages.get(query.id);
+        if (stored?.uploadStatus !== 'failed') return { result: undefined, written: [] };
+        await db.messages.delete(query.id);
+        const row = await withPlace(new MessagesInHand(db), { ...stored, ...payload, orderId: undefined });
+        await db.messages.put(row);
+        return { result: row, written: [row] };
+      }),
 
     noteHeldSince: () => noteHeldSince(db),
     beginAnew: ({ payload }: { payload: RelayJson[] }) => beginAnew(db, payload),
@@ -85,7 +125,7 @@ export function messageOperations(db: AppDatabase) {
     getMessagesByOrderId: ({ query }: { query: { orderId: string } }) =>
       db.messages.where('orderId').above(query.orderId).limit(PAGE_SIZE).toArray(),
 
-    getUnfinishedUploads: () => db.messages.filter(isUploadUnfinished).toArray(),
+    getUnfinishedUploads: () => db.messages.where('uploadStatus').notEqual('completed').toArray(),
 
     getHighestOrderId: async () => (await db.messages.orderBy('orderId').last())?.orderId,
 
@@ -162,10 +202,12 @@ async function makingOf(db: AppDatabase, copies: readonly PendingPublication[] =
   return copies.length > 0 ? (waiting.every(Boolean) ? 'instead' : 'anew') : undefined;
 }
 
-/**
- * The copies that are to leave are written down with their message, so that neither is ever there without the other. Tells of
- * each message what it is given, and whether its text is new; of the threads all, with the first.
- */
+async function place<Row>(table: Table<Row, string>, placements: readonly Placement<Row>[]): Promise<void> {
+  await table.bulkDelete(placements.filter(({ row }) => !row).map(({ id }) => id));
+  await table.bulkPut(placements.flatMap(({ row }) => row ?? []));
+}
+
+/** Tells of each message what it is given, and whether its text is new; of the threads all, with the first. */
 export async function saveMessages(db: AppDatabase, saves: MessageSave[]): Promise<SavedMessage[]> {
   const { result, threads } = await withDependents(db, async () => {
     const hand = new MessagesInHand(db);
@@ -195,13 +237,16 @@ export async function putMessages(db: AppDatabase, rows: RelayJson[]): Promise<T
   return threads;
 }
 
+function storesOfMessages(db: AppDatabase): Table[] {
+  return [db.messages, db.pendingTasks, db.versions, db.threads, db.conversationLabels, db.searchIndex];
+}
+
 /** Threads and the indexes of notes repeat what stands in messages, and change in the same transaction as these. */
 function withDependents<Result>(
   db: AppDatabase,
   write: () => Promise<{ result: Result; written: RelayJson[] }>,
 ): Promise<{ result: Result; threads: ThreadChanges }> {
-  const stores = [db.messages, db.pendingTasks, db.versions, db.threads, db.conversationLabels, db.searchIndex];
-  return db.transaction('rw', stores, async () => {
+  return db.transaction('rw', storesOfMessages(db), async () => {
     const { result, written } = await write();
     await indexNotes(db, written);
     return { result, threads: await new ThreadHappenings().stored(written).apply(db) };

@@ -79,8 +79,11 @@ const TOGETHER: Partial<Record<DbOperationType, Together>> = {
 };
 const MOST_SHARING = 64;
 
-/** Some writes of messages take their pending tasks along, so the requests to both keep one order. */
-const SERVED_WITH: Partial<Record<TableName, TableName>> = { [TableName.pendingTaskDB]: TableName.messageDB };
+/** Some writes of messages take their pending tasks and their draft along, so the requests to all of these keep one order. */
+const SERVED_WITH: Partial<Record<TableName, TableName>> = {
+  [TableName.pendingTaskDB]: TableName.messageDB,
+  [TableName.draftDB]: TableName.messageDB,
+};
 
 /**
  * Serves the requests to one store strictly in their order, so that each sees what all earlier ones did. Small ones of one kind

@@ -1,7 +1,8 @@
 import { TestBed } from '@angular/core/testing';
-import type { RelayJson } from '@core/records';
+import { MediaType, type RelayJson } from '@core/records';
 import { IDBDatabase } from 'fake-indexeddb';
 import { DbOperationService } from '../db-operation.service';
+import { mediaRowOf } from '../tables/messages/media.table';
 import { testMessage } from '../testing/rows';
 import { provideTestDatabase } from '../testing/test-database';
 
@@ -26,6 +27,20 @@ describe('requests that share a transaction', () => {
       'Text 4',
       'Text 6',
     ]);
+  });
+});
+
+describe('what one press orders', () => {
+  it.each([true, false])('is stored with all that belongs to it, or not at all (can be stored: %s)', async (isSound) => {
+    TestBed.configureTestingModule({ providers: [provideTestDatabase()] });
+    const db = TestBed.inject(DbOperationService);
+    const draft = { id: 'chat', msg: 'half a sentence', quoted: null, edit: null };
+    await db.draftTable.save(draft);
+    const files = [{ id: 'C_m005', row: mediaRowOf(testMessage(5), new Blob(['photo']), MediaType.content) }];
+    const messages = [testMessage(5), testMessage(6, isSound ? {} : { messageId: undefined })];
+    await db.messageTable.saveTogether(messages, { files, draft: { id: 'chat' } }).catch(() => undefined);
+    const stored = [(await db.messageTable.getAllMessages()).length, !!(await db.mediaTable.getMediaByID('C_m005'))];
+    expect([...stored, await db.draftTable.getAllDrafts()]).toEqual(isSound ? [2, true, []] : [0, false, [draft]]);
   });
 });
 

@@ -5,6 +5,7 @@ import { appendThumbPrefix } from '@core/files/media-rules';
 import {
   canPostInGroup,
   isUploadUnfinished,
+  type MediaRecord,
   MediaType,
   MessageStatus,
   NO_ATTACHMENT,
@@ -15,6 +16,8 @@ import {
 import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
+import { mediaRowOf } from '@db/tables/messages/media.table';
+import type { Placement } from '@db/worker/message-operations';
 import { MessageOrderingControlService } from '@relay/connection/message-ordering-control.service';
 import { MessageDeletionService } from '@relay/incoming/message-deletion.service';
 import { OutgoingMessages } from '@relay/outgoing/outgoing-messages';
@@ -25,6 +28,11 @@ import { concatMap, filter, merge, type Observable } from 'rxjs';
 interface KeptFiles {
   thumbnail?: Blob | null;
   content?: Blob | null;
+}
+
+export interface WaitingMessage {
+  readonly record: RelayJson;
+  readonly files: readonly Placement<MediaRecord>[];
 }
 
 /** The stored rows of a message whose files have yet to go up, from its waiting bubble to its publication. */
@@ -38,23 +46,26 @@ export class AttachmentRows {
   private readonly dataShareService = inject(DataShareService);
   private readonly deletionService = inject(MessageDeletionService);
 
-  /** Stores the record without any address. What an edit replaces by another file stays with the row until that is up. */
-  async begin(record: RelayJson, files: KeptFiles): Promise<RelayJson> {
+  /**
+   * The record without any address, and the files that are to be stored with it. What an edit replaces by another file stays with
+   * the row until that is up.
+   */
+  async waiting(record: RelayJson, files: Required<KeptFiles>): Promise<WaitingMessage> {
     const replaced = record.uploadStatus === 'pending' && isEdit(record) ? await this.versionOf(record) : undefined;
-    const flags = await this.keep(record, files);
-    return this.db.messageTable.save({
+    const hasThumb = !!files.thumbnail;
+    const waiting: RelayJson = {
       ...record,
       ...NO_ATTACHMENT,
-      isThumbExists: false,
-      isThumbDecrypted: false,
-      isThumbDownloadCompleted: false,
+      isThumbExists: hasThumb,
+      isThumbDecrypted: hasThumb,
+      isThumbDownloadCompleted: hasThumb,
       isContentExists: false,
-      ...flags,
       errorOccured: false,
       quoteThumbUrl: '',
       // The store refuses to go back to an older version.
       ...(replaced && { replaced, modifyAt: replaced.message.modifyAt }),
-    });
+    };
+    return { record: waiting, files: placementsOf(record, files) };
   }
 
   /** Notes what has become known of the file. Gives the row as it is now. */
@@ -66,15 +77,12 @@ export class AttachmentRows {
     return (await this.db.messageTable.updateFieldsInMessageDB({ messageId, ...flags, ...fields })) ?? row;
   }
 
-  /** For another attempt: a new message moves to the end of its conversation, an edit keeps its place. */
-  async renew(message: RelayJson, uploadStatus: 'pending' | 'inProgress'): Promise<RelayJson> {
-    const { messageTable } = this.db;
-    const waiting: RelayJson = { ...message, uploadStatus };
-    if (isEdit(message)) return messageTable.save(waiting);
+  /** For another attempt: a new message moves to the end of its conversation, an edit keeps its place. Null when one is under way. */
+  async renew(message: RelayJson, uploadStatus: 'pending' | 'inProgress'): Promise<RelayJson | null> {
+    const [{ messageTable }, { messageId }] = [this.db, message];
+    if (isEdit(message)) return messageTable.updateFieldsInMessageDB({ messageId, uploadStatus });
     const [sequenceId, now] = [await this.ordering.getMaxSequenceId(), Date.now()];
-    // The store never raises the sequence id of a row that it has.
-    await messageTable.deleteMessageById(message.messageId);
-    return messageTable.save({ ...waiting, sequenceId, createAt: now, modifyAt: now, orderId: undefined });
+    return messageTable.renewFailed(messageId, { uploadStatus, sequenceId, createAt: now, modifyAt: now });
   }
 
   /** Publishes the message with what its upload gave, unless it was deleted or replaced meanwhile. */
@@ -84,7 +92,7 @@ export class AttachmentRows {
     const conversation = this.writableConversationOf(stored);
     const modifyAt = isEdit(stored) ? laterThan(stored, Date.now()) : stored.modifyAt;
     const done = { modifyAt, messageStatus: MessageStatus.pending, uploadStatus: 'completed', errorOccured: false } as const;
-    await this.outgoing.send({ ...stored, ...uploaded, ...done, replaced: undefined }, conversation);
+    await this.outgoing.send([{ ...stored, ...uploaded, ...done, replaced: undefined }], conversation);
     // Until here a retry could need the copy.
     if (!stored.isContentExists) await this.keep(stored, { content: null });
   }
@@ -114,17 +122,17 @@ export class AttachmentRows {
    * The message offers another attempt, or is again what it was before the edit, whose text is kept. Never rejects: the table logs what it can't
    * write, and an unfinished row counts as failed when it is next shown.
    */
-  async fail(messageId: string, isStillMeant = () => true): Promise<void> {
+  async fail(messageId: string): Promise<void> {
     const stored = await this.unfinished(messageId).catch(() => null);
-    if (!stored || !isStillMeant()) return;
+    if (!stored) return;
     const { messageTable } = this.db;
     if (!stored.replaced) {
       await messageTable.updateFieldsInMessageDB({ messageId, uploadStatus: 'failed' }).catch(() => undefined);
       return;
     }
     const { message, ...files } = stored.replaced;
-    await this.keep(message, files);
-    await messageTable.save({ ...message, unsentText: stored.msg }).catch(() => undefined);
+    const belongings = { files: placementsOf(message, files) };
+    await messageTable.saveTogether([{ ...message, unsentText: stored.msg }], belongings).catch(() => undefined);
   }
 
   /** Null when the message is gone, or is no longer on its way up. */
@@ -163,6 +171,14 @@ export class AttachmentRows {
     if (file !== undefined) await mediaTable.deleteAttachment(appendThumbPrefix(message.messageId, kind)).catch(() => undefined);
     return false;
   }
+}
+
+function placementsOf(message: RelayJson, { thumbnail, content }: Required<KeptFiles>): Placement<MediaRecord>[] {
+  const placementOf = (type: MediaType, file: Blob | null) => ({
+    id: appendThumbPrefix(message.messageId, type),
+    ...(file && { row: mediaRowOf(message, file, type) }),
+  });
+  return [placementOf(MediaType.thumb, thumbnail), placementOf(MediaType.content, content)];
 }
 
 function isEdit(message: RelayJson): boolean {

@@ -5,12 +5,12 @@ import { extensionOf } from '@core/messages/file-icons';
 import { contentOf, MediaType, MessageContentType as Type, type RelayJson } from '@core/records';
 import { Alerts, type AlertText } from '@ui/overlays';
 import { MediaFetchQueueService } from '../loading/media-fetch-queue.service';
-import { AttachmentRows } from './attachment-rows';
-import { AttachmentPreparation } from './preparation/attachment-preparation';
+import { AttachmentRows, type WaitingMessage } from './attachment-rows';
+import { AttachmentPreparation, type Original } from './preparation/attachment-preparation';
 import { isPlainFile, kindOfFile, previewAtHand, previewOf } from './preparation/chosen-files';
 import { ShellMedia } from './preparation/shell-media';
 import { type FileType, type OnProgress, UploadAddresses } from './upload-addresses';
-import { type Transfer, type UploadJob, UploadQueue } from './upload-queue';
+import { type Transfer, UploadQueue } from './upload-queue';
 
 /** Up to this size a document is copied into the store until it is up, so that a retry finds it whatever becomes of the original. */
 const MAX_COPIED_BYTES = 32 * 1024 * 1024;
@@ -31,8 +31,26 @@ export class FileUploadService {
   /** Since the person last confirmed an alert. */
   private readonly failedNames = signal<readonly string[]>([]);
 
-  /** Resolves once the bubble is stored, and rejects when it can't be. */
-  async send(record: RelayJson, file: File, isActualSize: boolean): Promise<void> {
+  /** Those that can be read. The others are named in an alert. What lies on the disk is looked at when it is prepared. */
+  async readable(files: readonly File[]): Promise<File[]> {
+    const isReadable = async (file: File) => {
+      if (
+        (await this.shell.pathOf(file)) ||
+        (await file
+          .slice(0, 1)
+          .arrayBuffer()
+          .catch(() => null))
+      )
+        return true;
+      void this.presentFailureAlert(file.name);
+      return false;
+    };
+    const answers = await Promise.all(files.map(isReadable));
+    return files.filter((_, index) => answers[index]);
+  }
+
+  /** The message as which a file waits for its upload. What doesn't lie on the disk is stored with it. */
+  async messageOf(record: RelayJson, file: File, isActualSize: boolean): Promise<WaitingMessage> {
     const absoluteFilePath = await this.shell.pathOf(file);
     // With its size, a picture's bubble has its final shape from the start.
     const { picture = null, width, height } = (await previewAtHand(file)) ?? {};
@@ -44,19 +62,25 @@ export class FileUploadService {
       preparation: isActualSize ? 'actual size' : 'smaller',
       absoluteFilePath,
     };
-    const begin = () => this.rows.begin(waiting, { thumbnail: picture, content: absoluteFilePath ? null : file });
-    await this.queue.start(this.jobFor(waiting, begin, file));
+    return this.rows.waiting(waiting, { thumbnail: picture, content: absoluteFilePath ? null : file });
   }
 
   /** Under a new key and new addresses, with the time of this attempt. */
   async retryUploadMedia(message: RelayJson): Promise<void> {
-    // A second press is refused. The table logs a failed write, and the bubble goes on offering the retry.
-    await this.queue.start(this.jobFor(message, () => this.rows.renew(message, 'pending'))).catch(() => undefined);
+    // The table logs a failed write, and the bubble goes on offering the retry.
+    const row = await this.rows.renew(message, 'pending').catch(() => null);
+    if (row) this.start(row);
   }
 
-  /** Goes on with what the last run had begun. */
-  resume(message: RelayJson): Promise<void> {
-    return this.queue.start(this.jobFor(message, () => Promise.resolve(message)));
+  /** Prepares, uploads and publishes a stored message. Without the chosen file it goes on with what an earlier attempt has left. */
+  start(row: RelayJson, chosen?: File): void {
+    // As it was chosen: the conversion may give it another one.
+    const { name = '' } = contentOf(row);
+    this.queue.start(row, {
+      isQueued: true,
+      prepare: (signal) => this.prepare(row, signal, chosen),
+      onFailure: () => void this.presentFailureAlert(name),
+    });
   }
 
   /** One alert names all files that have failed since the last one was confirmed. */
@@ -68,41 +92,29 @@ export class FileUploadService {
     this.failedNames.set([]);
   }
 
-  private jobFor(message: RelayJson, begin: () => Promise<RelayJson>, chosen?: File): UploadJob {
-    // As it was chosen: the conversion may give it another one.
-    const { name = '' } = contentOf(message);
-    return {
-      messageId: message.messageId,
-      isQueued: true,
-      begin,
-      prepare: (row, signal) => this.prepare(row, signal, chosen),
-      onFailure: () => void this.presentFailureAlert(name),
-    };
-  }
-
   /** A file that was prepared in an earlier attempt lies in the store. */
   private async prepare(row: RelayJson, signal: AbortSignal, chosen?: File): Promise<Transfer> {
-    const copy = chosen ? null : await this.rows.read(row, MediaType.content);
+    const copy = chosen ?? (await this.rows.read(row, MediaType.content));
     if (copy && !row.preparation) {
       const thumbnail = await this.rows.read(row, MediaType.thumb);
       return (...args) => this.transfer(row, copy, thumbnail, ...args);
     }
     const { name = '', type = '' } = contentOf(row);
     const path = row.absoluteFilePath ?? '';
-    const file = chosen ?? new File([copy ?? (await this.shell.read(path, signal))], name, { type });
+    const read = async () => chosen ?? new File([copy ?? (await this.shell.read(path, signal))], name, { type });
     // A film that is made smaller takes minutes, which nothing else should wait for.
     const lane = row.preparation === 'smaller' && type.startsWith('video/') && !isPlainFile({ type }) ? 'film' : 'conversion';
-    return this.lanes.run(() => this.convert(row, file, path, signal), { lane });
+    return this.lanes.run(() => this.convert(row, { name, type, path, read }, signal, chosen), { lane });
   }
 
-  private async convert(row: RelayJson, chosen: File, path: string, signal: AbortSignal): Promise<Transfer> {
+  private async convert(row: RelayJson, original: Original, signal: AbortSignal, chosen?: File): Promise<Transfer> {
     signal.throwIfAborted();
     // A film takes long to convert, and has its picture meanwhile.
-    if (row.contentType === Type.video && !row.isThumbExists)
+    if (chosen && row.contentType === Type.video && !row.isThumbExists)
       await this.rows.update(row, {}, { thumbnail: await previewOf(chosen) }, signal);
-    const prepared = await this.preparation.prepare(chosen, row.preparation === 'actual size', path, signal);
+    const prepared = await this.preparation.prepare(original, row.preparation === 'actual size', signal);
     const { contentType, content, file, thumbnail, isShowable } = prepared;
-    const copy = isShowable || !path || file.size <= MAX_COPIED_BYTES ? file : null;
+    const copy = isShowable || !original.path || file.size <= MAX_COPIED_BYTES ? file : null;
     const fields = { contentType, contentJson: content, preparation: undefined, isContentExists: !!copy && isShowable };
     const ready = await this.rows.update(row, fields, { thumbnail, content: copy }, signal);
     return (...args) => this.transfer(ready, file, thumbnail, ...args);
@@ -123,9 +135,11 @@ export class FileUploadService {
       this.addresses.getUploadUrls(mainName, fileType, row),
       thumbnail && this.addresses.getUploadUrls(`${crypto.randomUUID()}.jpeg`, fileType, row),
     ]);
-    if (thumb && thumbnail) await this.addresses.upload(thumb, thumbnail, secret, signal);
-    const quoteThumbUrl = await this.uploadQuoteThumb(row, secret, signal);
-    await this.addresses.upload(main, file, secret, signal, onProgress);
+    const [quoteThumbUrl] = await Promise.all([
+      this.uploadQuoteThumb(row, secret, signal),
+      thumb && thumbnail && this.addresses.upload(thumb, thumbnail, secret, signal),
+      this.addresses.upload(main, file, secret, signal, onProgress),
+    ]);
     return {
       ...secret,
       quoteThumbUrl,

@@ -17,6 +17,8 @@ export type OnProgress = (wholePercent: number) => void;
 export type UploadTarget = Pick<RelayJson, 'conversationRefId' | 'groupId'>;
 
 const ANSWER_TIME_MS = 10_000;
+/** So much of the way has a large file gone once it is encrypted. */
+const ENCRYPTION_PERCENTAGE = 10;
 
 /** Gets places in the storage and puts files there, encrypted. Every failure rejects, and so does an abort. */
 @Injectable({ providedIn: 'root' })
@@ -42,10 +44,15 @@ export class UploadAddresses {
     signal: AbortSignal,
     onProgress?: OnProgress,
   ): Promise<void> {
-    const body = await encryptAttachment(file, secret, signal);
+    let percentage = 0;
+    const body = await encryptAttachment(file, secret, signal, (share) => {
+      const reached = Math.floor(ENCRYPTION_PERCENTAGE * share);
+      if (reached > percentage) onProgress?.((percentage = reached));
+    });
+    const toGo = 100 - percentage;
     const request = this.http.put(signUrl, body, { observe: 'events', responseType: 'text', reportProgress: !!onProgress }).pipe(
       tap((event) => {
-        if (event.type === HttpEventType.UploadProgress) onProgress?.(Math.round((100 * event.loaded) / body.size));
+        if (event.type === HttpEventType.UploadProgress) onProgress?.(percentage + Math.round((toGo * event.loaded) / body.size));
       }),
     );
     await untilAborted(request, signal);

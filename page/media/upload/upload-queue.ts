@@ -1,5 +1,4 @@
 import { inject, Injectable, signal } from '@angular/core';
-import { getUnfinishedUploads, setUnfinishedUploads } from '@core/device/stored-keys';
 import { LoggerService } from '@core/logging/logger.service';
 import type { RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
@@ -13,13 +12,10 @@ import { isUnanswered, type OnProgress } from './upload-addresses';
 /** Puts the files up, and gives the fields by which others find and open them. */
 export type Transfer = (signal: AbortSignal, onProgress: OnProgress) => Promise<Partial<RelayJson>>;
 
-/** What one attempt to send a message does. */
+/** What one attempt to send a stored message does. */
 export interface UploadJob {
-  messageId: string;
-  /** Stores the waiting bubble, and gives its row. */
-  begin(): Promise<RelayJson>;
   /** Whatever needs neither a connection nor the message's turn. */
-  prepare(row: RelayJson, signal: AbortSignal): Promise<Transfer>;
+  prepare(signal: AbortSignal): Promise<Transfer>;
   /** Files go one at a time and in their order; the small picture of a link need not wait for them. */
   isQueued: boolean;
   /** Not called for a cancel. */
@@ -38,47 +34,25 @@ export class UploadQueue {
   private readonly loggerService = inject(LoggerService);
 
   private readonly attempts = new Map<string, { controller: AbortController; ended: Promise<void> }>();
-  /** What the last run had under way when it ended, until this one takes it up. */
-  private readonly interrupted = new Set(getUnfinishedUploads()?.split(',').filter(Boolean));
   private readonly percentages = signal<Readonly<Record<string, number | undefined>>>({});
   /** Those of one conversation, so that its files keep their order however long each takes to prepare. */
   private readonly prepared = new KeyedQueue();
   private lastInQueue: Promise<unknown> = Promise.resolve();
 
   constructor() {
-    inject(DataShareService).signedOut$.subscribe(() => {
-      this.interrupted.clear();
-      this.attempts.forEach(({ controller }) => controller.abort());
-    });
+    inject(DataShareService).signedOut$.subscribe(() => this.attempts.forEach(({ controller }) => controller.abort()));
   }
 
-  /** Settles as `begin` does; the upload goes on from there. A message has one attempt at a time, and a second rejects. */
-  async start(job: UploadJob): Promise<void> {
-    const { messageId } = job;
-    if (this.attempts.has(messageId)) throw new Error(`${messageId} is being uploaded`);
+  /** A message has one attempt at a time; another is left out. */
+  start(row: RelayJson, job: UploadJob): void {
+    const { messageId } = row;
+    if (this.attempts.has(messageId)) return;
     const controller = new AbortController();
-    const begun = job.begin();
-    const ended = this.run(job, begun, controller).finally(() => {
-      if (this.attempts.get(messageId)?.ended === ended) this.attempts.delete(messageId);
+    const ended = this.run(row, job, controller).finally(() => {
+      this.attempts.delete(messageId);
       this.noteProgress(messageId, undefined);
-      this.noteUnfinished();
     });
     this.attempts.set(messageId, { controller, ended });
-    this.interrupted.delete(messageId);
-    this.noteUnfinished();
-    await begun;
-  }
-
-  /** Hands over the messages that the last run had under way. Until then they count as being under way. */
-  async resume(start: (row: RelayJson) => Promise<void>): Promise<void> {
-    const rows = await Promise.all([...this.interrupted].map((id) => this.rows.unfinished(id).catch(() => null)));
-    await Promise.allSettled(rows.map(async (row) => row && row.uploadStatus !== 'failed' && start(row)));
-    this.interrupted.clear();
-    this.noteUnfinished();
-  }
-
-  isUnderWay(messageId: string): boolean {
-    return this.attempts.has(messageId) || this.interrupted.has(messageId);
   }
 
   /** 0 until the first bytes have left. Tracked as a signal. */
@@ -93,14 +67,12 @@ export class UploadQueue {
     await attempt?.ended;
   }
 
-  private async run(job: UploadJob, begun: Promise<RelayJson>, controller: AbortController): Promise<void> {
-    const [{ messageId }, { signal }] = [job, controller];
-    const row = await begun.catch(() => null);
-    if (!row) return;
+  private async run(row: RelayJson, job: UploadJob, controller: AbortController): Promise<void> {
+    const [{ messageId }, { signal }] = [row, controller];
     // Without its bubble nobody could stop the upload, and all others would wait for it.
     const watch = this.rows.noLongerWaiting(row).subscribe(() => controller.abort());
     try {
-      const uploaded = await orAborted(this.work(job, row, signal), signal);
+      const uploaded = await orAborted(this.work(row, job, signal), signal);
       await this.rows.complete(row, uploaded);
     } catch (error) {
       const isCancelled = signal.aborted;
@@ -113,8 +85,8 @@ export class UploadQueue {
     }
   }
 
-  private async work(job: UploadJob, row: RelayJson, signal: AbortSignal): Promise<Partial<RelayJson>> {
-    const preparing = orAborted(job.prepare(row, signal), signal);
+  private async work(row: RelayJson, job: UploadJob, signal: AbortSignal): Promise<Partial<RelayJson>> {
+    const preparing = orAborted(job.prepare(signal), signal);
     if (!job.isQueued) return this.send(row, await preparing, signal);
     // It may fail before its turn comes.
     preparing.catch(() => undefined);
@@ -147,10 +119,6 @@ export class UploadQueue {
 
   private noteProgress(messageId: string, percentage: number | undefined): void {
     this.percentages.update((all) => ({ ...all, [messageId]: percentage }));
-  }
-
-  private noteUnfinished(): void {
-    setUnfinishedUploads([...this.interrupted, ...this.attempts.keys()].join());
   }
 }
 

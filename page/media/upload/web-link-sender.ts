@@ -28,27 +28,21 @@ export class WebLinkSender {
     const draft = await this.outgoing.draft(conversation, text, options);
     const record: RelayJson = { ...draft, contentType: MessageContentType.webLink, contentJson: content };
     const keepsPicture = !picture && draft.contentType === MessageContentType.webLink && linkOf(draft) === linkOf(record);
-    if (keepsPicture) await this.outgoing.send(record, conversation);
-    else {
-      const waiting: RelayJson = { ...record, uploadStatus: 'inProgress' };
-      await this.start(record, () => this.rows.begin(waiting, { thumbnail: picture, content: null }));
-    }
+    const { draftId } = options;
+    if (keepsPicture) return void (await this.outgoing.send([record], conversation, { draftId }));
+    const waiting = await this.rows.waiting({ ...record, uploadStatus: 'inProgress' }, { thumbnail: picture, content: null });
+    const [row] = await this.outgoing.send([waiting.record], conversation, { files: waiting.files, draftId });
+    this.start(row);
   }
 
   async retryWeblinkUpload(message: RelayJson): Promise<void> {
-    if (this.queue.isUnderWay(message.messageId)) return;
-    await this.start(message, () => this.rows.renew(message, 'inProgress')).catch((error: unknown) =>
-      this.loggerService.error(`WebLinkSender: ${message.messageId} could not be sent again`, error),
-    );
+    // The table logs a failed write, and the bubble goes on offering the retry.
+    const row = await this.rows.renew(message, 'inProgress').catch(() => null);
+    if (row) this.start(row);
   }
 
-  /** Goes on with what the last run had begun. */
-  resume(message: RelayJson): Promise<void> {
-    return this.start(message, () => Promise.resolve(message));
-  }
-
-  private start({ messageId }: RelayJson, begin: () => Promise<RelayJson>): Promise<void> {
-    return this.queue.start({ messageId, begin, isQueued: false, prepare: (row) => this.prepare(row) });
+  start(row: RelayJson): void {
+    this.queue.start(row, { isQueued: false, prepare: () => this.prepare(row) });
   }
 
   private async prepare(row: RelayJson): Promise<Transfer> {

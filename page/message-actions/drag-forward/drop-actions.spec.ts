@@ -33,8 +33,9 @@ const onto = (mode: MessageTarget['mode'], id: string): MessageTarget => ({
 
 let sent: RelayJson[];
 let said: string[];
-/** Runs before a copy is stored, and may fail or hold it. */
-let beforeSend: (copy: RelayJson) => unknown;
+/** Runs before the copies are stored, and may fail or hold them. */
+let beforeSend: () => unknown;
+let whileAsked: () => unknown;
 
 const store = (...messages: RelayJson[]) =>
   Promise.all(messages.map((message) => TestBed.inject(DbOperationService).messageTable.save(message)));
@@ -44,16 +45,18 @@ const setGroup = (fields: object) => TestBed.inject(ConversationListModel).addOr
 const attachmentOf = (threadId: string) => ({ threadId, layout: MessageLayout.note });
 
 beforeEach(() => {
-  [sent, said, beforeSend] = [[], [], () => undefined];
+  [sent, said, beforeSend, whileAsked] = [[], [], () => undefined, () => undefined];
   let sequenceId = 100;
-  const send = async (copy: RelayJson) => {
-    await beforeSend(copy);
-    const [row] = await store(copy);
-    sent.push(copy);
-    return row;
+  const send = async (copies: RelayJson[]) => {
+    await beforeSend();
+    sent.push(...copies);
+    return store(...copies);
   };
   const overlay: Pick<DragOverlay, 'ask' | 'showDragForwardConfirmation'> = {
-    ask: ({ mode }) => Promise.resolve({ mode, includeAttachments: true }),
+    ask: async ({ mode }) => {
+      await whileAsked();
+      return { mode, includeAttachments: true };
+    },
     showDragForwardConfirmation: ({ text }) => void said.push(text),
   };
   TestBed.configureTestingModule({
@@ -113,15 +116,15 @@ test('a message attached to its own attachment takes each attachment along once,
   ]);
 });
 
-test.each<[string, ForwardTarget | MessageTarget, texts: string[], words: string[]]>([
-  ['ends a forward', TO_GROUP, ['Text 1'], ['Forward failed', 'Forward failed']],
-  ['ends a reply', onto('reply', 'm009'), ['Text 1'], ['Reply failed', 'Reply failed']],
-  ['lets attaching go on', onto('attach', 'm009'), ['Text 1', 'Text 3'], ['1 message could not be attached']],
-])('a copy that cannot be stored %s', async (_name, target, texts, words) => {
-  const [, ...messages] = await store(testMessage(9), testMessage(1), testMessage(2), testMessage(3));
-  beforeSend = ({ msg }) => msg === 'Text 2' && Promise.reject(new Error('No space'));
+test.each<[ForwardTarget | MessageTarget, words: string]>([
+  [TO_GROUP, 'Forward failed'],
+  [onto('reply', 'm009'), 'Reply failed'],
+  [onto('attach', 'm009'), 'Attach failed'],
+])('what cannot be stored says so: $mode', async (target, words) => {
+  const [, ...messages] = await store(testMessage(9), testMessage(1), testMessage(2));
+  beforeSend = () => Promise.reject(new Error('No space'));
   await drop(messages, target);
-  expect([sent.map(({ msg }) => msg), said]).toEqual([texts, words]);
+  expect([sent, said]).toEqual([[], [words, words]]);
 });
 
 test.each<[string, group: object, ForwardTarget | MessageTarget, words: string | undefined]>([
@@ -137,12 +140,16 @@ test.each<[string, group: object, ForwardTarget | MessageTarget, words: string |
   expect([sent.length, said.at(0)]).toEqual([words ? 0 : 1, words]);
 });
 
-test('a second drop is refused while the first is under way, and what was deleted meanwhile stays behind', async () => {
-  const messages = await store(testMessage(1), testMessage(2));
-  beforeSend = async () => {
-    await drop(messages, TO_GROUP);
-    await store({ ...messages[1], modifyAt: 50, quoteJson: { quoteType: QuoteType.deleted } });
-  };
-  await drop(messages, TO_GROUP);
-  expect([sent.map(({ msg }) => msg), said]).toEqual([['Text 1'], ['Forwarding in progress…']]);
+test.each<[ForwardTarget | MessageTarget, words: string[]]>([
+  [TO_GROUP, []],
+  [onto('attach', 'm009'), ['1 message could not be attached']],
+])('what was deleted since it was dropped stays behind, and a second drop is refused meanwhile: $mode', async (target, words) => {
+  const [, ...messages] = await store(testMessage(9), testMessage(1), testMessage(2), testMessage(3));
+  whileAsked = () => store({ ...messages[1], modifyAt: 50, quoteJson: { quoteType: QuoteType.deleted } });
+  beforeSend = () => drop(messages, target);
+  await drop(messages, target);
+  expect([sent.map(({ msg }) => msg), said]).toEqual([
+    ['Text 1', 'Text 3'],
+    ['Forwarding in progress…', ...words],
+  ]);
 });

@@ -2,10 +2,10 @@ import { inject, Injectable } from '@angular/core';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { banOutline, closeCircleOutline, removeCircleOutline, timeOutline } from 'ionicons/icons';
 import type { Conversation } from '@core/conversations/conversation';
-import { isTombstone, isUploadUnfinished, MessageLayout, type RelayJson } from '@core/records';
+import { isTombstone, MessageLayout, type RelayJson } from '@core/records';
 import { DbOperationService } from '@db/db-operation.service';
 import { Toasts } from '@ui/overlays';
-import { MessageForwardService } from '@message-actions/forwarding';
+import { MessageDeletedError, MessageForwardService } from '@message-actions/forwarding';
 import { labelOfTarget } from './drag-captions';
 import { DragOverlay } from './drag-overlay';
 import type { DropPlace, ForwardTarget, MessageTarget } from './drag-records';
@@ -90,38 +90,32 @@ export class DropActions {
       : this.refuse({ text: TEXTS[mode].refused }, at, TEXTS[mode].why);
   }
 
-  /** A copy that fails ends a forward or a reply, whose messages belong in their order. Attaching goes on without it. */
   private async publish(
     messages: readonly RelayJson[],
     target: Target,
     conversation: Conversation,
     includeAttachments: boolean,
   ): Promise<void> {
-    if (target.mode === 'reply' && !(await this.stored(target.targetMessageId))) {
+    if (target.mode === 'reply' && !(await this.isStored(target.targetMessageId))) {
       return this.toasts.presentToast('Reply target is no longer available');
     }
-    const isAttaching = target.mode === 'attach';
-    const options = { threadId: target.threadId, layout: isAttaching ? MessageLayout.note : undefined, includeAttachments };
-    let published = 0;
-    for (const { messageId } of messages) {
-      const message = await this.stored(messageId);
-      if (!message || isUploadUnfinished(message)) continue;
-      try {
-        await this.messageForwardService.publishAndInsertForwardedMessage(message, conversation, options);
-        published++;
-      } catch (error) {
-        if (!isAttaching) throw error;
-      }
+    const { mode, threadId } = target;
+    const isAttaching = mode === 'attach';
+    const options = { thread: threadId, layout: isAttaching ? MessageLayout.note : undefined, includeAttachments };
+    try {
+      const copies = await this.messageForwardService.forward(messages, conversation, options);
+      const missed = messages.length - copies.filter((copy) => copy.threadId === threadId).length;
+      if (isAttaching && missed > 0)
+        this.toasts.presentToast(`${missed} ${missed === 1 ? 'message' : 'messages'} could not be attached`);
+    } catch (error) {
+      if (!(error instanceof MessageDeletedError)) throw error;
+      this.toasts.presentToast(TEXTS[mode].nothing);
     }
-    const missed = messages.length - published;
-    if (published === 0) this.toasts.presentToast(TEXTS[target.mode].nothing);
-    else if (isAttaching && missed > 0)
-      this.toasts.presentToast(`${missed} ${missed === 1 ? 'message' : 'messages'} could not be attached`);
   }
 
-  /** The message as it is now: it may have been edited or deleted since it was picked up. The table logs a failed read. */
-  private async stored(messageId: string): Promise<RelayJson | null> {
-    const message = await this.messageTable.getById(messageId).catch(() => null);
-    return message && !isTombstone(message) ? message : null;
+  /** The table logs a failed read. */
+  private async isStored(messageId: string): Promise<boolean> {
+    const message = await this.messageTable.getById(messageId);
+    return !!message && !isTombstone(message);
   }
 }

@@ -67,7 +67,7 @@ export class ForwardModalComponent {
 
   private async forward(message: RelayJson, conversation: ConversationRecord): Promise<ForwardModalResult | void> {
     try {
-      await this.messageForwardService.publishAndInsertForwardedMessage(message, this.conversations.getOrBegin(conversation));
+      await this.messageForwardService.forward([message], this.conversations.getOrBegin(conversation));
       return { conversation };
     } catch (error) {
       if (!(error instanceof MessageDeletedError)) return this.toasts.presentToast('Forward failed');

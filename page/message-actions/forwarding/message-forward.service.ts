@@ -13,6 +13,7 @@ import {
   MessageLayout,
   type RelayJson,
 } from '@core/records';
+import { ClosingWork } from '@core/state/closing-work';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { MessageOrderingControlService } from '@relay/connection/message-ordering-control.service';
@@ -22,25 +23,20 @@ import type { Addressee } from '@relay/connection/publication-rules';
 import { MessageThreadService } from '@relay/threads/message-thread.service';
 import { forwardedCopyOf } from './forwarded-copy';
 
-export interface ForwardPublishOptions {
-  /** The root of the thread in which the copy is to be a reply. */
-  readonly threadId?: string | null;
-  /** "Note" makes the copy an attachment of that root. */
+export interface ForwardOptions {
+  /** The root of the thread in which the copies are to be replies, or its id. */
+  readonly thread?: RelayJson | string | null;
+  /** "Note" makes the copies attachments of that root. */
   readonly layout?: MessageLayout;
-  /** False leaves the source's own attachments behind. */
+  /** False leaves the sources' own attachments behind. */
   readonly includeAttachments?: boolean;
 }
 
-/** The message was deleted after the user had picked it. */
+/** Nothing is left of what the user had picked. */
 export class MessageDeletedError extends Error {}
 
 /** No menu forwards these, but a peer can attach them to a message. */
 const NEVER_COPIED: (MessageContentType | null)[] = [MessageContentType.call, MessageContentType.systemMessage];
-
-interface Attachment {
-  readonly message: RelayJson;
-  readonly attachments: readonly Attachment[];
-}
 
 /** Turns a message into a new one of the user in another place. No file is uploaded again: the copy names the same ones. */
 @Injectable({ providedIn: 'root' })
@@ -52,29 +48,36 @@ export class MessageForwardService {
   private readonly users = inject(UserState);
   private readonly mentionNames = inject(MentionNames);
   private readonly db = inject(DbOperationService);
+  private readonly closingWork = inject(ClosingWork);
   private readonly logger = inject(LoggerService);
 
   /**
-   * Gives the copy's id once it is stored and sure to go out; its attachments follow after that, in their order.
-   * Rejects when nothing was stored and nothing will be sent.
+   * Gives the copies once all of them are stored in one step, their attachments too, and sure to go out in this order. Rejects when
+   * nothing was stored and nothing will be sent.
    */
-  async publishAndInsertForwardedMessage(
-    message: RelayJson,
-    conversation: Addressee,
-    { threadId, layout, includeAttachments = true }: ForwardPublishOptions = {},
-  ): Promise<string> {
-    try {
-      const stored = await this.db.messageTable.getById(message.messageId);
-      if (!stored || isTombstone(stored)) throw new MessageDeletedError();
-      // Collected first, since the copy may itself become an attachment of one of them.
-      const attachments = includeAttachments ? await this.collectAttachments(message, new Set([message.messageId])) : [];
-      const copy = await this.sendCopy(message, conversation, { ...(await this.threadFields(threadId)), layout });
-      void this.sendAttachments(attachments, conversation, copy.messageId);
-      return copy.messageId;
-    } catch (error) {
-      this.logger.error(`MessageForwardService: forwarding ${message.messageId} failed`, error);
+  forward(messages: readonly RelayJson[], conversation: Addressee, options?: ForwardOptions): Promise<RelayJson[]> {
+    const sending = this.copiesOf(messages, conversation, options).then((copies) => this.outgoing.send(copies, conversation));
+    return this.closingWork.hold(sending).catch((error: unknown) => {
+      this.logger.error(`MessageForwardService: ${messages.length} messages were not forwarded`, error);
       throw error;
+    });
+  }
+
+  /** What `forward` sends. Whatever was deleted since it was picked stays behind. */
+  async copiesOf(
+    messages: readonly RelayJson[],
+    conversation: Addressee,
+    { thread, layout, includeAttachments = true }: ForwardOptions = {},
+  ): Promise<RelayJson[]> {
+    const place = { ...(await this.placeIn(thread)), layout };
+    const copies: RelayJson[] = [];
+    for (const { messageId } of messages) {
+      const source = await this.db.messageTable.getById(messageId);
+      if (!source || isTombstone(source) || isUploadUnfinished(source)) continue;
+      copies.push(...(await this.copyOf(source, conversation, place, includeAttachments && new Set([messageId]))));
     }
+    if (copies.length === 0) throw new MessageDeletedError();
+    return copies;
   }
 
   /** Whether the user may write there. In a restricted group, threads stay open to all. Tracked. */
@@ -97,37 +100,30 @@ export class MessageForwardService {
       .filter((reply) => !NEVER_COPIED.includes(normalizeContentType(reply.contentType)));
   }
 
-  /** `seen` ends the circles that a peer can make of its records. */
-  private async collectAttachments(root: RelayJson, seen: Set<string>): Promise<Attachment[]> {
-    const messages = (await this.attachmentsOf(root)).filter(({ messageId }) => !seen.has(messageId));
-    for (const { messageId } of messages) seen.add(messageId);
-    return Promise.all(messages.map(async (message) => ({ message, attachments: await this.collectAttachments(message, seen) })));
-  }
-
-  private async sendAttachments(all: readonly Attachment[], conversation: Addressee, rootId: string): Promise<void> {
-    for (const { message, attachments } of all) {
-      try {
-        const place = { ...(await this.threadFields(rootId)), layout: MessageLayout.note };
-        const copy = await this.sendCopy(message, conversation, place);
-        await this.sendAttachments(attachments, conversation, copy.messageId);
-      } catch (error) {
-        this.logger.error(`MessageForwardService: attachment ${message.messageId} of ${rootId} was left behind`, error);
-      }
-    }
-  }
-
-  private async sendCopy(source: RelayJson, conversation: Addressee, place: Partial<RelayJson>): Promise<RelayJson> {
+  /** Followed by its attachments, unless `seen` is false. That ends the circles which a peer can make of its records. */
+  private async copyOf(
+    source: RelayJson,
+    conversation: Addressee,
+    place: Partial<RelayJson>,
+    seen: Set<string> | false,
+  ): Promise<RelayJson[]> {
     const origin = originOf(conversation, this.users.getCurrentUserId(), this.users.getCurrentUserLinkId());
-    const copy = { ...forwardedCopyOf(source, origin, await this.ordering.getMaxSequenceId(), Date.now()), ...place };
-    return this.outgoing.send(this.mentionNames.setMentionUsersTargetAndSenderInfo(copy), conversation);
+    const bare = forwardedCopyOf(source, origin, await this.ordering.getMaxSequenceId(), Date.now());
+    const copies = [this.mentionNames.setMentionUsersTargetAndSenderInfo({ ...bare, ...place })];
+    if (!seen) return copies;
+    const attachments = (await this.attachmentsOf(source)).filter(({ messageId }) => !seen.has(messageId));
+    for (const { messageId } of attachments) seen.add(messageId);
+    const below = { ...(await this.placeIn(copies[0])), layout: MessageLayout.note };
+    for (const attachment of attachments) copies.push(...(await this.copyOf(attachment, conversation, below, seen)));
+    return copies;
   }
 
-  private async threadFields(threadId: string | null | undefined): Promise<Partial<RelayJson>> {
-    if (!threadId) return {};
-    const root = await this.db.messageTable.getById(threadId);
-    if (!root) return { threadId };
+  private async placeIn(thread: ForwardOptions['thread']): Promise<Partial<RelayJson>> {
+    if (!thread) return {};
+    const root = typeof thread === 'string' ? await this.db.messageTable.getById(thread) : thread;
+    if (!root) return { threadId: thread as string };
     return {
-      threadId,
+      threadId: root.messageId,
       threadTitle: this.threadService.getThreadTitle(root),
       threadAvatar: this.threadService.getThreadAvatar(root),
     };

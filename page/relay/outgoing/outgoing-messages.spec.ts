@@ -273,7 +273,7 @@ describe('OutgoingMessages', () => {
     ['note', (row) => outgoing().editNote(WITH_BEN, row.messageId, () => ({ title: 'Rope' }))],
     ['title', (row) => outgoing().editThreadTitle(WITH_BEN, row, 'Rope')],
   ])('fails the edit of a %s whose message cannot be read, and does not take it for deleted', async (_, edit) => {
-    const row = await outgoing().sendNote(WITH_BEN, newNoteContent(OWN.linkId));
+    const [row] = await outgoing().send([await outgoing().draftNote(WITH_BEN, newNoteContent(OWN.linkId))], WITH_BEN);
     device.get(TestDatabase).failsWhen = ({ dbName }) => dbName === TableName.messageDB;
     await expect(edit(row)).rejects.toThrow();
   });

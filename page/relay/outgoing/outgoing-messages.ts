@@ -15,12 +15,15 @@ import {
   type NoteContentJson,
   noteContentOf,
   parseContentAndQuoteJson,
+  type PendingPublication,
   type RelayJson,
   withIncludes,
   withNoteChange,
 } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
+import { Drafts } from '@db/drafts';
+import type { Belongings } from '@db/worker/message-operations';
 import { MessageOrderingControlService } from '../connection/message-ordering-control.service';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { InboxQueue } from '../encryption/inbox-queue';
@@ -40,11 +43,21 @@ export interface TextOptions {
   /** The message that it replies to with a quote. */
   readonly quoted?: RelayJson | null;
   readonly layout?: MessageLayout;
+  /** Of the draft that it was written as. What is left of that is stored in the same step. */
+  readonly draftId?: string;
 }
 
 export interface DraftOptions extends TextOptions {
   /** The message that it replaces, whose thread, quote and layout it keeps. */
   readonly edited?: RelayJson | null;
+}
+
+/** What is stored in the same step as the messages. */
+export interface OrderBelongings extends Pick<Belongings, 'files'>, Pick<TextOptions, 'draftId'> {}
+
+interface Leaving {
+  readonly record: RelayJson;
+  readonly copies: readonly PendingPublication[];
 }
 
 /**
@@ -68,6 +81,7 @@ export class OutgoingMessages {
   private readonly mentionNames = inject(MentionNames);
   private readonly users = inject(UserState);
   private readonly db = inject(DbOperationService);
+  private readonly drafts = inject(Drafts);
   private readonly logger = inject(LoggerService);
 
   private readonly queues = new KeyedQueue();
@@ -76,7 +90,7 @@ export class OutgoingMessages {
   sendText(conversation: Addressee, text: string, options: TextOptions = {}): Promise<RelayJson> {
     const now = Date.now();
     return this.queues.run(conversation.id, async () =>
-      this.storeAndPublish(await this.newRecord(conversation, text, options, now), conversation),
+      this.storeAndPublish(await this.newRecord(conversation, text, options, now), conversation, options),
     );
   }
 
@@ -91,17 +105,23 @@ export class OutgoingMessages {
   }
 
   /** `target` is the message as it is stored. With `dropsAttachment` a message with a file or a link becomes a text. */
-  editText(conversation: Addressee, target: RelayJson, text: string, { dropsAttachment = false } = {}): Promise<RelayJson> {
+  editText(
+    conversation: Addressee,
+    target: RelayJson,
+    text: string,
+    { dropsAttachment = false, draftId }: { dropsAttachment?: boolean; draftId?: string } = {},
+  ): Promise<RelayJson> {
     return this.queues.run(conversation.id, async () => {
       const record = editRecord(this.origin(conversation), await this.editable(target), text, Date.now(), dropsAttachment);
-      const row = await this.storeAndPublish(this.mentionNames.setMentionUsersTargetAndSenderInfo(record), conversation);
+      const edit = this.mentionNames.setMentionUsersTargetAndSenderInfo(record);
+      const row = await this.storeAndPublish(edit, conversation, { draftId });
       if (dropsAttachment) await this.deleteMedia(target.messageId, [MediaType.content, MediaType.thumb]);
       return row;
     });
   }
 
-  /** Its followers are whom a note mentions. */
-  sendNote(
+  /** The record of a note, as `draft` gives that of a text. Its followers are whom it mentions. */
+  draftNote(
     conversation: Addressee,
     content: NoteContentJson,
     { threadRoot, layout }: Omit<TextOptions, 'quoted'> = {},
@@ -110,7 +130,7 @@ export class OutgoingMessages {
     return this.queues.run(conversation.id, async () => {
       const record = newTextRecord(this.origin(conversation), '', await this.ordering.getMaxSequenceId(), now);
       const note = { ...record, ...this.threadFields(threadRoot), ...(layout && { layout }) };
-      return this.storeAndPublish(this.asNote(note, content), conversation);
+      return this.asNote(note, content);
     });
   }
 
@@ -142,8 +162,8 @@ export class OutgoingMessages {
       if (!note || !isToJoin(note, ownIds) || !conversation || conversation.isCutOff) return;
       const record = this.noteEdit(conversation, note, {});
       try {
-        const { copies } = await this.store(record, conversation);
-        void this.inboxQueue.caughtUp().then(() => this.messageService.publish(record, conversation, copies));
+        const { leaving } = await this.store([record], conversation);
+        void this.inboxQueue.caughtUp().then(() => this.publish(leaving));
       } catch (error) {
         // The change has been taken in all the same.
         if (!(error instanceof MessageTooLongError)) throw error;
@@ -168,7 +188,7 @@ export class OutgoingMessages {
   deleteMessage(conversation: Addressee, target: RelayJson): Promise<RelayJson> {
     return this.queues.run(conversation.id, async () => {
       const record = tombstoneRecord(this.origin(conversation), await this.latest(target), Date.now());
-      const row = await this.storeAndPublish(record, conversation, { ...record, msg: DELETION_HEADER.headerText });
+      const row = await this.storeAndPublish(record, conversation);
       await this.deletion.forgetReactionsTo(row);
       await this.deleteMedia(target.messageId, Object.values(MediaType));
       return row;
@@ -193,9 +213,16 @@ export class OutgoingMessages {
     });
   }
 
-  /** For a record that the caller has built whole, such as a link or a chat deletion. Gives the stored row. */
-  send(record: RelayJson, conversation: Addressee): Promise<RelayJson> {
-    return this.queues.run(conversation.id, () => this.storeAndPublish(record, conversation));
+  /**
+   * For records that the caller has built whole: stores all that one press has ordered in one step, or nothing of it. What waits for
+   * its file stays; all else is published in this order. Gives the stored rows.
+   */
+  send(records: readonly RelayJson[], conversation: Addressee, belongings: OrderBelongings = {}): Promise<RelayJson[]> {
+    return this.queues.run(conversation.id, async () => {
+      const { rows, leaving } = await this.store(records, conversation, belongings);
+      this.publish(leaving);
+      return rows;
+    });
   }
 
   private async newRecord(conversation: Addressee, text: string, options: TextOptions, now: number): Promise<RelayJson> {
@@ -210,28 +237,49 @@ export class OutgoingMessages {
     return this.mentionNames.setMentionUsersTargetAndSenderInfo(whole);
   }
 
-  private async storeAndPublish(record: RelayJson, conversation: Addressee, toStore = record): Promise<RelayJson> {
-    const { row, copies } = await this.store(record, conversation, toStore);
-    this.messageService.publish(record, conversation, copies);
-    return row;
+  private async storeAndPublish(
+    record: RelayJson,
+    conversation: Addressee,
+    belongings: OrderBelongings = {},
+  ): Promise<RelayJson> {
+    const { rows, leaving } = await this.store([record], conversation, belongings);
+    this.publish(leaving);
+    return rows[0];
+  }
+
+  private publish(leaving: readonly Leaving[]): void {
+    for (const { record, copies } of leaving) this.messageService.publish(record, copies);
   }
 
   /** The copies are in the caller's hand. */
-  private async store(record: RelayJson, conversation: Addressee, toStore = record) {
-    const copies = this.messageService.copiesOf(record, conversation);
-    const message = { ...parseContentAndQuoteJson(toStore), ...(!toStore.orderId && { isOnItsWay: true }) };
-    const row = await this.pendingTasks.save(copies, () => this.db.messageTable.save(message, { copies }));
-    await this.startReceipts(row).catch((error: unknown) => {
-      this.logger.error(`OutgoingMessages: the receipts of ${row.messageId} could not be stored`, error);
+  private async store(records: readonly RelayJson[], conversation: Addressee, { files, draftId }: OrderBelongings = {}) {
+    const leaving = records
+      .filter((record) => !isUploadUnfinished(record))
+      .map((record): Leaving => ({ record, copies: this.messageService.copiesOf(record, conversation) }));
+    const copies = leaving.flatMap((each) => each.copies);
+    const messages = records.map((record) => ({
+      ...parseContentAndQuoteJson(record),
+      ...(isTombstone(record) && { msg: DELETION_HEADER.headerText }),
+      ...(!record.orderId && !isUploadUnfinished(record) && { isOnItsWay: true }),
+    }));
+    const rows = await this.pendingTasks.save(copies, () => {
+      const draft = draftId ? this.drafts.placementOf(draftId) : undefined;
+      return this.db.messageTable.saveTogether(messages, { copies, files, draft });
     });
-    this.connector.messageStatusAlreadyUpdated.delete(row.messageId);
-    return { row, copies };
+    await Promise.all(rows.filter((row) => !isUploadUnfinished(row)).map((row) => this.startReceipts(row)));
+    return { rows, leaving };
   }
 
+  /** A failure costs the message its ticks. */
   private async startReceipts(row: RelayJson): Promise<void> {
-    await this.messageInfoService.resetMsgStatusForEditedAndDeletedMsg(row);
-    // The marks of a message are set in their order, so its copies need not wait for this one.
-    if (showsTick(row) && !isTombstone(row)) void this.messageInfoService.saveOwnMessageStatus(row, MessageStatus.pending);
+    try {
+      await this.messageInfoService.resetMsgStatusForEditedAndDeletedMsg(row);
+      // The marks of a message are set in their order, so its copies need not wait for this one.
+      if (showsTick(row) && !isTombstone(row)) void this.messageInfoService.saveOwnMessageStatus(row, MessageStatus.pending);
+    } catch (error) {
+      this.logger.error(`OutgoingMessages: the receipts of ${row.messageId} could not be stored`, error);
+    }
+    this.connector.messageStatusAlreadyUpdated.delete(row.messageId);
   }
 
   /** The caller's copy may be older than a change that was still on the road. */

@@ -128,7 +128,7 @@ export class PendingTaskReplay {
     const inOrder = [...repetitions.values()].sort(
       ({ record: a }, { record: b }) => a.sequenceId - b.sequenceId || a.modifyAt - b.modifyAt,
     );
-    for (const { record, tasks: copies } of inOrder) void this.messageService.publishCopies(record, copies);
+    for (const { record, tasks: copies } of inOrder) this.messageService.publish(record, copies);
   }
 
   /** Nothing goes into a group that the account is no longer in. One that is not listed may just not be loaded yet. */

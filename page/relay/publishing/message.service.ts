@@ -44,7 +44,7 @@ export class MessageService {
   async publishNewMessageToMqtt(record: RelayJson, conversation: Addressee): Promise<void> {
     const copies = this.copiesOf(record, conversation);
     await this.pendingTasks.save(copies);
-    this.publish(record, conversation, copies);
+    this.publish(record, copies);
   }
 
   /** One for each addressee, to be saved as pending tasks before the message is published. */
@@ -55,16 +55,16 @@ export class MessageService {
     return targetsOf(record, conversation, this.users).map((target) => getPendingTaskTableEntry(record, target));
   }
 
-  /** For copies that are saved and in the caller's hand. */
-  publish(record: RelayJson, conversation: Addressee, copies: readonly PendingPublication[]): void {
+  /** For stored copies in the caller's hand, also when an earlier run has left them: it may have ended before the list knew of the message. */
+  publish(record: RelayJson, copies: readonly PendingPublication[]): void {
     this.logger.info(`MessageSending:- ${record.messageId} goes out in ${copies.length} copies`);
     void this.publishCopies(record, copies);
     if (quoteOf(record).deleteChat) return;
-    void this.conversationService.constructLastMessageForConversation(parseContentAndQuoteJson(record), conversation.id);
+    void this.conversationService.constructLastMessageForConversation(parseContentAndQuoteJson(record), record.conversationRefId);
   }
 
-  /** Publishes the record for stored tasks in the caller's hand, and settles each. A message with nobody to go to is sent. */
-  async publishCopies(record: RelayJson, tasks: readonly PendingPublication[]): Promise<void> {
+  /** Settles each of the tasks. A message with nobody to go to is sent. */
+  private async publishCopies(record: RelayJson, tasks: readonly PendingPublication[]): Promise<void> {
     const outcomes = await Promise.all(tasks.map((task) => this.publishCopy(record, task)));
     if (outcomes.every((outcome) => outcome === 'noRecipient')) await this.markAsSent(record);
   }

@@ -71,7 +71,7 @@ export class MessageReactionService {
       try {
         isKept = await this.store(reaction);
       } finally {
-        if (isKept) this.messageService.publish(reaction, conversation, copies);
+        if (isKept) this.messageService.publish(reaction, copies);
         else this.pendingTasks.leave(copies);
       }
     });

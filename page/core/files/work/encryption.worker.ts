@@ -8,7 +8,7 @@ export interface EncryptionJob {
 }
 
 onmessage = ({ data: { file, key, iv } }: MessageEvent<EncryptionJob>) => {
-  encryptPiecewise(file, key, iv).then(
+  encryptPiecewise(file, key, iv, { onShareDone: (share) => postMessage(share) }).then(
     (encrypted) => postMessage(encrypted),
     () => postMessage(null),
   );

@@ -1,4 +1,5 @@
 import { ghash } from '@noble/ciphers/_polyval.js';
+import type { OnShareDone } from './ask-worker';
 
 export type Bytes = Uint8Array<ArrayBuffer>;
 
@@ -8,12 +9,18 @@ export const PIECE_BYTES = 512 * 1024;
 export const TAG_BYTES = 16;
 const BLOCK = 16;
 
-export async function encryptPiecewise(file: Blob, rawKey: Bytes, iv: Bytes, pieceBytes = PIECE_BYTES): Promise<Blob> {
+export async function encryptPiecewise(
+  file: Blob,
+  rawKey: Bytes,
+  iv: Bytes,
+  { pieceBytes = PIECE_BYTES, onShareDone }: { pieceBytes?: number; onShareDone?: OnShareDone } = {},
+): Promise<Blob> {
   const cipher = await PiecewiseCipher.begin(rawKey, iv);
   const encrypted: Blob[] = [];
   for (let start = 0; start < file.size; start += pieceBytes) {
     const plain = new Uint8Array(await file.slice(start, start + pieceBytes).arrayBuffer());
     encrypted.push(new Blob([await cipher.encrypt(plain)]));
+    onShareDone?.(start / file.size);
   }
   return new Blob([...encrypted, cipher.tag()]);
 }

@@ -10,11 +10,15 @@ onmessage = ({ data }: MessageEvent<{ source: Blob | ImageBitmap; scalings: Scal
 };
 
 async function scale(source: Blob | ImageBitmap, scalings: Scaling[]): Promise<ScaledPicture[]> {
-  const whole = source instanceof Blob ? await decode(source) : source;
-  const size = { width: whole.width, height: whole.height };
-  const canvases = scalings.map((scaling) => draw(whole, scaledSize(size, scaling)));
-  whole.close();
+  const largest = (size: Size) => scalings.map((each) => scaledSize(size, each)).reduce((a, b) => (a.width > b.width ? a : b));
+  const { bitmap, size } = source instanceof Blob ? await decode(source, largest) : { bitmap: source, size: sizeOf(source) };
+  const canvases = scalings.map((scaling) => draw(bitmap, scaledSize(size, scaling)));
+  bitmap.close();
   return Promise.all(canvases.map(async (canvas, index) => ({ picture: await canvas.convertToBlob(scalings[index]), ...size })));
+}
+
+function sizeOf({ width, height }: ImageBitmap): Size {
+  return { width, height };
 }
 
 function draw(whole: ImageBitmap, { width, height }: Size): OffscreenCanvas {

@@ -18,7 +18,7 @@ describe('the piecewise cipher', () => {
     const [rawKey, iv, plain] = [random(32), random(12), random(length)];
     const key = await crypto.subtle.importKey('raw', rawKey, 'AES-GCM', false, ['encrypt']);
     const whole = new Uint8Array(await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, key, plain));
-    expect(await bytesOf(await encryptPiecewise(new Blob([plain]), rawKey, iv, PIECE))).toEqual(whole);
+    expect(await bytesOf(await encryptPiecewise(new Blob([plain]), rawKey, iv, { pieceBytes: PIECE }))).toEqual(whole);
     expect(await decrypted(whole, rawKey, iv)).toEqual(plain);
   });
 
@@ -29,7 +29,7 @@ describe('the piecewise cipher', () => {
     ['less than a tag', (bytes: Uint8Array) => bytes.slice(0, 9)],
   ])('gives nothing of a file with %s', async (_, spoil) => {
     const [rawKey, iv] = [random(32), random(12)];
-    const encrypted = await bytesOf(await encryptPiecewise(new Blob([random(100)]), rawKey, iv, PIECE));
+    const encrypted = await bytesOf(await encryptPiecewise(new Blob([random(100)]), rawKey, iv, { pieceBytes: PIECE }));
     await expect(decrypted(new Uint8Array(spoil(encrypted)), rawKey, iv)).rejects.toThrow();
   });
 });

@@ -21,18 +21,11 @@ export class MediaTable extends WorkerTable<TableName.mediaDB> {
   /** Replaces the message's row of that kind. */
   async save(message: { messageId: string }, attachment: Blob, type: MediaType): Promise<MediaRecord | undefined> {
     if (this.warnsOfNothing(message)) return undefined;
-    const { messageId } = message;
-    if (!messageId) {
+    if (!message.messageId) {
       this.loggerService.error('MediaTable::saveMedia: messageId is missing');
       return undefined;
     }
-    const createAt = Date.now();
-    const id = appendThumbPrefix(messageId, type);
-    const sortingId = appendThumbPrefix(String(createAt), type);
-    return this.putRow(
-      { id, messageId, sortingId, type, createAt, attachment },
-      'MediaTable::Webworker Error occur while saving media into db',
-    );
+    return this.putRow(mediaRowOf(message, attachment, type), 'MediaTable::Webworker Error occur while saving media into db');
   }
 
   getMediaByID(id: string): Promise<MediaRecord | undefined> {
@@ -98,6 +91,12 @@ export class MediaTable extends WorkerTable<TableName.mediaDB> {
   private readFor(method: string, id: string): Promise<MediaRecord | undefined> {
     return this.send('get', { query: { id } }, `MediaTableService::${method} : media-db-attachment-get-error for id ${id}`);
   }
+}
+
+export function mediaRowOf({ messageId }: { messageId: string }, attachment: Blob, type: MediaType): MediaRecord {
+  const createAt = Date.now();
+  const sortingId = appendThumbPrefix(String(createAt), type);
+  return { id: appendThumbPrefix(messageId, type), messageId, sortingId, type, createAt, attachment };
 }
 
 function contentsBefore(time: number): KeyRange {

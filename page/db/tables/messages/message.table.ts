@@ -1,6 +1,7 @@
 import { type Observable, Subject } from 'rxjs';
-import { MessageContentType, type PendingPublication, type RelayJson } from '@core/records';
+import { MessageContentType, type RelayJson } from '@core/records';
 import { type HistoryBound, messageRange, TableName } from '../../stores';
+import type { Belongings, SavedMessage } from '../../worker/message-operations';
 import type { LastMessage } from '../../worker/message-places';
 import { WorkerTable } from '../worker-table';
 import type { ThreadTable } from './thread.table';
@@ -37,20 +38,27 @@ export class MessageTable extends WorkerTable<TableName.messageDB> {
   /**
    * Stores, announces and answers the record in its stored form, even when the store has kept a newer one in its place. One
    * without an order id gets its place now; `last` is the conversation's last message, which need not be stored here. A record
-   * without a sequence id is not announced. The `copies` that are to leave are stored with it, or neither is.
+   * without a sequence id is not announced.
    */
-  async save(
-    record: RelayJson,
-    { last, copies }: { last?: LastMessage; copies?: readonly PendingPublication[] } = {},
-  ): Promise<RelayJson> {
+  async save(record: RelayJson, { last }: { last?: LastMessage } = {}): Promise<RelayJson> {
     if (this.warnsOfNothing(record)) return record;
-    const saved = await this.write('saveMessage', { payload: record, query: { last, copies } }, INSERT_FAILED);
-    const { hasNewText, threads, ...place } = saved;
+    const saved = await this.write('saveMessage', { payload: record, query: { last } }, INSERT_FAILED);
+    return this.announceSaved(record, saved);
+  }
+
+  /** The same for all of the records with what belongs to them, or for none. */
+  async saveTogether(records: readonly RelayJson[], belongings: Belongings): Promise<RelayJson[]> {
+    const saved = await this.write('saveTogether', { payload: [...records], query: belongings }, INSERT_FAILED);
+    return records.map((record, index) => this.announceSaved(record, saved[index]));
+  }
+
+  /** Changes a message whose upload has failed, and puts it last in its conversation. Null when another has done so before. */
+  async renewFailed(messageId: string, fields: Partial<RelayJson>): Promise<RelayJson | null> {
+    const renewal = await this.write('renewFailed', { query: { id: messageId }, payload: fields }, INSERT_FAILED);
+    const { result: row, threads } = renewal;
     this.threadTable.announce(threads);
-    const row: RelayJson = { ...record, ...place, readCount: 0, deliveredCount: 0 };
-    delete row.messageStatus;
-    if (row.sequenceId) this.announce(row, hasNewText);
-    return row;
+    if (row) this.announce(row, false);
+    return row ?? null;
   }
 
   /** Stores all of the records as they are, or none: the caller gives them their stored form. */
@@ -179,7 +187,7 @@ export class MessageTable extends WorkerTable<TableName.messageDB> {
     return this.attempt('getHighestOrderId', {}, READ_FAILED, undefined);
   }
 
-  /** Reads the whole store. Passes a failure on. */
+  /** Those that have failed too. Passes a failure on. */
   getUnfinishedUploads(): Promise<RelayJson[]> {
     return this.send('getUnfinishedUploads', {}, READ_FAILED);
   }
@@ -230,6 +238,14 @@ export class MessageTable extends WorkerTable<TableName.messageDB> {
     const { messageIds, ...threads } = await this.write('deleteChatHistory', { query }, DELETE_CONVERSATION_FAILED);
     this.threadTable.announce(threads);
     return messageIds;
+  }
+
+  private announceSaved(record: RelayJson, { hasNewText, threads, ...place }: SavedMessage): RelayJson {
+    this.threadTable.announce(threads);
+    const row: RelayJson = { ...record, ...place, readCount: 0, deliveredCount: 0 };
+    delete row.messageStatus;
+    if (row.sequenceId) this.announce(row, hasNewText);
+    return row;
   }
 
   private announce(row: RelayJson, hasNewText: boolean): void {

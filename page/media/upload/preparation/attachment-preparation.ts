@@ -9,6 +9,13 @@ import { filmWithoutNotes } from './film-notes';
 import { pictureWithoutNotes } from './picture-notes';
 import { ShellMedia } from './shell-media';
 
+/** A file as it was chosen. Of an earlier attempt's only the path may be at hand, and reading it takes the page long. */
+export interface Original extends Pick<File, 'name' | 'type'> {
+  /** Empty for a file that doesn't lie on the disk. */
+  readonly path: string;
+  read(): Promise<File>;
+}
+
 /** A file as it will be sent, still plain. */
 export interface PreparedFile {
   contentType: Type;
@@ -32,16 +39,15 @@ export class AttachmentPreparation {
   private readonly shell = inject(ShellMedia);
   private readonly loggerService = inject(LoggerService);
 
-  /**
-   * `path` is empty for a file that doesn't lie on the disk. Rejects only when the file can't be read, and after an abort: a
-   * picture or film that can't be decoded becomes a plain file.
-   */
-  async prepare(chosen: File, isActualSize: boolean, path: string, signal: AbortSignal): Promise<PreparedFile> {
-    const typed = await withType(chosen);
-    const form = await this.formOf(typed, path, isActualSize, signal).catch((error): Form => {
+  /** Rejects only when the file can't be read, and after an abort: a picture or film that can't be decoded becomes a plain file. */
+  async prepare(original: Original, isActualSize: boolean, signal: AbortSignal): Promise<PreparedFile> {
+    let reading: Promise<File> | undefined;
+    const read = () => (reading ??= original.read().then(withType));
+    const form = await this.formOf({ ...original, read }, isActualSize, signal).catch(async (error): Promise<Form> => {
       signal.throwIfAborted();
+      const file = await read();
       this.loggerService.warn('FileUploadService: the file could not be decoded, uploading as file..', error);
-      return { contentType: Type.file, file: typed, type: 'File' };
+      return { contentType: Type.file, file, type: 'File' };
     });
     const { contentType, thumb, size, type } = form;
     const isFilm = form.file.type.startsWith('video/');
@@ -60,17 +66,20 @@ export class AttachmentPreparation {
       ...(contentType === Type.giphy && { mediaId: file.name.split('.')[0] }),
     };
     const isDocument = contentType === Type.file && !isFilm;
-    const thumbnail = thumb?.picture ?? (isDocument ? await previewOf(chosen) : null);
+    const thumbnail = thumb?.picture ?? (isDocument ? await previewOf(await read()) : null);
     return { contentType, content, file, thumbnail, isShowable: contentType !== Type.file && !(await isHeicFile(file)) };
   }
 
-  private async formOf(file: File, path: string, isActualSize: boolean, signal: AbortSignal): Promise<Form> {
-    if (isPlainFile(file)) return { contentType: Type.file, file };
-    if (await isMoving(file)) return { contentType: Type.giphy, file, thumb: await generateImageThumb(file) };
-    if (file.type.startsWith('video/')) {
-      const film = isActualSize ? file : await this.convert('video', file, path, signal);
+  private async formOf(original: Original, isActualSize: boolean, signal: AbortSignal): Promise<Form> {
+    const { path } = original;
+    const type = original.type || (await original.read()).type;
+    if (type.startsWith('video/') && !isPlainFile({ type })) {
+      const film = (!isActualSize && (await this.convert('video', { ...original, type }, signal))) || (await original.read());
       return { contentType: Type.video, file: film, thumb: await generateVideoThumb(film) };
     }
+    const file = await original.read();
+    if (isPlainFile(file)) return { contentType: Type.file, file };
+    if (await isMoving(file)) return { contentType: Type.giphy, file, thumb: await generateImageThumb(file) };
     if (!file.type.startsWith('image/')) return { contentType: file.type.startsWith('audio/') ? Type.audio : Type.file, file };
     return isActualSize
       ? { contentType: Type.image, file, thumb: await generateImageThumb(file) }
@@ -78,22 +87,26 @@ export class AttachmentPreparation {
   }
 
   private async pictureOf(original: File, path: string, signal: AbortSignal): Promise<Form> {
+    const { name, type } = original;
     // The shell knows more kinds, and HEIC takes it far less time, but of others it can't tell which way up they are.
-    const fromShell = async () => smallerCopyOf(await this.convert('image', original, path, signal), original.type);
+    const fromShell = async () => smallerCopyOf((await this.convert('image', { name, type, path }, signal)) ?? original, type);
     const smaller = (await isHeicFile(original)) ? fromShell() : smallerCopyOf(original).catch(fromShell);
     const { picture, thumbnail, width, height } = await smaller;
-    const copy = new File([picture], nameFor(original.name, picture.type), { type: picture.type });
-    const isSmaller = picture.size < original.size || !SHOWN_EVERYWHERE.test(original.type);
+    const copy = new File([picture], nameFor(name, picture.type), { type: picture.type });
+    const isSmaller = picture.size < original.size || !SHOWN_EVERYWHERE.test(type);
     const file = isSmaller ? copy : await pictureWithoutNotes(original).catch(() => copy);
     return { contentType: Type.image, file, size: original.size, thumb: { picture: thumbnail, width, height } };
   }
 
-  /** Without a path the shell would take the picture on the clipboard, which may long be another than the one pasted. */
-  private async convert(kind: 'image' | 'video', file: File, path: string, signal: AbortSignal): Promise<File> {
-    if (!path) return file;
-    return this.shell.compress(kind, file, path, signal).catch(() => {
+  /**
+   * Null for what stays as it is. Without a path the shell would take the picture on the clipboard, which may long be another than
+   * the one pasted.
+   */
+  private async convert(kind: 'image' | 'video', file: Omit<Original, 'read'>, signal: AbortSignal): Promise<File | null> {
+    if (!file.path) return null;
+    return this.shell.compress(kind, file, signal).catch(() => {
       signal.throwIfAborted();
-      return file;
+      return null;
     });
   }
 }

@@ -31,14 +31,18 @@ export class ShellMedia {
     return this.bridge.getPathForFile(file).catch(() => '');
   }
 
-  /** A picture comes back in a form that a page can show, a film smaller; what the shell can't convert, as it is. */
-  async compress(kind: 'image' | 'video', file: File, filePath: string, signal: AbortSignal): Promise<File> {
+  /** A picture comes back in a form that a page can show, a film smaller. Null for a large file that the shell leaves as it is. */
+  async compress(
+    kind: 'image' | 'video',
+    { name, type, path: filePath }: { name: string; type: string; path: string },
+    signal: AbortSignal,
+  ): Promise<File | null> {
     const { data, largeFilePath, fileName, mimeType } = await ask(this.conversions, (messageId) => {
-      this.bridge.send(`${kind}:compress`, { messageId, filePath, fileName: file.name, mimeType: file.type });
+      this.bridge.send(`${kind}:compress`, { messageId, filePath, fileName: name, mimeType: type });
       signal.addEventListener('abort', () => this.cancel(messageId));
     });
     signal.throwIfAborted();
-    if (largeFilePath === filePath) return file;
+    if (largeFilePath === filePath) return null;
     return new File([largeFilePath ? await this.read(largeFilePath, signal) : dataURLtoBlob(data)], fileName, { type: mimeType });
   }
 

@@ -1,10 +1,9 @@
-import { ChangeDetectionStrategy, Component, computed, effect, inject, input } from '@angular/core';
+import { ChangeDetectionStrategy, Component, computed, inject, input } from '@angular/core';
 import { formatBytes } from '@core/messages/content-json';
 import { contentOf, MessageContentType, type RelayJson } from '@core/records';
 import { Icon } from '@ui/icon';
 import { Name } from '@ui/name';
 import { arrowUpOutline, closeOutline } from 'ionicons/icons';
-import { AttachmentRows } from '../attachment-rows';
 import { FileUploadService } from '../file-upload.service';
 import { UploadQueue } from '../upload-queue';
 import { WebLinkSender } from '../web-link-sender';
@@ -81,7 +80,6 @@ export class UploadProgressStatusUiComponent {
   readonly showsSize = input(false);
 
   protected readonly queue = inject(UploadQueue);
-  private readonly rows = inject(AttachmentRows);
   private readonly files = inject(FileUploadService);
   private readonly links = inject(WebLinkSender);
 
@@ -90,15 +88,6 @@ export class UploadProgressStatusUiComponent {
   protected readonly hasFailed = computed(() => this.message().uploadStatus === 'failed');
   protected readonly percentage = computed(() => this.queue.percentageOf(this.message().messageId));
   protected readonly size = computed(() => formatBytes(contentOf(this.message()).size));
-
-  constructor() {
-    // What a run that was killed has left behind, and didn't note, will never go on by itself.
-    effect(() => {
-      const { messageId } = this.message();
-      const isLeftOver = () => !this.queue.isUnderWay(messageId);
-      if (!this.hasFailed() && isLeftOver()) void this.rows.fail(messageId, isLeftOver);
-    });
-  }
 
   protected retryUpload(): Promise<void> {
     return this.isLink() ? this.links.retryWeblinkUpload(this.message()) : this.files.retryUploadMedia(this.message());
