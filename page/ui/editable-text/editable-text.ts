@@ -8,6 +8,7 @@ import {
   inject,
   input,
   linkedSignal,
+  type OnDestroy,
   output,
   signal,
   viewChild,
@@ -16,7 +17,7 @@ import { Icon } from '../icon';
 import { Tooltip } from '../tooltip';
 import { checkmarkOutline, pencilOutline } from 'ionicons/icons';
 
-/** A labelled text, shown or being edited. Escape gives the edit up. Content marked `shown` stands in place of the plain value. */
+/** A labelled text, shown or being edited. Escape gives the edit up, and only that. Content marked `shown` stands in place of the plain value. */
 @Component({
   selector: 'app-editable-text',
   changeDetection: ChangeDetectionStrategy.OnPush,
@@ -54,7 +55,7 @@ import { checkmarkOutline, pencilOutline } from 'ionicons/icons';
     }
   `,
 })
-export class EditableText {
+export class EditableText implements OnDestroy {
   readonly label = input.required<string>();
   readonly value = input.required<string>();
   readonly maxLength = input.required<number>();
@@ -77,6 +78,11 @@ export class EditableText {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly injector = inject(Injector);
 
+  /** Whoever goes has not given the edit up. */
+  ngOnDestroy(): void {
+    if (this.isEditing()) this.save();
+  }
+
   /** Opens the field again with a text that could not be saved. Whatever the person has begun meanwhile goes on undisturbed. */
   giveBack(text: string): void {
     if (!this.isEditing()) this.edit(text, this.element.contains(document.activeElement));
@@ -89,16 +95,21 @@ export class EditableText {
   }
 
   protected confirm(isByMouse: boolean): void {
-    const text = this.draft().trim();
-    if (this.accepts()?.(text) === false) return this.field()?.nativeElement.focus();
-    if (text !== this.value() && (text || this.isFreeText())) this.changed.emit(text);
-    this.endEditing(isByMouse);
+    if (this.save()) this.endEditing(isByMouse);
+    else this.field()?.nativeElement.focus();
   }
 
   protected cancel(event: Event): void {
     if (!this.isEditing()) return;
     event.preventDefault();
     this.endEditing();
+  }
+
+  private save(): boolean {
+    const text = this.draft().trim();
+    if (this.accepts()?.(text) === false) return false;
+    if (text !== this.value() && (text || this.isFreeText())) this.changed.emit(text);
+    return true;
   }
 
   /** Keys go on from the button. After the mouse they stay away from it, or the next blank would begin another edit. */
