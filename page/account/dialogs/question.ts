@@ -23,13 +23,13 @@ export interface DialogButton {
       <h2 class="vm-dialog__title">{{ heading() }}</h2>
     </header>
     <div class="vm-dialog__body"><ng-content /></div>
-    <footer class="vm-dialog__foot" tabindex="-1" [attr.cdkFocusInitial]="initial() ? null : ''">
+    <!-- No button has the keyboard at first: a blank that is typed on would press it. -->
+    <footer class="vm-dialog__foot" tabindex="-1" cdkFocusInitial>
       @if (left(); as button) {
         <button
           #leftButton
           type="button"
           [attr.id]="button.id"
-          [attr.cdkFocusInitial]="initial() === 'left' ? '' : null"
           [class]="classOf('left')"
           (focus)="highlighted.set('left')"
           (click)="leftPressed.emit()"
@@ -41,7 +41,6 @@ export interface DialogButton {
         #rightButton
         type="button"
         [attr.id]="right().id"
-        [attr.cdkFocusInitial]="initial() === 'right' ? '' : null"
         [class]="classOf('right')"
         (focus)="highlighted.set('right')"
         (click)="rightPressed.emit()"
