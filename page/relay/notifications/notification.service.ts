@@ -15,7 +15,7 @@ import { isNotificationPermissionGranted } from '@core/device/notification-permi
 import { isMacPlatform } from '@core/device/platform';
 import { getAppName } from '@core/device/stored-keys';
 import { DbOperationService } from '@db/db-operation.service';
-import { mergeAll, mergeMap, Subject, Subscription } from 'rxjs';
+import { buffer, debounceTime, mergeAll, mergeMap, Subject, Subscription } from 'rxjs';
 import { Directory } from '../directory';
 import { MessageInfoService } from '../receipts/message-info.service';
 import { limitBursts } from './limit-bursts';
@@ -36,6 +36,8 @@ const NOTIFICATION_DURATION_MS = 5000;
 /** A queue of thousands would bury the screen, and each notification costs more than taking its message in. */
 const MOST_IN_A_BURST = 5;
 const BURST_MS = 2000;
+/** What is said within it is said as one: a screen reader reads only what stands there last. */
+const BREATH_MS = 300;
 
 /**
  * Shows the system's notifications for messages and for new groups, and tells where a click on one leads. What appears in an
@@ -61,6 +63,7 @@ export class NotificationService {
 
   readonly notificationObserver = new Subject<NotificationClickEvent>();
 
+  private readonly spoken$ = new Subject<string>();
   private subscriptions = new Subscription();
 
   init(): void {
@@ -78,6 +81,8 @@ export class NotificationService {
         limitBursts(MOST_IN_A_BURST, BURST_MS, ({ message }) => message.conversationRefId),
       )
       .subscribe(({ message, notice }) => void this.tellOf(message, notice).catch(drop(message)));
+    const lines$ = this.spoken$.pipe(buffer(this.spoken$.pipe(debounceTime(BREATH_MS))));
+    this.subscriptions.add(lines$.subscribe((lines) => void this.announcer.announce(lines.join('\n'))));
     this.subscriptions.add(this.sources.eventNotificationPayload$.subscribe((notice) => this.showEventNotification(notice)));
   }
 
@@ -122,7 +127,7 @@ export class NotificationService {
     };
     const body = notificationBody(message, names, (text) => this.mentionNames.getFilteredChatMsgForNotification(text, message));
     const title = notificationTitle(message, names);
-    if (notice === 'spoken') await this.announcer.announce(`${title}: ${body}`);
+    if (notice === 'spoken') this.spoken$.next(`${title}: ${body}`);
     else this.open.add(message, this.show(title, body, message.conversationRefId, message));
   }
 
