@@ -287,6 +287,47 @@ test('the second half of a double click presses nothing that the first has broug
   expect(await shownColumns(page)).toEqual(columns);
 });
 
+test('a click among the messages leaves the text its Enter, its caret and the syllables that an input method composes', async () => {
+  const browser = await page.context().newCDPSession(page);
+  const editor = editorOf(column.root);
+  const clickBeside = () => words.locator('.vm-text__line').click({ position: { x: 3, y: 5 } });
+  await editor.fill('Sent by Enter');
+  await clickBeside();
+  await page.keyboard.press('Enter');
+  await expect.poll(async () => (await textsIn(allHands)).at(-1)).toBe('Sent by Enter');
+
+  await editor.fill('<>');
+  await page.keyboard.press('ArrowLeft');
+  await clickBeside();
+  await editor.and(page.locator(':focus')).waitFor();
+  for (const text of ['ㅎ', '하', '한'])
+    await browser.send('Input.imeSetComposition', { text, selectionStart: 1, selectionEnd: 1 });
+  await browser.send('Input.insertText', { text: '한' });
+  await expect.poll(() => editor.innerText()).toBe('<한>');
+  await editor.fill('');
+  await browser.detach();
+});
+
+test('on a keyboard without Latin letters, shortcuts go by the place of their keys', async () => {
+  const browser = await page.context().newCDPSession(page);
+  const pressWithCtrl = async (key: string, code: string) => {
+    const event = { key, code, modifiers: 2, windowsVirtualKeyCode: code.charCodeAt(3) };
+    await browser.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...event });
+    await browser.send('Input.dispatchKeyEvent', { type: 'keyUp', ...event });
+  };
+  const editor = editorOf(column.root);
+  await words.locator('.vm-text__line').dblclick({ position: { x: 3, y: 5 } });
+  await pressWithCtrl('с', 'KeyC');
+  await editor.fill('');
+  await pressWithCtrl('м', 'KeyV');
+  await expect.poll(() => editor.innerText()).toBe('Look');
+  await pressWithCtrl('я', 'KeyZ');
+  await expect.poll(async () => (await editor.innerText()).trim()).toBe('');
+  await pressWithCtrl('г', 'KeyU');
+  await menuEntry('Photo').waitFor();
+  await browser.detach();
+});
+
 test('the first words for a new group go there, however soon they come', async () => {
   await editorOf(column.root).click();
   await page.locator('#convo_list_menu_button').click();
@@ -295,8 +336,9 @@ test('the first words for a new group go there, however soon they come', async (
   await page.getByRole('button', { name: 'Next (1)' }).click();
   await page.keyboard.type('Rowers');
   await button('Create', page.getByRole('dialog')).click();
+  await page.keyboard.type('On ');
   await page.locator('new-group').waitFor({ state: 'detached' });
-  await page.keyboard.type('On Sunday?');
+  await page.keyboard.type('Sunday?');
   await page.keyboard.press('Enter');
   await page.locator('chat-thread:visible', { hasText: 'Rowers' }).getByText('On Sunday?').waitFor();
 });

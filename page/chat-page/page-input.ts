@@ -1,7 +1,7 @@
 import { DOCUMENT, Injectable, inject } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ChatThreadInfoList } from '@core/columns';
-import { KeyDispatcher, KeyRank, isShortcut } from '@core/keyboard';
+import { isShortcut, KeyboardOwner, ShortcutRank } from '@ui/keyboard';
 import { ExtraOverlayRegistry } from '@core/state/extra-overlay-registry';
 import { Overlays } from '@ui/overlays';
 import { fromEvent } from 'rxjs';
@@ -17,10 +17,10 @@ export class PageInput {
   private readonly overlays = inject(Overlays);
 
   constructor() {
-    const keys = inject(KeyDispatcher);
-    keys.register(KeyRank.FocusMode, (event) => this.isFreeEscape(event) && this.leaveFocusMode());
-    keys.register(KeyRank.Page, (event) => this.isFreeEscape(event) && this.disableColumns());
-    keys.register(KeyRank.Overlay, (event) => isShortcut(event, 'k') && this.pressNewChat());
+    const keyboard = inject(KeyboardOwner);
+    keyboard.addShortcut(ShortcutRank.FocusMode, (event) => this.isFreeEscape(event) && this.leaveFocusMode());
+    keyboard.addShortcut(ShortcutRank.Page, (event) => this.isFreeEscape(event) && this.disableColumns());
+    keyboard.addShortcut(ShortcutRank.Overlay, (event) => isShortcut(event, 'k') && this.pressNewChat());
 
     fromEvent<MouseEvent>(this.document, 'click', { capture: true })
       .pipe(takeUntilDestroyed())

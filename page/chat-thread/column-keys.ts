@@ -1,6 +1,7 @@
 import { ElementRef, inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
-import { isArrowShortcut, isCharacter, isCloseShortcut, isInTextEntry, KeyDispatcher, KeyRank } from '@core/keyboard';
+import { isArrowShortcut, isCloseShortcut } from '@core/columns';
+import { isCharacter, isInTextEntry, KeyboardOwner, ShortcutRank } from '@ui/keyboard';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { Overlays } from '@ui/overlays';
 import { fromEvent } from 'rxjs';
@@ -25,15 +26,16 @@ export class ColumnKeys {
   private readonly isInShell = inject(ShellBridge).isInShell;
 
   constructor() {
-    const keys = inject(KeyDispatcher);
-    keys.register(KeyRank.Column, (event) => !this.state.isCurrentColumnDisabled() && this.handleKeyDown(event));
-    keys.register(KeyRank.Overlay, (event) => this.isInTopDialog(event) && this.handleKeyDown(event));
-    keys
+    const keyboard = inject(KeyboardOwner);
+    keyboard.addShortcut(ShortcutRank.Column, (event) => !this.state.isCurrentColumnDisabled() && this.handleKeyDown(event));
+    keyboard.addShortcut(ShortcutRank.Overlay, (event) => this.isInTopDialog(event) && this.handleKeyDown(event));
+    keyboard
       .clicksAround(this.element)
       .pipe(takeUntilDestroyed())
       .subscribe(({ event, isInside, isInOverlay }) => {
         if (isInside || !isInOverlay) this.clickOut(isInside ? event.target : null);
       });
+    this.editor.changed$.pipe(takeUntilDestroyed()).subscribe(() => this.highlights.selection.set(null));
     fromEvent(this.element, 'contextmenu')
       .pipe(takeUntilDestroyed())
       .subscribe((event) => this.handleMenuKey(event));
@@ -46,9 +48,21 @@ export class ColumnKeys {
     }
     if (isCharacter(event)) return this.writeOn(event);
     if (event.altKey) return !event.repeat && this.handleThreadKeyboardShortcuts(event);
-    if (event.key === 'ArrowRight') return !isInTextEntry(event) && this.openMenuOfSelection();
+    const pages = { PageUp: -1, PageDown: 1 }[event.key];
+    if (pages) return this.turnPage(event, pages);
+    // The text has the keyboard after a click on a message as well. The arrows lead on from there until one writes.
+    if (isInTextEntry(event) && !this.highlights.selection()) return false;
+    if (event.key === 'ArrowRight') return this.openMenuOfSelection();
     const step = { ArrowUp: -1, ArrowDown: 1 }[event.key];
-    return !!step && !isInTextEntry(event) && this.walk.step(step);
+    return !!step && this.walk.step(step);
+  }
+
+  /** Of the messages, unless the text is so long that it has pages itself. */
+  private turnPage(event: KeyboardEvent, pages: number): boolean {
+    const { scrollHeight, clientHeight } = event.target as Element;
+    if (isInTextEntry(event) && scrollHeight > clientHeight) return false;
+    this.scroll.scrollByPage(pages);
+    return true;
   }
 
   /** A message has no use for letters, so they lead back to the text, which the browser then puts them into. */

@@ -11,11 +11,10 @@ import {
   untracked,
 } from '@angular/core';
 import { takeUntilDestroyed, toObservable } from '@angular/core/rxjs-interop';
-import { debounceTime, filter, fromEvent, skip } from 'rxjs';
+import { debounceTime, filter, skip } from 'rxjs';
 import { type ChatColumn, ChatThreadInfoList } from '@core/columns';
-import { isCharacter, isInTextEntry, type KeyboardHeir, KeyboardHeirs, KeyDispatcher, KeyRank } from '@core/keyboard';
+import { type FocusTarget, isCharacter, isInTextEntry, KeyboardOwner, ShortcutRank } from '@ui/keyboard';
 import { ThreadViews } from '@core/state/thread-views';
-import { KeyboardFocus } from '@ui/keyboard-focus';
 import { initKeyboardDebugLog } from './keyboard-debug';
 import { ListOpening } from './list-opening';
 import { ListSections } from './rows/list-sections';
@@ -34,9 +33,8 @@ export class ListKeyboard {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly injector = inject(Injector);
   private readonly columns = inject(ChatThreadInfoList);
-  private readonly heirs = inject(KeyboardHeirs);
+  private readonly keyboard = inject(KeyboardOwner);
   private readonly threadViews = inject(ThreadViews);
-  private readonly focus = inject(KeyboardFocus);
   private readonly sections = inject(ListSections);
   private readonly search = inject(ListSearch);
   private readonly searchKeyboard = inject(SearchKeyboard);
@@ -61,10 +59,11 @@ export class ListKeyboard {
     computation: (column, before) => (column && rowOf(column)) ?? before?.value,
   });
   private readonly isUnrivalled = computed(() => !this.columns.enabledColumn() && !this.threadViews.floatingRoot());
-  private readonly heir: KeyboardHeir = {
+  private readonly target: FocusTarget = {
     place: this.element,
     isOpen: () => this.holdsKeyboard || this.isUnrivalled(),
     take: () => this.restoreConvoListContextFocus(),
+    follow: (focused) => this.followFocus(focused),
   };
 
   /** The row at the place, else the first. */
@@ -77,16 +76,12 @@ export class ListKeyboard {
       showArchivedConvo: this.sections.showArchivedConvo(),
       showSearchResult: this.search.showSearchResult(),
     }));
-    const keys = inject(KeyDispatcher);
-    keys.register(KeyRank.List, (event) => this.handleKeyDown(event));
+    this.keyboard.addShortcut(ShortcutRank.List, (event) => this.handleKeyDown(event));
     // A click in one of the list's menus falls outside it, but has handed the focus back by then.
-    keys
+    this.keyboard
       .clicksAround(this.element)
       .pipe(takeUntilDestroyed())
       .subscribe(({ isInside }) => isInside || this.element.contains(document.activeElement) || this.release());
-    fromEvent(document, 'focusin')
-      .pipe(takeUntilDestroyed())
-      .subscribe(({ target }) => this.followFocus(target as HTMLElement));
 
     inject(ListOpening)
       .opened$.pipe(takeUntilDestroyed())
@@ -101,14 +96,14 @@ export class ListKeyboard {
 
     this.search.ended$.pipe(takeUntilDestroyed()).subscribe((by) => {
       if (by === 'mouse') this.release();
-      if (this.element.contains(document.activeElement)) this.heirs.passOn();
+      if (this.element.contains(document.activeElement)) this.keyboard.passOn();
     });
 
-    this.heirs.register(this.heir);
+    this.keyboard.addTarget(this.target);
     // The pause lets the dialog or window that closes with it hand the focus back first.
     toObservable(this.isUnrivalled)
       .pipe(skip(1), debounceTime(0), filter(Boolean), takeUntilDestroyed())
-      .subscribe(() => this.heirs.enter(this.heir));
+      .subscribe(() => this.keyboard.enter(this.target));
 
     effect(() => {
       this.columnKey();
@@ -134,13 +129,14 @@ export class ListKeyboard {
   /** Shows the hidden chats, or leaves them. What was pressed for it disappears, so the keyboard goes to the rows. */
   toggleArchive(): void {
     this.sections.toggleArchive();
-    if (this.heir.isOpen()) this.restoreConvoListContextFocus();
+    if (this.target.isOpen()) this.restoreConvoListContextFocus();
   }
 
   private handleKeyDown(event: KeyboardEvent): boolean {
     // With the focus nowhere and no column enabled, the keys can only be meant for the list.
-    const isUnclaimed = event.target === document.body && !this.columns.enabledColumn() && this.focus.mayMove();
-    if (!(this.holdsKeyboard || isUnclaimed) || this.element.inert || !this.element.checkVisibility()) return false;
+    const isUnclaimed = event.target === document.body && !this.columns.enabledColumn() && this.keyboard.mayMove();
+    const isCovered = !!this.threadViews.floatingRoot() || this.element.inert || !this.element.checkVisibility();
+    if (!(this.holdsKeyboard || isUnclaimed) || isCovered) return false;
     if (this.searchKeyboard.handleSearchResultNavigation(event)) return true;
     // A blank presses the button that has the focus.
     if (isCharacter(event) && event.key !== ' ') return this.writeOn();
@@ -193,7 +189,7 @@ export class ListKeyboard {
     if (!this.isVisible()) return false;
     if (this.isUnrivalled()) {
       this.isVisible.set(false);
-      this.heirs.letGo();
+      this.keyboard.letGo();
     } else {
       this.leave();
     }
@@ -202,7 +198,7 @@ export class ListKeyboard {
 
   private leave(): void {
     this.release();
-    this.heirs.passOn();
+    this.keyboard.passOn();
   }
 
   private setKeyboardFocus(key: string | undefined, scroll = true): void {
@@ -244,8 +240,8 @@ export class ListKeyboard {
     if (!this.place()?.endsWith(key)) this.place.set(key);
   }
 
-  private followFocus(focused: HTMLElement): void {
-    if (!this.element.contains(focused)) return this.release();
+  private followFocus(focused: HTMLElement | null): void {
+    if (!focused) return this.release();
     this.holdsKeyboard = true;
     const key = focused.dataset['entry'];
     if (key) this.place.set(key);

@@ -14,7 +14,7 @@ import {
 } from '@angular/core';
 
 const DELAY_MS = 450;
-const ENDING_EVENTS = ['mouseleave', 'blur', 'pointerdown', 'keydown'];
+const ENDING_EVENTS = ['mouseleave', 'blur', 'pointerdown'];
 const PLACES: ConnectedPosition[] = [
   { originX: 'center', originY: 'bottom', overlayX: 'center', overlayY: 'top', offsetY: 8 },
   { originX: 'center', originY: 'top', overlayX: 'center', overlayY: 'bottom', offsetY: -8, panelClass: 'is-above' },
@@ -41,7 +41,7 @@ export class Tooltip implements OnDestroy {
   }
 
   protected showForKeyboard(): void {
-    if (this.element.matches(':focus-visible')) this.showSoon();
+    if (this.element.matches(':root:not([data-by-mouse]) :focus-visible')) this.showSoon();
   }
 
   protected showSoon(): void {
@@ -51,6 +51,7 @@ export class Tooltip implements OnDestroy {
     const timer = setTimeout(() => this.show(), DELAY_MS);
     signal.addEventListener('abort', () => clearTimeout(timer));
     for (const type of ENDING_EVENTS) this.element.addEventListener(type, () => this.hide(), { signal });
+    this.element.ownerDocument.addEventListener('keydown', () => this.hide(), { signal, capture: true });
   }
 
   private hide(): void {

@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import type { QueryType } from '@core/records';
 import { PingPongService } from '@relay/connection/ping-pong.service';
-import { KeyboardFocus } from '@ui/keyboard-focus';
+import { KeyboardOwner } from '@ui/keyboard';
 import { Overlays } from '@ui/overlays';
 import { PhoneQueries } from '../sync/phone-queries.service';
 import { OsCompatibilityComponent } from './os-compatibility.component';
@@ -14,14 +14,14 @@ const RETRY_REASON = 'resumed-ping-on-version-incompatible-modal-close';
 @Injectable({ providedIn: 'root' })
 export class CompatibilityDialogs {
   private readonly overlays = inject(Overlays);
-  private readonly focus = inject(KeyboardFocus);
+  private readonly keyboard = inject(KeyboardOwner);
   private readonly pingPong = inject(PingPongService);
   private readonly phoneQueries = inject(PhoneQueries);
 
   /** "Retry" repeats the refused query and pings; a phone that is still too old brings the dialog back. */
   async presentVersionIncompatibilityModal(queryType?: QueryType): Promise<void> {
     const id = VERSION_DIALOG;
-    await this.focus.pause();
+    await this.keyboard.pause();
     if (this.overlays.isModalOpen(id)) return;
     const dialog = this.overlays.open(VersionCompatibilityComponent, { id, inputs: { queryType }, backdropDismiss: false });
     if ((await dialog.didDismiss).role !== 'continue') return;
@@ -36,7 +36,7 @@ export class CompatibilityDialogs {
 
   async presentPlatformIncompatibilityModal(): Promise<void> {
     const id = 'os-incompatible';
-    await this.focus.pause();
+    await this.keyboard.pause();
     if (this.overlays.isModalOpen(id)) return;
     const dialog = this.overlays.open(OsCompatibilityComponent, { id, backdropDismiss: false });
     if ((await dialog.didDismiss).role === 'retry') this.pingPong.sendPing(RETRY_REASON);

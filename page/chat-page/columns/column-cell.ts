@@ -1,6 +1,6 @@
 import { Directive, ElementRef, afterRenderEffect, computed, inject, input, untracked } from '@angular/core';
 import { type ChatColumn, ChatThreadInfoList, type ContentName, TOTAL_COLUMN_SIZE, shows } from '@core/columns';
-import { KeyboardHeirs } from '@core/keyboard';
+import { KeyboardOwner } from '@ui/keyboard';
 import { ThreadViews } from '@core/state/thread-views';
 
 /** The place of one content of a column in the page's row. A click or Tab into it makes the column the enabled one. */
@@ -45,10 +45,10 @@ export class ColumnCell {
   });
 
   constructor() {
-    const heirs = inject(KeyboardHeirs);
-    const heir = { place: this.element, isOpen: () => !!this.keyboardClaim(), take: () => this.focusBody() };
-    heirs.register(heir);
-    afterRenderEffect(() => this.keyboardClaim() && untracked(() => heirs.enter(heir)));
+    const keyboard = inject(KeyboardOwner);
+    const target = { place: this.element, isOpen: () => !!this.keyboardClaim(), take: () => this.focusBody() };
+    keyboard.addTarget(target);
+    afterRenderEffect(() => this.keyboardClaim() && untracked(() => keyboard.enter(target)));
   }
 
   /** Goes by the column as it was drawn: the same click may have closed it, or enabled another. */

@@ -6,12 +6,13 @@ import {
   type ColumnOpenRequest,
   ColumnType,
   type GroupInfoRequest,
-  SpecialColumnId,
+  isCloseShortcut,
   shows,
+  SpecialColumnId,
 } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
-import { isCloseShortcut, KeyDispatcher, KeyRank } from '@core/keyboard';
+import { KeyboardOwner, ShortcutRank } from '@ui/keyboard';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { DataShareService } from '@core/state/data-share.service';
 import { ExtraOverlayRegistry } from '@core/state/extra-overlay-registry';
@@ -32,9 +33,12 @@ export class SidePanels {
   private readonly injector = inject(Injector);
 
   constructor() {
-    const [keys, { isInShell }] = [inject(KeyDispatcher), inject(ShellBridge)];
-    keys.register(KeyRank.SidePanel, (event) => event.key === 'Escape' && this.closeThirdColumnIfVisible());
-    keys.register(KeyRank.Page, (event) => isCloseShortcut(event, isInShell) && !event.repeat && this.closeEnabledColumn());
+    const [keyboard, { isInShell }] = [inject(KeyboardOwner), inject(ShellBridge)];
+    keyboard.addShortcut(ShortcutRank.SidePanel, (event) => event.key === 'Escape' && this.closeThirdColumnIfVisible());
+    keyboard.addShortcut(
+      ShortcutRank.Page,
+      (event) => isCloseShortcut(event, isInShell) && !event.repeat && this.closeEnabledColumn(),
+    );
     this.conversations.deletedConversationIds$.pipe(takeUntilDestroyed()).subscribe((id) => this.onConversationDelete(id));
     this.dataShareService.userProfileRequested$.pipe(takeUntilDestroyed()).subscribe((record) => {
       // It would lie over the panel.

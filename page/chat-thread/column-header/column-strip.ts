@@ -1,5 +1,5 @@
+import { closeShortcutLabel } from '@core/columns';
 import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
-import { closeShortcutLabel } from '@core/keyboard';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { ColumnSwitches } from '@message-actions/conversation-menu';
 import { type Switch, SwitchStrip } from '@ui/switch-strip';

@@ -1,5 +1,5 @@
+import { arrowShortcutLabel } from '@core/columns';
 import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
-import { arrowShortcutLabel } from '@core/keyboard';
 import { Avatar } from '@ui/avatar';
 import { IconButton } from '@ui/icon-button';
 import { InfoTickerComponent } from '@ui/info-ticker/info-ticker.component';

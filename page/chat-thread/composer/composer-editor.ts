@@ -12,7 +12,7 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ChatThreadInfoList } from '@core/columns';
-import { KeyboardHeirs } from '@core/keyboard';
+import { KeyboardOwner } from '@ui/keyboard';
 import { LoggerService } from '@core/logging/logger.service';
 import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
@@ -20,7 +20,6 @@ import type { EditorHost } from '@ui/editor/editor-host';
 import { DirectoryEntries } from '@groups';
 import { PlainEditor } from '@ui/editor/plain-editor';
 import type { RichEditor } from '@ui/editor/rich-editor';
-import { KeyboardFocus } from '@ui/keyboard-focus';
 import { Subject } from 'rxjs';
 import { ChatThreadState, ColumnConversation } from '../core';
 import { ComposerState } from './composer-state';
@@ -34,7 +33,7 @@ export class ComposerEditor {
   private readonly columns = inject(ChatThreadInfoList);
   private readonly entries = inject(DirectoryEntries);
   private readonly users = inject(UserState);
-  private readonly focus = inject(KeyboardFocus);
+  private readonly keyboard = inject(KeyboardOwner);
   private readonly loggerService = inject(LoggerService);
   private readonly document = inject(DOCUMENT);
   private readonly destroyRef = inject(DestroyRef);
@@ -56,22 +55,23 @@ export class ComposerEditor {
   constructor() {
     this.load().catch((error) => this.loggerService.error('ChatThread: the editor could not be loaded', error));
     this.destroyRef.onDestroy(() => this.unload());
-    const heirs = inject(KeyboardHeirs);
     const place = inject<ElementRef<Element>>(ElementRef).nativeElement;
-    const heir = { place, isOpen: () => this.composer.isActive(), take: () => this.focusTextArea() };
-    heirs.register(heir);
+    const target = { place, isText: true, isOpen: () => this.composer.isActive(), take: () => this.focusTextArea() };
+    this.keyboard.addTarget(target);
     const followColumn = () => {
       const isActive = this.composer.isActive();
       this.state.getThreadId();
-      untracked(() => (isActive ? heirs.enter(heir) : this.blurTextArea()));
+      untracked(() => (isActive ? this.keyboard.enter(target) : this.blurTextArea()));
     };
     // Taking the keyboard lays the page out. An editor that is on screen already does so before the column has changed.
     effect(followColumn);
     afterRenderEffect(followColumn);
     inject(DataShareService)
       .chatThreadComposerFocusRequest$.pipe(takeUntilDestroyed())
-      .subscribe(({ conversationId }) => {
-        if (conversationId === this.state.getThreadId()) this.focusTextArea();
+      .subscribe(({ conversationId, text }) => {
+        if (conversationId !== this.state.getThreadId()) return;
+        if (text) this.editor().insertText(text);
+        this.focusTextArea();
       });
   }
 
@@ -92,7 +92,7 @@ export class ComposerEditor {
 
   /** Only the enabled column takes the keyboard, and only if it may move. */
   focusTextArea(): void {
-    if (!this.state.isCurrentColumnDisabled() && this.focus.mayMove()) this.editor().focus();
+    if (!this.state.isCurrentColumnDisabled() && this.keyboard.mayMove()) this.editor().focus();
   }
 
   blurTextArea(): void {

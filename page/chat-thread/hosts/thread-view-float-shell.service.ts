@@ -1,12 +1,11 @@
 import { Overlay, type OverlayRef } from '@angular/cdk/overlay';
 import { ComponentPortal } from '@angular/cdk/portal';
-import { afterNextRender, DOCUMENT, inject, Injectable, Injector, type ViewContainerRef } from '@angular/core';
-import { KeyDispatcher, KeyRank } from '@core/keyboard';
+import { inject, Injectable, type ViewContainerRef } from '@angular/core';
+import { KeyboardOwner, ShortcutRank } from '@ui/keyboard';
 import type { RelayJson } from '@core/records';
 import { ExtraOverlayRegistry } from '@core/state/extra-overlay-registry';
 import { type ThreadOpenRequest, ThreadViews } from '@core/state/thread-views';
 import { setCurrentActiveThreadId } from '@core/device/stored-keys';
-import { KeyboardFocus } from '@ui/keyboard-focus';
 import { Subject } from 'rxjs';
 import { ThreadViewFacadeService, type ThreadViewHandle } from './thread-view-facade.service';
 import { ThreadViewFloatShellComponent } from './thread-view-float-shell.component';
@@ -14,8 +13,6 @@ import { ThreadViewFloatShellComponent } from './thread-view-float-shell.compone
 interface FloatingWindow {
   overlay: OverlayRef;
   view: ThreadViewHandle;
-  /** What had the keyboard before. */
-  opener: Element | null;
 }
 
 /** The one floating thread window, and the hand-over of its view into a column. */
@@ -25,9 +22,7 @@ export class ThreadViewFloatShellService {
   private readonly facade = inject(ThreadViewFacadeService);
   private readonly threadViews = inject(ThreadViews);
   private readonly extraOverlays = inject(ExtraOverlayRegistry);
-  private readonly document = inject(DOCUMENT);
-  private readonly injector = inject(Injector);
-  private readonly focus = inject(KeyboardFocus);
+  private readonly keyboard = inject(KeyboardOwner);
 
   /** The threads that the floating view asks for; it goes on asking here once it is docked. */
   readonly onMessageReplies$ = new Subject<ThreadOpenRequest>();
@@ -37,7 +32,7 @@ export class ThreadViewFloatShellService {
   private window?: FloatingWindow;
 
   constructor() {
-    inject(KeyDispatcher).register(KeyRank.FloatingThread, (event) => event.key === 'Escape' && this.closeOnEscape());
+    this.keyboard.addShortcut(ShortcutRank.FloatingThread, (event) => event.key === 'Escape' && this.closeOnEscape());
     this.threadViews.floatCloseRequested$.subscribe(() => this.close());
   }
 
@@ -70,7 +65,6 @@ export class ThreadViewFloatShellService {
   }
 
   private create(request: ThreadOpenRequest): boolean {
-    const opener = this.document.activeElement;
     const overlay = this.overlay.create({
       hasBackdrop: true,
       backdropClass: 'vm-backdrop',
@@ -84,7 +78,7 @@ export class ThreadViewFloatShellService {
       overlay.dispose();
       return false;
     }
-    this.window = { overlay, view, opener };
+    this.window = { overlay, view };
     // The editor takes the keyboard from here, unless the person may not write.
     overlay.overlayElement.querySelector<HTMLElement>('[role="dialog"]')?.focus();
 
@@ -101,13 +95,10 @@ export class ThreadViewFloatShellService {
     return !this.window;
   }
 
-  /** The window has closed for good: the keyboard returns to the list that opened it. A chat column takes it by itself. */
+  /** Closes it for good, and not for something else that opens. */
   private dismiss(): void {
-    const opener = this.window?.opener;
     this.close();
-    if (!(opener instanceof HTMLElement) || opener.closest('chat-thread')) return;
-    const restore = () => this.focus.mayMove() && opener.focus({ preventScroll: true });
-    afterNextRender({ read: () => void restore() }, { injector: this.injector });
+    this.keyboard.giveBack();
   }
 
   private announce(root: RelayJson | null): void {

@@ -1,7 +1,7 @@
 import { ChangeDetectionStrategy, Component, inject } from '@angular/core';
 import { type ComponentFixture, TestBed } from '@angular/core/testing';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
-import { KeyDispatcher, KeyRank } from '@core/keyboard';
+import { KeyboardOwner, ShortcutRank } from '@ui/keyboard';
 import { MessageContentType, type RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
@@ -24,7 +24,7 @@ class Host {
 
   constructor() {
     const keyboard = inject(SearchKeyboard);
-    inject(KeyDispatcher).register(KeyRank.List, (event) => keyboard.handleSearchResultNavigation(event));
+    inject(KeyboardOwner).addShortcut(ShortcutRank.List, (event) => keyboard.handleSearchResultNavigation(event));
   }
 }
 

@@ -12,7 +12,7 @@ export abstract class AppStreams {
   /** The id of a message that was removed from this device. */
   readonly singleMessageDelete$ = new Subject<string>();
   readonly leftConversationIds$ = new Subject<string>();
-  readonly chatThreadComposerFocusRequest$ = new Subject<{ conversationId: string; reason: string }>();
+  readonly chatThreadComposerFocusRequest$ = new Subject<{ conversationId: string; reason: string; text?: string }>();
   /** Asks the open column of the conversation with this id to show its newest message. */
   readonly forceScrollToBottom = new Subject<string>();
   /** Asks the sidebar to open a conversation as if its row had been pressed. */

@@ -1,10 +1,22 @@
-import { ChangeDetectionStrategy, Component, computed, inject, input, signal } from '@angular/core';
+import {
+  afterNextRender,
+  ApplicationRef,
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  type ElementRef,
+  inject,
+  input,
+  signal,
+  viewChild,
+} from '@angular/core';
 import { arrowBackOutline } from 'ionicons/icons';
 import { AccountDialogs } from '@account/dialogs/account-dialogs.service';
 import { AlertType, GROUP_CAPACITY_TEXT } from '@account/dialogs/alert-type';
 import { GROUP_TEXT_LIMITS, GroupCategory, SMALL_GROUP_CAPACITY } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
-import { KeyboardFocus } from '@ui/keyboard-focus';
+import { FocusOnShow } from '@ui/focus-on-show';
+import { KeyboardOwner } from '@ui/keyboard';
 import { OverlayHandle } from '@ui/overlays';
 import { IconButton } from '@ui/icon-button';
 import { PeopleList } from '../people/people-list';
@@ -16,7 +28,7 @@ import type { GroupDraft } from './group-draft';
 @Component({
   selector: 'new-group',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [PeopleList, PhotoChooser, TeamChip, IconButton],
+  imports: [FocusOnShow, PeopleList, PhotoChooser, TeamChip, IconButton],
   host: { class: 'vm-dialog', '(keydown.enter)': 'onKeydownEnter($event)' },
   templateUrl: './new-group.component.html',
   styleUrl: './new-group.component.css',
@@ -28,10 +40,12 @@ export class NewGroupComponent {
   readonly create = input.required<() => Promise<string | undefined>>();
 
   private readonly overlay = inject(OverlayHandle);
-  private readonly focus = inject(KeyboardFocus);
+  private readonly application = inject(ApplicationRef);
+  private readonly keyboard = inject(KeyboardOwner);
   private readonly dialogs = inject(AccountDialogs);
   private readonly dataShareService = inject(DataShareService);
-  private isSent = false;
+  private readonly nameField = viewChild.required<ElementRef<HTMLElement>>('name');
+  private readonly firstWords = viewChild<ElementRef<HTMLInputElement>>('firstWords');
 
   protected readonly backIcon = arrowBackOutline;
   protected readonly groupNameMaxLength = GROUP_TEXT_LIMITS.group_name;
@@ -39,6 +53,7 @@ export class NewGroupComponent {
 
   protected readonly unlimitedParticipants = computed(() => this.draft().groupCategory() === GroupCategory.large);
   protected readonly isNameTouched = signal(false);
+  protected readonly isSent = signal(false);
 
   protected readonly sections = computed(() => [{ people: this.draft().members() }]);
   protected readonly lacksName = computed(() => !this.draft().groupName().trim());
@@ -61,17 +76,23 @@ export class NewGroupComponent {
     void this.createGroupEmit();
   }
 
-  /** The form keeps the keyboard until the group opens: a second Enter would press whatever the keyboard returned to. */
+  /** What is typed until the group opens is meant for its people, and waits in a field of its own. */
   protected async createGroupEmit(): Promise<void> {
     this.isNameTouched.set(true);
-    if (this.isSent || !this.showCreateBtn()) return;
-    this.isSent = true;
+    if (this.isSent() || !this.showCreateBtn()) return;
+    this.isSent.set(true);
     const conversationId = await this.create()();
-    this.isSent = !!conversationId;
-    if (!conversationId || !(await this.overlay.dismiss(undefined, 'created'))) return;
-    // Whatever was typed here meanwhile was meant for the group.
-    this.focus.release();
-    this.dataShareService.chatThreadComposerFocusRequest$.next({ conversationId, reason: 'group-created' });
+    if (conversationId)
+      return void afterNextRender(() => void this.goOnIn(conversationId), { injector: this.application.injector });
+    this.isSent.set(false);
+    this.nameField().nativeElement.focus();
+  }
+
+  private async goOnIn(conversationId: string): Promise<void> {
+    const text = this.firstWords()?.nativeElement.value;
+    this.keyboard.release();
+    if (await this.overlay.dismiss())
+      this.dataShareService.chatThreadComposerFocusRequest$.next({ conversationId, reason: 'group-created', text });
   }
 
   protected goBack(): void {

@@ -25,11 +25,11 @@ import {
 import { UserService } from '@account/directory/user.service';
 import type { Conversation } from '@core/conversations/conversation';
 import { environment } from '@core/environment';
-import { isInTextEntry } from '@core/keyboard';
 import { MessageText } from '@core/messages/message-text';
 import { canManageGroup, GROUP_TEXT_LIMITS, GroupCategory } from '@core/records';
 import { Avatar } from '@ui/avatar';
 import { EditableText } from '@ui/editable-text/editable-text';
+import { isInTextEntry } from '@ui/keyboard';
 import { FocusOnShow } from '@ui/focus-on-show';
 import { Icon } from '@ui/icon';
 import { Tooltip } from '@ui/tooltip';

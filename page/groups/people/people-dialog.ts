@@ -1,5 +1,5 @@
 import { Directive, signal, viewChild } from '@angular/core';
-import { isInTextEntry } from '@core/keyboard';
+import { isInTextEntry } from '@ui/keyboard';
 import { SearchField } from '@ui/search-field';
 import { PeopleList } from './people-list';
 

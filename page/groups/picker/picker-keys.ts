@@ -1,5 +1,5 @@
 import { Directive, ElementRef, inject } from '@angular/core';
-import { isInTextEntry, KeyDispatcher, KeyRank } from '@core/keyboard';
+import { isInTextEntry, KeyboardOwner, ShortcutRank } from '@ui/keyboard';
 import { OverlayHandle, Overlays } from '@ui/overlays';
 
 /**
@@ -13,7 +13,7 @@ export class PickerKeys {
   constructor() {
     const overlays = inject(Overlays);
     const overlay = inject(OverlayHandle);
-    inject(KeyDispatcher).register(KeyRank.Overlay, (event) => overlays.getTop() === overlay && this.keyHandle(event));
+    inject(KeyboardOwner).addShortcut(ShortcutRank.Overlay, (event) => overlays.getTop() === overlay && this.keyHandle(event));
   }
 
   private keyHandle(event: KeyboardEvent): boolean {

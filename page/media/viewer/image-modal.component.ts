@@ -18,7 +18,7 @@ import { AlertType } from '@account/dialogs/alert-type';
 import { environment } from '@core/environment';
 import { fileKeyOf } from '@core/files/attachment-transfer';
 import { getUpdatedHeightAndWidth } from '@core/files/media-rules';
-import { KeyDispatcher, KeyRank } from '@core/keyboard';
+import { KeyboardOwner, ShortcutRank } from '@ui/keyboard';
 import { formatBytes } from '@core/messages/content-json';
 import { contentOf, isTombstone, type RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
@@ -105,7 +105,7 @@ export class ImageModalComponent {
       onCleanup(() => clearTimeout(timer));
     });
     this.media.failed$.pipe(takeUntilDestroyed()).subscribe(() => void this.showErrorPopover());
-    inject(KeyDispatcher).register(KeyRank.Overlay, (event) => this.isForPlayer(event) && this.handlePlayerKey(event));
+    inject(KeyboardOwner).addShortcut(ShortcutRank.Overlay, (event) => this.isForPlayer(event) && this.handlePlayerKey(event));
 
     // The thread beside the picture may edit or delete its message, and may lead to a conversation or a profile beneath the viewer.
     inject(DbOperationService)

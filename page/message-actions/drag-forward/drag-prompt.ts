@@ -24,7 +24,7 @@ export interface PromptAnswer {
 
 /**
  * The small question before a drop acts. It goes by itself when it is left alone, or when the person leaves the window.
- * It holds the focus itself: whoever writes on after the drop must not press a button with the next blank.
+ * After a drop it holds the focus itself: whoever writes on must not press a button with the next blank.
  */
 @Component({
   selector: 'app-drag-prompt',
@@ -34,7 +34,7 @@ export interface PromptAnswer {
     class: 'vm-popover drag-forward-action-prompt',
     role: 'alertdialog',
     tabindex: '-1',
-    cdkFocusInitial: '',
+    '[attr.cdkFocusInitial]': 'question().mode === "download" ? null : ""',
     'aria-labelledby': 'dragForwardPromptLabel',
     '[style.translate]': 'translation()',
     '[class.drag-forward-action-prompt--danger]': 'question().mode === "delete"',

@@ -10,7 +10,7 @@ import {
   viewChild,
 } from '@angular/core';
 import { MatAutocomplete, MatAutocompleteTrigger, MatOption } from '@angular/material/autocomplete';
-import { KeyboardHeirs } from '@core/keyboard';
+import { KeyboardOwner } from '@ui/keyboard';
 import { holdsText } from '@core/utils/search-text';
 import { FocusOnShow } from '@ui/focus-on-show';
 import { Subject } from 'rxjs';
@@ -82,7 +82,7 @@ export class NoteLabels {
   readonly conversationId = input.required<string>();
   readonly changed = output<string[]>();
 
-  private readonly heirs = inject(KeyboardHeirs);
+  private readonly keyboard = inject(KeyboardOwner);
   private readonly add = viewChild<NoteChip>('add');
   private readonly field = viewChild<ElementRef<HTMLElement>>('field');
   private readonly trigger = viewChild(MatAutocompleteTrigger);
@@ -104,7 +104,7 @@ export class NoteLabels {
 
   /** The list keeps every Escape in its field for itself, so one that has no list to close leaves the field. */
   protected onEscape(): void {
-    if (!this.trigger()?.panelOpen) this.heirs.letGo();
+    if (!this.trigger()?.panelOpen) this.keyboard.letGo();
   }
 
   protected addNewLabel(text: string, field: HTMLInputElement): void {

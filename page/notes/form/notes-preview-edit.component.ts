@@ -14,7 +14,7 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import type { Conversation } from '@core/conversations/conversation';
-import { KeyboardHeirs } from '@core/keyboard';
+import { KeyboardOwner } from '@ui/keyboard';
 import { MessageText } from '@core/messages/message-text';
 import { type NoteContentJson, type NotePriority, NotePriorityEnum, NoteTypeEnum, toggledStatus } from '@core/records';
 import { Icon } from '@ui/icon';
@@ -63,7 +63,7 @@ export class NotesPreviewEditComponent implements OnDestroy {
   /** Title and description are reported when the keyboard leaves them, all else at once. */
   readonly updateNoteEvent = output<Partial<NoteContentJson>>();
 
-  private readonly heirs = inject(KeyboardHeirs);
+  private readonly keyboard = inject(KeyboardOwner);
   private readonly menus = inject(Menus);
   private readonly description = viewChild(NoteDescription);
 
@@ -111,7 +111,7 @@ export class NotesPreviewEditComponent implements OnDestroy {
   protected onEscape(event: Event): void {
     if (!this.editMode() || event.defaultPrevented || (event as KeyboardEvent).isComposing) return;
     event.preventDefault();
-    this.heirs.letGo();
+    this.keyboard.letGo();
   }
 
   protected changeTaskStatus(): void {

@@ -1,5 +1,5 @@
 import { ChangeDetectionStrategy, Component, computed, Injectable, inject, input } from '@angular/core';
-import { KeyboardFocus } from '../keyboard-focus';
+import { KeyboardOwner } from '../keyboard';
 import { OverlayHandle } from './overlay-handle';
 import { Overlays } from './overlays';
 
@@ -21,7 +21,7 @@ export interface Alert {
 @Injectable({ providedIn: 'root' })
 export class Alerts {
   private readonly overlays = inject(Overlays);
-  private readonly focus = inject(KeyboardFocus);
+  private readonly keyboard = inject(KeyboardOwner);
   private readonly ids = new Set<string | undefined>();
   private last: Promise<unknown> = Promise.resolve();
 
@@ -30,7 +30,7 @@ export class Alerts {
     this.ids.add(id);
     const options = { ariaLabel: header ?? 'Notice', inputs: { header, message } };
     const show = async () => {
-      await this.focus.pause();
+      await this.keyboard.pause();
       await this.overlays.open(AlertDialog, options).didDismiss;
     };
     await (this.last = this.last.then(show));

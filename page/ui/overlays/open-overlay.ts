@@ -1,6 +1,5 @@
 import type { DialogRef } from '@angular/cdk/dialog';
 import { Subject, firstValueFrom } from 'rxjs';
-import type { KeyboardFocus } from '../keyboard-focus';
 import type { DismissGuard, Dismissal, OverlayHandle, OverlayKind } from './overlay-handle';
 
 /** The handle as `Overlays` sees it. It exists before its dialog, since the dialog's component injects it. */
@@ -16,7 +15,6 @@ export class OpenOverlay<Data = unknown> implements OverlayHandle<Data> {
   constructor(
     readonly id: string,
     readonly kind: OverlayKind,
-    private readonly focus: KeyboardFocus,
     private readonly guard?: DismissGuard,
     readonly isForm = false,
   ) {}
@@ -48,11 +46,7 @@ export class OpenOverlay<Data = unknown> implements OverlayHandle<Data> {
   close(result: Dismissal<Data> = {}): void {
     this.result = result;
     this.isClosed = true;
-    const { dialog } = this;
-    if (!dialog) return;
-    // What it has made has the keyboard by now. And whoever still writes in it has not closed it, and must not go on beneath.
-    if (result.role === 'created' || this.focus.isWritingIn(dialog.overlayRef.overlayElement)) dialog.config.restoreFocus = false;
-    dialog.close();
+    this.dialog?.close();
   }
 
   setInput(name: string, value: unknown): void {

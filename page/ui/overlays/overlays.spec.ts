@@ -1,5 +1,6 @@
 import { ChangeDetectionStrategy, Component, input } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
+import { KeyboardOwner } from '../keyboard';
 import { Alerts, Menus, Overlays, Toasts } from '.';
 
 @Component({ changeDetection: ChangeDetectionStrategy.OnPush, template: '<h2>{{ text() }}</h2><button>OK</button>' })
@@ -34,6 +35,7 @@ it('closes one overlay for each Escape, the topmost first', async () => {
 });
 
 it('gives the keyboard back to what was used before, unless the person was still writing in the dialog', async () => {
+  TestBed.inject(KeyboardOwner);
   const before = document.body.appendChild(document.createElement('textarea'));
   for (const [key, isGivenBack] of [
     ['a', false],

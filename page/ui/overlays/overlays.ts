@@ -1,7 +1,7 @@
 import { Dialog, type DialogRef } from '@angular/cdk/dialog';
 import { type ConnectedPosition, Overlay, type PositionStrategy } from '@angular/cdk/overlay';
-import { DOCUMENT, Injectable, Injector, type Type, afterNextRender, computed, inject, signal } from '@angular/core';
-import { KeyboardFocus } from '../keyboard-focus';
+import { Injectable, Injector, type Type, afterNextRender, computed, inject, signal } from '@angular/core';
+import { Subject } from 'rxjs';
 import { OpenOverlay } from './open-overlay';
 import { type DismissGuard, OverlayHandle, type OverlayKind } from './overlay-handle';
 
@@ -49,24 +49,17 @@ const WINDOW_MARGIN = 8;
  */
 @Injectable({ providedIn: 'root' })
 export class Overlays {
-  private readonly document = inject(DOCUMENT);
   private readonly dialog = inject(Dialog);
   private readonly overlay = inject(Overlay);
   private readonly injector = inject(Injector);
-  private readonly focus = inject(KeyboardFocus);
   private readonly opened = signal<readonly OpenOverlay[]>([]);
   private count = 0;
-  /** Where the last press fell, and what was open then. */
-  private pressed?: { layer: Element | null; stack: readonly OpenOverlay[] };
 
   /** The open overlays, the topmost last. */
   readonly stack = computed<readonly OverlayHandle[]>(() => this.opened());
   readonly isAnyModalOpen = computed(() => this.stack().some(({ kind }) => kind === 'modal'));
-
-  constructor() {
-    for (const type of ['mousedown', 'click', 'dblclick'] as const)
-      this.document.addEventListener(type, (event) => this.guardDoubleClick(event), { capture: true });
-  }
+  /** One has gone, and whoever waits for that hears of it next. */
+  readonly closed$ = new Subject<void>();
 
   /** Opens a component. A dialog first closes the popovers, whose anchors it is about to cover. */
   open<Data = unknown>(component: Type<unknown>, options: OverlayOptions = {}): OverlayHandle<Data> {
@@ -74,9 +67,10 @@ export class Overlays {
     if (kind === 'modal') this.closePopovers();
 
     const { canDismiss, isForm } = options;
-    const handle = new OpenOverlay<Data>(options.id ?? `overlay-${++this.count}`, kind, this.focus, canDismiss, isForm);
+    const handle = new OpenOverlay<Data>(options.id ?? `overlay-${++this.count}`, kind, canDismiss, isForm);
     const dialog = this.dialog.open(component, {
       disableClose: true,
+      restoreFocus: false,
       closeOnNavigation: false,
       hasBackdrop: options.showBackdrop ?? true,
       backdropClass: kind === 'modal' ? 'vm-backdrop' : 'vm-backdrop--clear',
@@ -95,7 +89,10 @@ export class Overlays {
 
     const entry = handle as OpenOverlay;
     this.opened.update((stack) => [...stack, entry]);
-    dialog.closed.subscribe(() => this.opened.update((stack) => stack.filter((other) => other !== entry)));
+    dialog.closed.subscribe(() => {
+      this.opened.update((stack) => stack.filter((other) => other !== entry));
+      this.closed$.next();
+    });
     handle.attach(dialog);
     for (const [name, value] of Object.entries(options.inputs ?? {})) handle.setInput(name, value);
     if (options.backdropDismiss !== false) this.closeOnEscapeAndOutsideClick(entry, dialog);
@@ -130,18 +127,6 @@ export class Overlays {
 
   closePopovers(): void {
     for (const handle of this.opened().toReversed()) if (handle.kind === 'popover') handle.close();
-  }
-
-  /**
-   * The second half of a double click is meant for what the first one hit. Once that has opened or closed something, it would
-   * fall on whatever lies there now.
-   */
-  private guardDoubleClick(event: MouseEvent): void {
-    const scene = { layer: (event.target as Element).closest('.cdk-overlay-container > *'), stack: this.opened() };
-    if (event.detail > 1 && (scene.layer !== this.pressed?.layer || scene.stack !== this.pressed.stack)) {
-      event.preventDefault();
-      event.stopImmediatePropagation();
-    } else if (event.type === 'mousedown') this.pressed = scene;
   }
 
   private placeAt(anchor: Anchor | 'free', isAbove?: boolean): PositionStrategy {

@@ -1,5 +1,5 @@
 import { ChangeDetectionStrategy, Component, computed, ElementRef, inject } from '@angular/core';
-import { KeyboardHeirs } from '@core/keyboard';
+import { KeyboardOwner } from '@ui/keyboard';
 import { isPhoneNumber, maskPhone } from '@core/utils/text-patterns';
 import { Icon } from '@ui/icon';
 import { banOutline, lockOpenOutline } from 'ionicons/icons';
@@ -111,6 +111,6 @@ export class ComposerNotices {
     // Not "Unblock" gets the keyboard: the next blank that is typed would press it.
     const place = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
     const isOpen = () => this.standsIn() && !this.state.isCurrentColumnDisabled();
-    inject(KeyboardHeirs).register({ place, isOpen, take: () => place.focus({ preventScroll: true }) });
+    inject(KeyboardOwner).addTarget({ place, isOpen, take: () => place.focus({ preventScroll: true }) });
   }
 }

@@ -1,5 +1,5 @@
 import { ChangeDetectionStrategy, Component, computed, ElementRef, inject, signal, viewChild } from '@angular/core';
-import { isShortcut, KeyDispatcher, KeyRank } from '@core/keyboard';
+import { isShortcut, KeyboardOwner, ShortcutRank } from '@ui/keyboard';
 import { Icon } from '@ui/icon';
 import { type MenuItem, Menus, Overlays } from '@ui/overlays';
 import { Tooltip } from '@ui/tooltip';
@@ -60,11 +60,11 @@ export class MediaButtonList {
   protected readonly isOpen = signal(false);
 
   constructor() {
-    const keys = inject(KeyDispatcher);
+    const keyboard = inject(KeyboardOwner);
     const isFloating = () => this.state.threadShell() === 'float';
-    keys.register(KeyRank.Overlay, (event) => this.isOpen() && this.onKey(event));
-    keys.register(KeyRank.FloatingThread, (event) => isFloating() && this.onKey(event));
-    keys.register(KeyRank.Column, (event) => !isFloating() && this.onKey(event));
+    keyboard.addShortcut(ShortcutRank.Overlay, (event) => this.isOpen() && this.onKey(event));
+    keyboard.addShortcut(ShortcutRank.FloatingThread, (event) => isFloating() && this.onKey(event));
+    keyboard.addShortcut(ShortcutRank.Column, (event) => !isFloating() && this.onKey(event));
   }
 
   protected async open(): Promise<void> {

@@ -113,6 +113,10 @@ export class ColumnScroll {
     this.notePlace(this.scroller);
   }
 
+  scrollByPage(pages: number): void {
+    this.scroller?.scrollBy(0, pages * 0.9 * this.scroller.clientHeight);
+  }
+
   scrollToTop(): void {
     if (!this.scroller) return;
     this.awaitedForBottom = undefined;

@@ -1,7 +1,7 @@
 import { ElementRef, inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { canShowDragForwardHandle, ChatThreadState, MessageWindow } from '@chat-thread/core';
-import { KeyDispatcher, KeyRank } from '@core/keyboard';
+import { KeyboardOwner, ShortcutRank } from '@ui/keyboard';
 import { MessageLayout, type RelayJson } from '@core/records';
 import { fromEvent } from 'rxjs';
 
@@ -19,9 +19,9 @@ export class DragSelection {
   private anchorId: string | null = null;
 
   constructor() {
-    const keys = inject(KeyDispatcher);
+    const keyboard = inject(KeyboardOwner);
     const element = inject<ElementRef<Element>>(ElementRef).nativeElement;
-    keys.register(KeyRank.DragSelection, ({ key }) => key === 'Escape' && this.clearDragForwardMultiSelect());
+    keyboard.addShortcut(ShortcutRank.DragSelection, ({ key }) => key === 'Escape' && this.clearDragForwardMultiSelect());
     // Beside a picture, the viewer would take the press before the dispatcher sees it.
     fromEvent<KeyboardEvent>(element, 'keydown')
       .pipe(takeUntilDestroyed())
@@ -29,7 +29,7 @@ export class DragSelection {
         const isMeant = event.key === 'Escape' && !event.defaultPrevented && this.state.threadShell() === 'modal';
         if (isMeant && this.clearDragForwardMultiSelect()) event.preventDefault();
       });
-    keys
+    keyboard
       .clicksAround(element)
       .pipe(takeUntilDestroyed())
       .subscribe(({ isInside, isInOverlay }) => isInside || isInOverlay || this.clearDragForwardMultiSelect());

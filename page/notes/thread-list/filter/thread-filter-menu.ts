@@ -14,7 +14,7 @@ import {
 import { UserService } from '@account/directory/user.service';
 import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
-import { KeyDispatcher, KeyRank } from '@core/keyboard';
+import { KeyboardOwner, ShortcutRank } from '@ui/keyboard';
 import { NotePriorityEnum, NoteStatusEnum } from '@core/records';
 import { ExtraOverlayRegistry } from '@core/state/extra-overlay-registry';
 import { UserState } from '@core/state/user-state';
@@ -108,7 +108,7 @@ export class ThreadFilterMenu {
 
   constructor() {
     inject(ExtraOverlayRegistry).register();
-    inject(KeyDispatcher).register(KeyRank.Overlay, ({ key }) => {
+    inject(KeyboardOwner).addShortcut(ShortcutRank.Overlay, ({ key }) => {
       if (key !== 'Escape' || this.overlays.getTop()) return false;
       this.closed.emit();
       return true;

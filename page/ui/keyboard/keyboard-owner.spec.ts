@@ -1,0 +1,152 @@
+import { ChangeDetectionStrategy, Component, DestroyRef, signal } from '@angular/core';
+import { TestBed } from '@angular/core/testing';
+import { FocusOnShow } from '../focus-on-show';
+import { Overlays } from '../overlays';
+import { KeyboardOwner, ShortcutRank } from '.';
+
+@Component({ changeDetection: ChangeDetectionStrategy.OnPush, template: '' })
+class Blank {}
+
+@Component({
+  changeDetection: ChangeDetectionStrategy.OnPush,
+  imports: [FocusOnShow],
+  template: '@if (isOpen()) { <input appFocusOnShow (keydown)="keys.push($event.key)" /> }',
+})
+class Drawer {
+  readonly isOpen = signal(false);
+  readonly keys: string[] = [];
+}
+
+const element = (id: string) => document.getElementById(id)!;
+const endOfTask = () => new Promise((resolve) => setTimeout(resolve));
+let keyboard: KeyboardOwner;
+let asked: string[];
+
+function listen(rank: ShortcutRank, takes: boolean, owner = TestBed.inject(DestroyRef)): void {
+  const handler = () => {
+    asked.push(ShortcutRank[rank]);
+    return takes;
+  };
+  keyboard.addShortcut(rank, handler, owner);
+}
+
+/** Answers who was asked. */
+function press(key: string, target: Element = document.body, more: KeyboardEventInit = {}): string[] {
+  asked = [];
+  target.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true, ...more }));
+  return asked;
+}
+
+beforeEach(() => void (keyboard = TestBed.inject(KeyboardOwner)));
+afterEach(() => document.body.replaceChildren());
+
+describe('a key', () => {
+  it('asks by rank until one takes it', () => {
+    listen(ShortcutRank.Page, true);
+    const column = TestBed.createComponent(Blank);
+    listen(ShortcutRank.Column, true, column.debugElement.injector.get(DestroyRef));
+    listen(ShortcutRank.FocusMode, false);
+    expect(press('Escape')).toEqual(['FocusMode', 'Column']);
+    column.destroy();
+    expect(press('Escape')).toEqual(['FocusMode', 'Page']);
+  });
+
+  it('stays away from the page while a dialog is open, the Escape that closes it included', () => {
+    listen(ShortcutRank.Page, true);
+    listen(ShortcutRank.Overlay, false);
+    TestBed.inject(Overlays).open(Blank);
+    expect(press('ArrowDown')).toEqual(['Overlay']);
+    expect(press('Escape')).toEqual([]);
+    expect(press('Escape')).toEqual(['Overlay', 'Page']);
+  });
+
+  it('is left to a text field if it writes there', () => {
+    listen(ShortcutRank.Page, true);
+    const field = document.body.appendChild(document.createElement('input'));
+    expect(press('k', field)).toEqual([]);
+    expect(press('@', field, { altKey: true })).toEqual([]);
+    expect(press('Enter', field, { isComposing: true })).toEqual([]);
+    expect(press('k', field, { ctrlKey: true })).toEqual(['Page']);
+  });
+
+  it('goes to what the press before it has opened, though that is not drawn yet', () => {
+    listen(ShortcutRank.Page, false);
+    const { isOpen, keys } = TestBed.createComponent(Drawer).componentInstance;
+    isOpen.set(true);
+    expect(press('Enter')).toEqual(['Page']);
+    expect(keys).toEqual(['Enter']);
+  });
+});
+
+describe('a lost keyboard', () => {
+  let closed: string;
+
+  beforeEach(() => {
+    document.body.innerHTML = `
+      <div id="column"><input id="editor"><button id="retry"></button><p id="words"></p></div>
+      <div id="list"><button id="row"></button></div>`;
+    closed = '';
+    for (const [place, goal] of [
+      ['list', 'row'],
+      ['column', 'editor'],
+    ]) {
+      const target = {
+        place: element(place),
+        isText: goal === 'editor',
+        isOpen: () => closed !== place,
+        take: () => element(goal).focus(),
+      };
+      keyboard.addTarget(target, TestBed.inject(DestroyRef));
+    }
+  });
+
+  const clickBeside = (holder: HTMLElement) => {
+    element('words').dispatchEvent(new Event('pointerdown', { bubbles: true }));
+    holder.blur();
+    element('words').dispatchEvent(new Event('pointerup', { bubbles: true }));
+  };
+  // Of what is moved, hidden or removed, a browser takes the keyboard first.
+  test.each<[string, string, (holder: HTMLElement) => void, string]>([
+    ['stays with what is moved', 'retry', (holder) => [holder.blur(), element('column').append(holder)], 'retry'],
+    ['goes from what is removed to what lies around', 'retry', (holder) => [holder.blur(), holder.remove()], 'editor'],
+    ['leaves a place that is no longer in use', 'editor', (holder) => [holder.blur(), (closed = 'column')], 'row'],
+    ['is back in the text after a click beside everything', 'editor', clickBeside, 'editor'],
+    ['presses no button after such a click', 'row', clickBeside, 'editor'],
+  ])('%s', async (_, id, lose, next) => {
+    const holder = element(id);
+    holder.focus();
+    lose(holder);
+    await endOfTask();
+    expect(document.activeElement?.id).toBe(next);
+  });
+});
+
+test.each<[string, string, (field: Element) => void, boolean]>([
+  ['letters', 'textarea', (field) => press('a', field), false],
+  ['Enter, which sends', 'textarea', (field) => press('Enter', field), false],
+  ['a click into it', 'textarea', (field) => field.dispatchEvent(new MouseEvent('click', { bubbles: true })), false],
+  ['Enter, which ends a form', 'input', (field) => press('Enter', field), true],
+  ['Escape', 'textarea', (field) => press('Escape', field), true],
+  ['a click elsewhere', 'textarea', () => document.body.click(), true],
+  [
+    'a command',
+    'textarea',
+    (field) => {
+      listen(ShortcutRank.Page, true);
+      press('k', field, { ctrlKey: true });
+    },
+    true,
+  ],
+])('after %s, a %s that goes frees the keyboard or not', (_, tag, act, isFree) => {
+  const field = document.body.appendChild(document.createElement(tag));
+  press('H', field);
+  act(field);
+  field.remove();
+  expect(keyboard.mayMove()).toBe(isFree);
+
+  press('i');
+  press('Enter');
+  expect(keyboard.mayMove()).toBe(isFree);
+  press('Tab');
+  expect(keyboard.mayMove()).toBe(true);
+});

@@ -1,0 +1,339 @@
+import { ApplicationRef, DOCUMENT, DestroyRef, Injectable, inject } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { fromEvent, map, share } from 'rxjs';
+import { Overlays } from '../overlays/overlays';
+import { edits, endsWriting, isCharacter, isInTextEntry, isLeading, writes } from './keys';
+import { ShortcutRank } from './shortcut-rank';
+
+const TEXT = 'textarea, select, [contenteditable="true"], input:not([type="range"]):not([type="checkbox"]):not([type="radio"])';
+/** What does its work when it is pressed. */
+const CONTROL = 'button, label, [type="checkbox"], [type="radio"], [role="button"], [role="link"]';
+const DIALOG = '[role="dialog"]';
+const PAUSE_MS = 1000;
+
+/** A part of the page that can have the keyboard. It says when, and takes nothing by itself. */
+export interface FocusTarget {
+  readonly place: Element;
+  /** One writes here: a click beside everything leads back to it. */
+  readonly isText?: boolean;
+  /** It is in use, and the keyboard may be there. */
+  isOpen: () => boolean;
+  take: () => void;
+  /** Hears where in its place the keyboard has come to, or null when that is elsewhere. */
+  follow?: (focused: HTMLElement | null) => void;
+}
+
+/** Answers whether it took the key. */
+type ShortcutHandler = (event: KeyboardEvent) => boolean;
+
+/** Who has the keyboard, or had it last, and what that lay in, which outlasts its removal. */
+interface Seat {
+  element?: HTMLElement;
+  isText?: boolean;
+  path: readonly EventTarget[];
+}
+
+/**
+ * Says what a press, a key and a lost focus mean, for the whole page. Words belong only where they were begun: whatever opens,
+ * closes or appears is given the keyboard from here, or not.
+ */
+@Injectable({ providedIn: 'root' })
+export class KeyboardOwner {
+  private readonly application = inject(ApplicationRef);
+  private readonly document = inject(DOCUMENT);
+  private readonly overlays = inject(Overlays);
+  private readonly clicks$ = fromEvent<MouseEvent>(this.document, 'click').pipe(share());
+
+  private readonly targets = new Set<FocusTarget>();
+  /** By rank. */
+  private readonly shortcuts: Set<ShortcutHandler>[] = [];
+  /** One in the page and one in each dialog, so that what closes uncovers the former. */
+  private readonly seats = new WeakMap<Element, Seat>();
+  /** The text that the person's last press or key went to. */
+  private text: Element | null = null;
+  /** On a clock that nobody can set. */
+  private wroteAt = -Infinity;
+  /** Where the last press fell, and what was open then. */
+  private scene?: { layer: Element | null; stack: unknown };
+  private isPressing = false;
+  private isTabbing = false;
+  /** The keyboard may be with nobody, after a press or for another reason, and somebody is still to be found for it. */
+  private loss?: 'by press' | 'by change';
+
+  constructor() {
+    const listen = <Type extends keyof DocumentEventMap>(
+      type: Type,
+      rule: (event: DocumentEventMap[Type]) => void,
+      capture = true,
+    ) => fromEvent<DocumentEventMap[Type]>(this.document, type, { capture }).pipe(takeUntilDestroyed()).subscribe(rule);
+
+    // A press hits once, leaves the keyboard in the text where one writes, and gives it back there if it took it.
+    for (const type of ['mousedown', 'click', 'dblclick'] as const) listen(type, (event) => this.dropStrayHalf(event));
+    listen('pointerdown', (event) => this.beginPress(event));
+    listen('mousedown', (event) => keepFromControls(event), false);
+    for (const type of ['pointerup', 'pointercancel'] as const) listen(type, () => this.endPress());
+    listen('click', (event) => this.goOnAt(event));
+    // With the copy, a selection has served.
+    listen('copy', () => setTimeout(() => this.isWithNobody() && this.giveToText()));
+
+    // A key goes to whoever has the keyboard by now. What writes nothing there may be a shortcut.
+    fromEvent<KeyboardEvent>(window, 'keydown', { capture: true })
+      .pipe(takeUntilDestroyed())
+      .subscribe((event) => this.aim(event));
+    listen('keydown', (event) => this.offer(event), false);
+    listen('keyup', () => (this.isTabbing = false));
+
+    // A focus that is lost to nobody goes back to whoever had it last, or on to what is in use now.
+    listen('focusin', (event) => this.follow(event));
+    listen('focusout', ({ relatedTarget }) => relatedTarget || this.lose('by change'));
+    this.overlays.closed$.pipe(takeUntilDestroyed()).subscribe(() => this.giveBack());
+    fromEvent(window, 'blur')
+      .pipe(takeUntilDestroyed())
+      .subscribe(() => this.release());
+  }
+
+  addTarget(target: FocusTarget, owner = inject(DestroyRef)): void {
+    this.targets.add(target);
+    owner.onDestroy(() => this.targets.delete(target));
+  }
+
+  /** Offers keys to a handler, the latest of a rank first. The first that takes one is the last to hear of it. */
+  addShortcut(rank: ShortcutRank, handler: ShortcutHandler, owner = inject(DestroyRef)): void {
+    const handlers = (this.shortcuts[rank] ??= new Set());
+    handlers.add(handler);
+    owner.onDestroy(() => handlers.delete(handler));
+  }
+
+  /** The target has come into use. What keys or a selection have reached there already stays as it is. */
+  enter(target: FocusTarget): void {
+    const { place } = target;
+    const isAtWork = this.isSelecting(place) || place.querySelector(':focus-visible')?.checkVisibility();
+    if (this.mayMove() && target.isOpen() && place.isConnected && this.layer.contains(place) && !isAtWork) target.take();
+  }
+
+  /** What lay over the page has closed: whoever had the keyboard beneath it has it again. */
+  giveBack(): void {
+    this.loss = 'by change';
+    this.settle();
+  }
+
+  /** Takes the keyboard from where it is for whoever is next, who has it at once. */
+  passOn(): void {
+    const { element, path } = this.seat;
+    this.seat = { path };
+    element?.blur();
+    this.give();
+  }
+
+  /** Takes the keyboard from where it is for nobody. */
+  letGo(): void {
+    this.seat.element?.blur();
+    this.loss = undefined;
+  }
+
+  /**
+   * Whatever takes the keyboard without having been pressed asks this. When somebody else takes a text away under the person's
+   * hands (a chat is deleted, a thread's root goes), the rest of the sentence reaches nobody until they press elsewhere.
+   */
+  mayMove(): boolean {
+    return !this.text || this.text.isConnected;
+  }
+
+  /** The person has given a command, so the keyboard may follow it. */
+  release(): void {
+    this.text = null;
+    this.wroteAt = -Infinity;
+  }
+
+  /** Settles once the person has paused in their writing. A dialog that comes by itself would take their next letters. */
+  async pause(): Promise<void> {
+    while (performance.now() - this.wroteAt < PAUSE_MS) await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
+  }
+
+  /** Every click on the page, and whether it fell inside the element, even if it has removed its own target since, or in a dialog or menu. */
+  clicksAround(element: Element) {
+    const isLayer = (target: EventTarget) => target instanceof Element && target.matches('.cdk-overlay-container');
+    const describe = (event: MouseEvent, path = event.composedPath()) => ({
+      event,
+      isInside: path.includes(element),
+      isInOverlay: path.some(isLayer),
+    });
+    return this.clicks$.pipe(map((event) => describe(event)));
+  }
+
+  /** The second half of a double click is meant for what the first one hit, not for what that has opened or uncovered. */
+  private dropStrayHalf(event: MouseEvent): void {
+    const scene = { layer: (event.target as Element).closest('.cdk-overlay-container > *'), stack: this.overlays.stack() };
+    if (event.detail > 1 && (scene.layer !== this.scene?.layer || scene.stack !== this.scene.stack)) {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    } else if (event.type === 'mousedown') this.scene = scene;
+  }
+
+  private beginPress({ target }: Event): void {
+    this.isPressing = true;
+    this.isTabbing = false;
+    this.isByMouse = true;
+    this.text = textAt(target);
+  }
+
+  /** A press that selects nothing leaves the keyboard in the text: an input method needs it there before the next key. */
+  private endPress(): void {
+    this.isPressing = false;
+    this.lose('by press');
+  }
+
+  /** Whoever presses something in a place that is in use goes on there, and not where the keyboard was before. */
+  private goOnAt(event: Event): void {
+    const path = event.composedPath();
+    this.text = textAt(event.target);
+    const isNew = ({ place }: FocusTarget) => path.includes(place) && !this.seat.path.includes(place);
+    const target = [...this.targets].find((other) => isNew(other) && other.isOpen());
+    if (!target) return;
+    this.seat = { path };
+    if (!this.isWithNobody()) target.take();
+  }
+
+  /**
+   * A key is meant for what the last press has opened, even if it comes before that is drawn, and one that works on a text for
+   * that text, if nobody has the keyboard. The browser has aimed it at what had the keyboard until then.
+   */
+  private aim(event: KeyboardEvent): void {
+    if (!event.isComposing) {
+      const before = this.document.activeElement;
+      this.isTabbing = event.key === 'Tab';
+      this.application.tick();
+      this.settle();
+      if (writes(event)) this.writeOn();
+      else if (edits(event) && this.isWithNobody()) this.give();
+      if (isLeading(event)) this.isByMouse = false;
+      const now = this.document.activeElement;
+      if (now && now !== before) return sendOn(event, now);
+    }
+    this.followText(event);
+  }
+
+  /** Typed words don't choose in what a click has opened, where the next blank would press a button. They go on in the text. */
+  private writeOn(): void {
+    const top = this.overlays.getTop();
+    if (this.isByMouse && top?.kind === 'popover' && this.seat.element?.matches('button')) void top.dismiss();
+    if (this.document.activeElement !== this.seat.element) this.give();
+  }
+
+  private followText(event: KeyboardEvent): void {
+    if (endsWriting(event)) return this.release();
+    // Who writes on after the text has gone presses keys on the page itself.
+    if (event.target === this.document.body) return;
+    this.text = textAt(event.target);
+    if (this.text) this.wroteAt = performance.now();
+  }
+
+  /** What writes nothing, and what nobody has handled where it happened, may be a shortcut. */
+  private offer(event: KeyboardEvent): void {
+    if (event.defaultPrevented || event.isComposing || (isCharacter(event) && isInTextEntry(event))) return;
+    const asked = this.shortcuts.slice(0, this.overlays.getTop() ? ShortcutRank.Overlay + 1 : undefined);
+    if (!asked.some((handlers) => [...handlers].reverse().some((handler) => handler(event)))) return;
+    event.preventDefault();
+    this.release();
+  }
+
+  private follow(event: FocusEvent): void {
+    const [path, element] = [event.composedPath(), event.target as HTMLElement];
+    const [focused] = path as HTMLElement[];
+    const layer = element.closest(DIALOG) ?? this.document.body;
+    // Beneath a dialog all stays as it was.
+    for (const { place, follow } of this.targets) if (layer.contains(place)) follow?.(path.includes(place) ? focused : null);
+    const isText = focused.matches(TEXT);
+    // The frame of a dialog only stands in for what it holds.
+    if (element === layer) this.lose('by change');
+    else if (!this.isPressing || isText) this.seats.set(layer, { element, isText, path });
+  }
+
+  /** Whoever takes the keyboard on purpose, an embedded page among them, has it by the end of the task. */
+  private lose(loss: 'by press' | 'by change'): void {
+    // For now the person is moving it.
+    if (this.isPressing || this.isTabbing) return;
+    if (this.loss !== 'by change') this.loss = loss;
+    setTimeout(() => this.settle());
+  }
+
+  /** Not later than the next key. */
+  private settle(): void {
+    const { loss } = this;
+    if (!loss || this.isPressing) return;
+    this.loss = undefined;
+    if (!this.isWithNobody() || this.isSelecting()) return;
+    if (loss === 'by press') this.giveToText();
+    else this.give([...this.targets], true);
+  }
+
+  private giveToText(): void {
+    this.give([...this.targets].filter(({ isText }) => isText));
+  }
+
+  /** First whoever had it last gets it back, then what lies around that, then others. Mostly only a text does: a blank presses a button. */
+  private give(targets = [...this.targets], isAnyGood = false): void {
+    if (!this.mayMove()) return;
+    const { element, isText, path } = this.seat;
+    const isAround = ({ place }: FocusTarget) => path.includes(place);
+    const around = [...this.targets].filter(isAround);
+    if (element && (isAnyGood || isText) && (around.length === 0 || around.some((target) => target.isOpen()))) {
+      element.focus({ preventScroll: true });
+      if (this.document.activeElement === element) return;
+    }
+    const open = targets.filter((target) => target.isOpen() && this.layer.contains(target.place));
+    (open.find(isAround) ?? open.at(0))?.take();
+  }
+
+  /** What a press has brought onto a link counts for nothing. */
+  private isWithNobody(): boolean {
+    const { activeElement } = this.document;
+    return !activeElement || activeElement.matches(`body, ${DIALOG}${this.isByMouse ? ', a' : ''}`);
+  }
+
+  /** Somebody marks words that can't be changed, to copy them. */
+  private isSelecting(place: Element = this.document.body): boolean {
+    const { isCollapsed, anchorNode } = this.document.getSelection()!;
+    return !isCollapsed && place.contains(anchorNode) && !textAt(anchorNode!.parentElement);
+  }
+
+  /** The page, or the dialog on top of it. */
+  private get layer(): Element {
+    return [...this.document.querySelectorAll(DIALOG)].at(-1) ?? this.document.body;
+  }
+
+  private get seat(): Seat {
+    return this.seats.get(this.layer) ?? { path: [] };
+  }
+
+  private set seat(seat: Seat) {
+    this.seats.set(this.layer, seat);
+  }
+
+  /** No key has led anywhere since the mouse was pressed. The look of the focus goes by it, too. */
+  private get isByMouse(): boolean {
+    return this.document.documentElement.hasAttribute('data-by-mouse');
+  }
+
+  private set isByMouse(isByMouse: boolean) {
+    this.document.documentElement.toggleAttribute('data-by-mouse', isByMouse);
+  }
+}
+
+function textAt(target: EventTarget | null): Element | null {
+  return target instanceof Element ? target.closest(TEXT) : null;
+}
+
+function sendOn(event: KeyboardEvent, target: Element): void {
+  event.stopImmediatePropagation();
+  if (!target.dispatchEvent(new KeyboardEvent(event.type, event))) event.preventDefault();
+}
+
+/**
+ * The mouse presses a control, and the keyboard stays in the text where one writes: there the next blank would press the
+ * control again. A press on anything else may begin a selection, and one on a link may drag it away.
+ */
+function keepFromControls(event: MouseEvent): void {
+  const target = event.target instanceof Element && event.target.closest(`${CONTROL}, ${TEXT}, a`);
+  if (target && target.matches(CONTROL)) event.preventDefault();
+}

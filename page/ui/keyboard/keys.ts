@@ -1,0 +1,43 @@
+export const TEXT_ENTRY = 'input, textarea, select, [contenteditable="true"]';
+
+export function isInTextEntry({ target }: Event): boolean {
+  return target instanceof Element && !!target.closest(TEXT_ENTRY);
+}
+
+/** The key writes a character. On a Mac, Option turns letters into others; elsewhere Alt leaves them what they are, and writes nothing. */
+export function isCharacter(event: KeyboardEvent): boolean {
+  const { key, altKey, ctrlKey, metaKey } = event;
+  const isWritten = event.getModifierState('AltGraph') || !(ctrlKey || metaKey || (altKey && /[a-z\d]/i.test(key)));
+  return key?.length === 1 && isWritten;
+}
+
+/** It writes, or begins what an input method or an accent makes of several keys. */
+export function writes(event: KeyboardEvent): boolean {
+  return isCharacter(event) || isShortcut(event, 'v') || /^(Dead|Process)$/.test(event.key);
+}
+
+/** It changes or sends a text, or moves within it. */
+export function edits(event: KeyboardEvent): boolean {
+  return /^(Enter|Backspace|Delete|Home|End)$/.test(event.key) || isShortcut(event, 'z');
+}
+
+/** Ctrl or Cmd with a letter, given in lower case. */
+export function isShortcut(event: KeyboardEvent, letter: string): boolean {
+  return (event.ctrlKey || event.metaKey) && !event.altKey && !event.shiftKey && letterOf(event) === letter;
+}
+
+/** Where a keyboard's letters are not Latin ones, a shortcut goes by the place of its key. */
+export function letterOf({ key, code }: KeyboardEvent): string {
+  return (key > '\x7f' ? code.replace('Key', '') : key).toLowerCase();
+}
+
+/** It chooses, opens or goes elsewhere. */
+export function isLeading(event: KeyboardEvent): boolean {
+  return !writes(event) && (event.key?.length === 1 || /^(Tab|Arrow|Enter|Escape|Page|ContextMenu|F\d)/.test(event.key));
+}
+
+/** In a field of one line Enter is the end; in the others it goes on, or sends. */
+export function endsWriting({ key, ctrlKey, metaKey, target, isComposing }: KeyboardEvent): boolean {
+  const endsWithEnter = ctrlKey || metaKey || target instanceof HTMLInputElement;
+  return !isComposing && (key === 'Escape' || key === 'Tab' || (key === 'Enter' && endsWithEnter));
+}
