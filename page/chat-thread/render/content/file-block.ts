@@ -34,7 +34,10 @@ const USUAL_PREVIEW_HEIGHT = 240;
     :host {
       grid-template-columns: minmax(0, 1fr) auto;
     }
+    /* A page shows its upper part, a slide or a drawing all of it. */
     .preview {
+      display: grid;
+      align-content: safe center;
       grid-column: 1 / -1;
       overflow: hidden;
       border-radius: var(--vm-r-sm);
@@ -45,9 +48,6 @@ const USUAL_PREVIEW_HEIGHT = 240;
     img {
       display: block;
       width: 100%;
-      height: 100%;
-      object-fit: cover;
-      object-position: top;
     }
     .name {
       display: flex;
