@@ -404,7 +404,7 @@ test('where a thread is the one way to answer, it is offered under what the othe
   await setAccess('');
 });
 
-test.each(['quits'])(
+test.each(['quits', 'is killed'])(
   'ten photos with a caption, and ten forwarded messages, arrive once and in order though the program %s at once',
   async (end) => {
     const { backend, desktop } = shared;
@@ -412,7 +412,7 @@ test.each(['quits'])(
     const inItsThread = { threadId: lines[0].messageId, fields: { layout: MessageLayout.note } };
     const [plan] = await backend.control.write({ from: ben, to: ana, text: 'The plan', attach: 'file', ...inItsThread });
     column = await Column.open(desktop.page, ben);
-    await attach(column.root, ...Array.from({ length: 10 }, (_, index) => onDisk(`photo ${index}.jpg`, sample('lake.jpg'))));
+    await attach(column.root, ...Array.from({ length: 10 }, (_, index) => onDisk(`${end} ${index}.jpg`, sample('lake.jpg'))));
     await write(column.root, `It ${end}`);
     await Column.open(there.page, ben);
     const target = there.page.locator(`[id="convo_${cleo}"]`).first();
@@ -432,12 +432,18 @@ test.each(['quits'])(
     }
     await Promise.all([desktop.start(), there.start()]);
 
-    const photos = (await arrived(10)).map((it) => [contentOf(it).name, it.msg]);
-    expect(photos).toEqual(photos.map((_, index) => [`photo ${index}.jpg`, index === 0 ? `It ${end}` : '']));
+    // What was under way when the program was killed comes once more, and everybody takes it for the same message.
+    const arrivedAt = async (person: string) => {
+      const received = await backend.control.received({ person });
+      return [...new Map(received.map((message) => [message.messageId, message])).values()];
+    };
+    const photos = async () => (await arrivedAt(ben)).filter((it) => contentOf(it).name?.startsWith(end));
+    await expect
+      .poll(async () => (await photos()).map((it) => [contentOf(it).name, it.msg]))
+      .toEqual(Array.from({ length: 10 }, (_, index) => [`${end} ${index}.jpg`, index === 0 ? `It ${end}` : '']));
     const sources = [lines[0], plan, ...lines.slice(1)].map(({ messageId }) => messageId);
-    const forwarded = async () =>
-      (await backend.control.received({ person: cleo })).map((it) => quoteOf(it).forwardedSourceMessageId);
-    await expect.poll(async () => (await forwarded()).filter((id) => sources.includes(id!))).toEqual(sources);
+    const forwarded = async () => (await arrivedAt(cleo)).map((it) => quoteOf(it).forwardedSourceMessageId ?? '');
+    await expect.poll(async () => (await forwarded()).filter((id) => sources.includes(id))).toEqual(sources);
     column = await Column.open(desktop.page, ben);
     expect((await editorOf(column.root).innerText()).trim()).toBe('');
   },
