@@ -138,7 +138,7 @@ test('a small group is made by keys, a large one in a team; they open at once an
 
 test("the owner's changes show on a member's desktop, whose rights follow their role", async () => {
   const { page, backend } = shared;
-  const cleos = (await startSignedIn({ backend, person: cleo })).page;
+  const { page: cleos, desktop: cleosDesktop } = await startSignedIn({ backend, person: cleo });
   const [mine, hers] = [await openInformation(page, design), await openInformation(cleos, design)];
   const controls = hers.getByRole('button', { name: /^(Edit|Add|Update|Banned)/ }).or(hers.getByRole('switch'));
   await expect.poll(peopleIn(mine)).toEqual(['You Owner', 'Ben Ode', 'Cleo Marsh']);
@@ -191,6 +191,23 @@ test("the owner's changes show on a member's desktop, whose rights follow their 
   await expect.poll(peopleIn(hers)).toEqual(['You Owner']);
   await expect.poll(async () => (await mine.innerText()).split(/\n+/)).toEqual(['Group info', 'Group Name', 'Shapes']);
   await button(mine, 'Close').click();
+
+  // A large group's topic brings only what is written after the entry has been heard of; her phone has the rest.
+  await backend.control.behave({ person: cleo, manner: 'receives' });
+  await cleosDesktop.stop();
+  const fleet = { group_id: crypto.randomUUID(), group_name: 'Fleet', group_category: 'large' };
+  const asAna = (path: string, body: object) => backend.control.request({ person: ana, method: 'POST', path, body });
+  await asAna('/v2/group', fleet);
+  await asAna(`/v2/group/add-group-member/${fleet.group_id}`, { members: [cleo] });
+  await expect.poll(() => backend.control.history({ person: cleo, conversation: fleet.group_id })).not.toEqual([]);
+  await backend.control.write({ from: ana, to: fleet.group_id, text: 'Cast off', count: 2 });
+  const sidebar = new Sidebar(await cleosDesktop.start());
+  await sidebar.row(fleet.group_id).waitFor();
+  await backend.control.write({ from: ana, to: fleet.group_id, text: 'Under way' });
+  await expect.poll(() => sidebar.row(fleet.group_id).innerText()).toMatch(/^3\n[^]*Under way$/);
+  const { root } = await Column.open(cleosDesktop.page, fleet.group_id);
+  const lines = () => root.locator('app-message-list app-message-text').allInnerTexts();
+  await expect.poll(lines).toEqual(['You and Ana Ruiz were added', 'Cast off 1', 'Cast off 2', 'Under way']);
   await new Sidebar(page).row(design).getByText('You left').waitFor();
 });
 

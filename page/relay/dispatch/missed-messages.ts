@@ -14,6 +14,7 @@ import { DbOperationService } from '@db/db-operation.service';
 import { distinctUntilChanged, filter, firstValueFrom, type Observable, takeUntil } from 'rxjs';
 import { MqttConnectorService, type UpstreamMessage } from '../connection/mqtt-connector.service';
 import { PingPongService } from '../connection/ping-pong.service';
+import { GroupEventHandler } from '../events/group-event-handler';
 import { SealedRows } from '../encryption/sealed-rows';
 import { Admission, type Place } from '../incoming/admission';
 import { InboxProcessor } from '../incoming/inbox-processor';
@@ -60,6 +61,10 @@ export class MissedMessages {
 
   /** By conversation id. */
   private readonly searches = new KeyedQueue();
+
+  constructor() {
+    inject(GroupEventHandler).enteredLargeGroup$.subscribe((entry) => this.fetchSince(entry.groupId, true, entry.lastArrival));
+  }
 
   /** Asks for what an earlier run did not get. */
   async resume(): Promise<void> {

@@ -3,7 +3,10 @@ import {
   type ConversationRecord,
   type EventData,
   EventType,
+  GroupCategory,
   MessagePayloadType,
+  MessageStatus,
+  QueryType,
   QuoteType,
   RelayMessageType,
   type User,
@@ -12,6 +15,7 @@ import { TeamState } from '@core/state/team-state';
 import { UserState } from '@core/state/user-state';
 import { Directory, GroupDirectory, PreferenceDirectory } from '../directory';
 import { eventually, TestDesktop } from '../incoming/testing/test-desktop';
+import { OutgoingMessages } from '../outgoing/outgoing-messages';
 import { type EventNotice, NotificationSources } from '../notifications/notification-sources';
 
 let desk: TestDesktop;
@@ -61,6 +65,24 @@ describe('an event of a group', () => {
     });
     expect(desk.connector.unSubscribeGroupTopicsOnGroupLeave).toHaveBeenCalledWith('design');
     expect(await desk.texts('design')).toEqual([]);
+  });
+
+  it('that has removed the user before the relay took a message leaves that as not sent', async () => {
+    const removal = { group_id: 'design', target_user_id_list: ['ana'] };
+    changeGroup({ members: ['ben', 'ben-desk', 'cleo'] });
+    desk.idle = () => desk.event(EventType.groupMemberRemoved, removal);
+    const states: MessageStatus[] = [];
+    desk.info.messageStatusChanges$.subscribe(({ status }) => states.push(status));
+    await desk.get(OutgoingMessages).sendText(desk.conversation('design')!, 'Anybody there?');
+    await eventually(() => expect(states.slice(-2)).toEqual([MessageStatus.sent, MessageStatus.pending]));
+  });
+
+  it('that brings the user into a large group has the phone asked for what went past', async () => {
+    desk.groups.set('fleet', { id: 'fleet', groupCategory: GroupCategory.large, members: ['ben', 'ana', 'ana-desk'] });
+    const data = { action_type: Action.memberAdded, updated_by: 'ben', group_id: 'fleet', target_user_id_list: ['ana'] };
+    await desk.event(EventType.groupUpdated, data);
+    const query = expect.objectContaining({ queryType: QueryType.message, groupRefId: 'fleet', lastMessageId: '' }) as never;
+    await eventually(() => expect(desk.connector.publishToRelayUpstream).toHaveBeenCalledWith(query));
   });
 
   it('puts its line after the messages that are there', async () => {

@@ -9,6 +9,7 @@ import {
   type EventData,
   type EventPayload,
   EventType,
+  GroupCategory,
   GroupUpdatedField,
   parseMqttTopic,
   TopicSuffix,
@@ -16,6 +17,7 @@ import {
 import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
+import { Subject } from 'rxjs';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { Directory, GroupMemberDirectory } from '../directory';
 import { NotificationSources } from '../notifications/notification-sources';
@@ -41,6 +43,9 @@ export class GroupEventHandler {
   private readonly systemMessages = inject(SystemMessages);
   private readonly notices$ = inject(NotificationSources).eventNotificationPayload$;
 
+  /** Large groups that the person has come into: what was written before their topic was subscribed went past this device. */
+  readonly enteredLargeGroup$ = new Subject<{ groupId: string; lastArrival: number }>();
+
   private get ownLinkId(): string {
     return this.users.getCurrentUserLinkId();
   }
@@ -55,6 +60,7 @@ export class GroupEventHandler {
     const isMyEntry = isCreated || (hasNewMembers && namesMe);
 
     const listed = this.conversations.getConversationById(groupId);
+    const lastArrival = listed?.lastMessageObj?.createAt ?? 0;
     if (listed) applyEvent(listed, event);
     if (isGroupMemberRemovedEvent(event) && namesMe) {
       this.mqttConnectorService.unSubscribeGroupTopicsOnGroupLeave(groupId);
@@ -69,6 +75,7 @@ export class GroupEventHandler {
     } finally {
       // Which topics a group has depends on its record; without one, its events must still arrive.
       if (isMyEntry) this.mqttConnectorService.subscribeGroupTopicsOnAddedToGroup(groupId);
+      if (isMyEntry && group?.groupCategory === GroupCategory.large) this.enteredLargeGroup$.next({ groupId, lastArrival });
       if (group && data.updated_fields?.includes(GroupUpdatedField.accessPreset)) group.wasOpen = false;
       if (group) await this.saveAndAnnounce(group);
     }

@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { LoggerService } from '@core/logging/logger.service';
 import { convertHtmlEntitiesToChars } from '@core/messages/plain-text';
 import {
@@ -35,6 +36,7 @@ export class MessageService {
   private readonly inboxQueue = inject(InboxQueue);
   private readonly messageTable = inject(DbOperationService).messageTable;
   private readonly pendingTasks = inject(PendingTasks);
+  private readonly conversations = inject(ConversationListModel);
   private readonly conversationService = inject(ConversationService);
   private readonly messageInfoService = inject(MessageInfoService);
   private readonly users = inject(UserState);
@@ -101,8 +103,12 @@ export class MessageService {
   }
 
   /** Only after all that the relay had for this conversation before it took the message. */
-  private async settlePlace({ messageId, conversationRefId }: RelayJson): Promise<void> {
+  private async settlePlace(record: RelayJson): Promise<void> {
+    const { messageId, conversationRefId } = record;
     await this.inboxQueue.idle(conversationRefId);
+    // The relay takes a message also from somebody who was removed while cut off, but nobody else does.
+    if (this.conversations.getConversationById(conversationRefId)?.hasLeftGroup)
+      return this.messageInfoService.markAsUnsent(record);
     const moved = await this.messageTable.settlePlace(messageId);
     if (moved) await this.conversationService.constructLastMessageForConversation(moved, moved.conversationRefId);
   }

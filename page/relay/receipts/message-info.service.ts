@@ -168,6 +168,12 @@ export class MessageInfoService {
     return this.intake.markOwn(placeOf(message), status);
   }
 
+  /** For an own message that the relay has taken, but nobody else. */
+  async markAsUnsent(message: RelayJson): Promise<void> {
+    await this.store.reset(message.messageId);
+    await this.saveOwnMessageStatus(message, MessageStatus.pending);
+  }
+
   isMessagePending(messageId: string): boolean {
     return this.store.peek(messageId)?.ownStatus === MessageStatus.pending;
   }
