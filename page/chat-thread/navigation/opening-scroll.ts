@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { KeyboardOwner } from '@ui/keyboard';
 import { ChangeQueue, ChatThreadState, ColumnScroll, LatestMessages, MessagePaging, UnreadDivider } from '../core';
 import { MessageJump } from './message-jump';
 import { ThreadReplies } from './thread-view/thread-replies';
@@ -15,6 +16,7 @@ export class OpeningScroll {
   private readonly queue = inject(ChangeQueue);
   private readonly jump = inject(MessageJump);
   private readonly replies = inject(ThreadReplies);
+  private readonly keyboard = inject(KeyboardOwner);
 
   constructor() {
     this.replies.attachmentsExpanded$.pipe(takeUntilDestroyed()).subscribe(() => void this.maybeRevealThreadAttachmentUnread());
@@ -43,7 +45,9 @@ export class OpeningScroll {
     return !newest || this.scroll.isInView(newest.messageId);
   }
 
+  /** Not from under the hand that is pressing something. */
   private async landOnMissed(): Promise<void> {
+    await this.keyboard.pressEnded();
     const missedId = this.queue.takeMissed();
     if (!missedId) return;
     this.unread.updateUnreadMessageDividerId();

@@ -150,6 +150,11 @@ export class KeyboardOwner {
     while (performance.now() - this.wroteAt < PAUSE_MS) await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
   }
 
+  /** Settles once no press lasts. The one that brings the window back comes a moment after the window's focus. */
+  async pressEnded(): Promise<void> {
+    for (let frame = 0; frame < 3 || this.isPressing; frame++) await new Promise(requestAnimationFrame);
+  }
+
   /** Every click on the page, and whether it fell inside the element, even if it has removed its own target since, or in a dialog or menu. */
   clicksAround(element: Element) {
     const isLayer = (target: EventTarget) => target instanceof Element && target.matches('.cdk-overlay-container');
