@@ -220,8 +220,9 @@ export class KeyboardOwner {
 
   /** Typed words don't choose in what a click has opened, where the next blank would press a button. They go on in the text. */
   private writeOn(): void {
-    const top = this.overlays.getTop();
-    if (this.isByMouse && top?.kind === 'popover' && this.seat.element?.matches('button')) void top.dismiss();
+    const [top, { element, isText }] = [this.overlays.getTop(), this.seat];
+    const isAnswerable = isText || element?.matches('[role="alertdialog"]');
+    if (this.isByMouse && top?.kind === 'popover' && !isAnswerable) void top.dismiss();
     if (this.document.activeElement !== this.seat.element) this.give();
   }
 
