@@ -4,6 +4,7 @@ import { ConversationListModel } from '@core/conversations/conversation-list.mod
 import type { UrlMetaData } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { Alerts } from '@ui/overlays';
+import { EMPTY } from 'rxjs';
 import { ChatThreadState, ChatType } from '../core';
 import { ComposerAttachments } from './composer-attachments';
 import { ComposerEditor } from './composer-editor';
@@ -27,7 +28,7 @@ function openComposer() {
   TestBed.configureTestingModule({
     providers: [
       [ChatThreadState, ComposerState, LinkPreview, ComposerAttachments],
-      { provide: ComposerEditor, useValue: { getMarkdownFromHtml: () => text, focusTextArea: vi.fn() } },
+      { provide: ComposerEditor, useValue: { getMarkdownFromHtml: () => text, focusTextArea: vi.fn(), cleared$: EMPTY } },
       { provide: Alerts, useValue: { present: ({ header }: { header?: string }) => alerts.push(header) } },
       { provide: ChatService, useValue: { getUrlMetaData } },
       { provide: ShellBridge, useValue: Object.assign(new ShellBridge(), { isInShell: true }) },
