@@ -6,6 +6,7 @@ import type { MessageDraft } from '@db/drafts';
 import { UploadBatches, WebLinkSender } from '@media';
 import { type DraftOptions, OutgoingMessages } from '@relay/outgoing/outgoing-messages';
 import { MessageTooLongError } from '@relay/publishing/message.service';
+import { finished } from '@ui/markdown/message-syntax';
 import { Toasts } from '@ui/overlays';
 import { ChatThreadState } from '../core';
 import { ComposerDrafts } from './composer-drafts';
@@ -34,7 +35,7 @@ export class MessageSender {
   /** The composer is free for the next message at once. What cannot be stored comes back into it. */
   async sendMessage(): Promise<void> {
     const { composer } = this;
-    const [key, text] = [this.state.getThreadId(), this.editor.getMarkdownFromHtml().trimEnd()];
+    const [key, text] = [this.state.getThreadId(), finished(this.editor.getMarkdownFromHtml())];
     if (!key || !composer.canWrite()) return;
     const draft = composer.draft();
     const hasContent = !!text || composer.hasAttachments() || !!this.linkPreview.cardFor(text);

@@ -39,9 +39,10 @@ export class EditorKeys {
     if (LETTER.test(event.key) && !event.ctrlKey && !event.metaKey) this.takeBackFormat();
     if (event.key === 'Enter' || event.key === ' ') this.handleShorthandEmoji();
     if (event.key === 'Backspace') return this.leaveBlockBackwards();
-    if (event.key !== 'Enter' || !this.host.onSubmit) return false;
-    this.host.onSubmit();
-    return true;
+    if (event.key !== 'Enter') return false;
+    const isCodeClosed = this.closeCodeBlock();
+    this.host.onSubmit?.();
+    return isCodeClosed || !!this.host.onSubmit;
   }
 
   /** The word goes on, so its signs were no format: "_my_var". Only code may end within a word. */
@@ -51,6 +52,7 @@ export class EditorKeys {
   }
 
   private breakLine(): true {
+    if (this.closeCodeBlock()) return true;
     const editor = this.getEditor();
     const { $from } = editor.state.selection;
     const block = $from.parent.type.name === 'codeBlock' ? 'codeBlock' : $from.node(-1)?.type.name;
@@ -77,11 +79,17 @@ export class EditorKeys {
       return;
     }
     this.endShiftEnterRun();
+    this.goOnBelow(2);
+  }
+
+  /** Below the quote or the code, which loses as many characters before the caret. */
+  private goOnBelow(lost: number): void {
+    const editor = this.getEditor();
     const { $from } = editor.state.selection;
-    const after = $from.after(block === 'codeBlock' ? $from.depth : $from.depth - 1) - 2;
+    const after = $from.after($from.parent.type.spec.code ? $from.depth : $from.depth - 1) - lost;
     editor
       .chain()
-      .deleteRange({ from: $from.pos - 2, to: $from.pos })
+      .deleteRange({ from: $from.pos - lost, to: $from.pos })
       .insertContentAt(after, { type: 'paragraph' })
       .setTextSelection(after + 1)
       .run();
@@ -93,6 +101,16 @@ export class EditorKeys {
     const { $from } = editor.state.selection;
     if (!/^```[a-z]*$/.test($from.parent.textContent)) return false;
     return editor.chain().deleteRange({ from: $from.start(), to: $from.end() }).setCodeBlock().run();
+  }
+
+  /** And so does another one end it. */
+  private closeCodeBlock(): boolean {
+    const { $from, empty } = this.getEditor().state.selection;
+    const { parent, parentOffset } = $from;
+    const isClosed =
+      empty && !!parent.type.spec.code && /\n```$/.test(parent.textContent) && parentOffset === parent.content.size;
+    if (isClosed) this.goOnBelow('\n```'.length);
+    return isClosed;
   }
 
   private leaveBlockBackwards(): boolean {

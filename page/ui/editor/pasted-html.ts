@@ -23,6 +23,11 @@ export function adaptPastedHtml(html: string): string {
   adaptTables(body);
   adaptItems(body);
   adaptLinks(body);
+  // Beside what is seen, a formula holds its source.
+  for (const formula of body.querySelectorAll('.katex')) {
+    const source = formula.querySelector('annotation')?.textContent.trim();
+    if (source) formula.replaceWith(`$${source}$`);
+  }
   for (const picture of body.querySelectorAll('img')) if (EMOJI.test(picture.alt)) picture.replaceWith(picture.alt);
   for (const lineBreak of body.querySelectorAll('br')) {
     if (isLineOfItsOwn(lineBreak)) lineBreak.replaceWith(body.ownerDocument.createElement('p'));

@@ -35,6 +35,12 @@ it.each([
     '```\na\n  b\n```',
   ],
   ['lines of code', '<pre><code>a</code>\n<code>  b</code><br><br>c</pre>', 'x', '```\na\n  b\n\nc\n```'],
+  [
+    'a formula',
+    '<p>So <b class="katex"><math><mi>x</mi><annotation>x^2</annotation></math><i>x2</i></b> it is',
+    'x',
+    'So $x^2$ it is',
+  ],
   ['a link alone', '<p><a href="https://a.test/b_(c)">the <b>plan</b></a></p>', 'the plan', '[the plan](https://a.test/b_(c))'],
   ['a link with odd signs', '<a href="https://a.test/b)">a] plan</a>', 'a] plan', 'a] plan https://a.test/b)'],
   ['an address', '<a href="https://a.test/b_c">Its title</a>', 'https://a.test/b_c', 'https://a.test/b_c'],

@@ -4,6 +4,7 @@ import type { Node } from '@tiptap/pm/model';
 import { EditorState, Selection } from '@tiptap/pm/state';
 import StarterKit from '@tiptap/starter-kit';
 import { toEditorHtml } from '../markdown/editor-html';
+import { finished } from '../markdown/message-syntax';
 import { toMarkdown } from '../markdown/to-markdown';
 import { clipboardText, pastePlainText } from './editor-clipboard';
 import type { EditorHost, TextFormat, ToggledFormat } from './editor-host';
@@ -92,10 +93,10 @@ export class RichEditor {
 
   /** Empty when nothing but white space and empty blocks was written. */
   getMarkdown(): string {
-    return this.getDraft().trimEnd();
+    return finished(this.getDraft());
   }
 
-  /** To go on with later: with the blank or the empty lines in which it ends. */
+  /** To go on with later: with the blank, the empty lines or the begun item in which it ends. */
   getDraft(): string {
     const { doc } = this.editor.state;
     if (this.written?.doc !== doc) {

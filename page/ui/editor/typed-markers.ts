@@ -2,7 +2,7 @@ import { Extension, InputRule } from '@tiptap/core';
 
 /**
  * The marker of an item, typed where the editor has put one already: it takes that one's place. So "17. " begins a list of its own
- * below "3. March", and whoever numbers each line gets each number once.
+ * below "3. March", and whoever numbers each line gets each number once. Likewise a ">" in a further line of a quote.
  */
 export const TypedMarkers = Extension.create({
   name: 'typedMarkers',
@@ -21,6 +21,14 @@ export const TypedMarkers = Extension.create({
           const start = $from.before(-1);
           tr.delete(range.from, range.to);
           if (number) tr.split(start, 1, [{ type: list.type, attrs: { ...list.attrs, start: Number(number) } }]);
+          return undefined;
+        },
+      }),
+      new InputRule({
+        find: /(?<=\n)>\s$/,
+        handler: ({ state: { tr, selection }, range }) => {
+          if (selection.$from.node(-1).type.name !== 'blockquote') return null;
+          tr.delete(range.from, range.to);
           return undefined;
         },
       }),

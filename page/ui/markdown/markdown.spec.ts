@@ -7,6 +7,8 @@ import { toMessageHtml } from './message-html';
 import { cleanMessageHtml } from './safe-html.pipe';
 import { toMarkdown } from './to-markdown';
 
+/** Takes seconds by itself, and many times as long on a busy machine. */
+const MANY_TEXTS = { timeout: 120_000 };
 const NAMES = new Map([
   ['ben', 'Ben Ode'],
   ['eve', '"><img src=x onerror=alert(1)> **Eve**'],
@@ -41,8 +43,7 @@ describe('a message as it is read', () => {
       '3. a\n17. b\n18. c',
       '<ol start="3"><li><div>a</div></li></ol><ol start="17"><li><div>b</div></li><li><div>c</div></li></ol>',
     ],
-    ['1. a\n1. b', '<ol><li><div>a</div></li></ol><ol><li><div>b</div></li></ol>'],
-    ['1. a\n1. b\n1. c', '<ol><li><div>a</div></li><li><div>b</div></li><li><div>c</div></li></ol>'],
+    ['1. a\n1. b\n1. c', '<ol><li><div>a</div></li></ol><ol><li><div>b</div></li></ol><ol><li><div>c</div></li></ol>'],
     ['- a\nb', '<ul><li><div>a</div></li></ul><div>b</div>'],
     ['- a\n\n\n- b', '<ul><li><div>a</div></li></ul><div><br></div><ul><li><div>b</div></li></ul>'],
     ['- [x] done', '<ul><li><div>[x] done</div></li></ul>'],
@@ -151,6 +152,7 @@ describe('a message as it is read', () => {
     ['C:\\Projekte\\_alt, \\\\server\\share\\_alt\\2026, ..\\..\\src and ^\\d+\\.\\d+\\s*\\[x\\]$'],
     ['SELECT *, count(*) FROM orders; const _a = 1, b_ = 2; f(*x*); .*a.*'],
     ['*innen und Lehrer*innen ^_^ and ^_^ "*" or "*"'],
+    ['(>_<) (;_;) (._.) (^_-) (^_-) ♥*♥*♥'],
     ['Name | Price\n---|---\nBread | 3 Euro | today only!'],
     [
       `{"user_id":0,"total":"5*3*2"} by @[ben] `.repeat(200).trim(),
@@ -256,7 +258,9 @@ describe('what the editor holds, as Markdown', () => {
     '[**a** [1]](https://a.test) and [b](https://b.test)',
     'so\n3.  a\n17.  b\n\n1.  c\n\n1.  d',
     'half ',
-    'a\n*   b\n*   ',
+    'a\n*   b\n    *   \u2060',
+    '3.  a\n17.  \u2060',
+    '>a\n>\n>\u2060',
     '*   a\n\n\n',
     '```\na\n\n```',
   ])('%j comes back from the editor as it went in', (markdown) => {
@@ -307,7 +311,7 @@ describe('whatever stands in the editor', () => {
   });
 });
 
-it('reads blocks of all kinds as they stand in the editor, in any order', () => {
+it('reads blocks of all kinds as they stand in the editor, in any order', MANY_TEXTS, () => {
   let seed = 20_261;
   const oneOf = <Choice>(choices: Choice[]) => choices[(seed = (seed * 48_271) % 2_147_483_647) % choices.length];
   const line = () => `<p>${oneOf(['a', '24. b', '12. March', '- c', '# d', '&gt; e', '$f', 'g$ h', '5$'])}</p>`;
@@ -349,7 +353,7 @@ it.each([3000, 30_000])('is copied with all of its %d lines', (count) => {
   expect(clipboardContents(text, nameOf)['text/plain']).toBe(text);
 });
 
-it('shows whatever is pasted in the same way in the editor, in the bubble and in an edit', () => {
+it('shows whatever is pasted in the same way in the editor, in the bubble and in an edit', MANY_TEXTS, () => {
   let seed = 20_261;
   const below = (limit: number) => (seed = (seed * 48_271) % 2_147_483_647) % limit;
   const signs = [

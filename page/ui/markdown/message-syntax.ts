@@ -59,14 +59,21 @@ export const NAMED_LINK = new RegExp(
 /** A link without a name. */
 export const ADDRESS = /(?:(?<![a-z])(?:https?|ftp):\/\/|(?<![^\s*_~(\\`])www\.)[a-z\d-](?:(?!\\`)[^\s<`])*/iu;
 
-/** Invisible. Where the editor formats a part of a word, it stands around the signs, which would be text without it. */
+/**
+ * Invisible. Where the editor formats a part of a word, it stands around the signs, which would be text without it. A draft has it
+ * in an item or a quote's line that is still to be written.
+ */
 export const WORD_JOINER = '\u2060';
+const UNWRITTEN_LINE = new RegExp(String.raw`^(?:[\s>*.\d]*${WORD_JOINER}|[\s>]*)$`);
 /**
  * A format hugs words and stands outside of them. So these signs are text: in a word, as in "5*3*2" and "snake_case"; around
- * nothing, as in "*, count(*)", "*.ts" and "^_^"; and the underscores of names, as in "__init__" and "_a = 1, b_ = 2".
+ * nothing, as in "*, count(*)", "*.ts" and "^_^"; in faces and ornaments, as in "(>_<) (._.)" and "♥*♥*♥"; and the underscores of
+ * names, as in "__init__" and "_a = 1, b_ = 2".
  */
 const IDLE_SIGNS = new RegExp(
   [
+    /(?<=([^\s\p{L}\p{N}\p{Cf}*_]))[*_](?=\1)/u,
+    /(?<=[<>^\-=;´°])_(?=[<>^\-=;´°])/u,
     /(?<=[\p{LC}\p{N}\p{Pe}\p{Sc}%/])[*_]+(?=[\p{LC}\p{N}])/u,
     /(?<=(?:^|[\s\p{Ps}/\\^])["']?)[*_]+(?=["']?(?:$|[\s\p{Pe}.,;:!?/\\^]))/u,
     /_{2,}|_(?=[^_]* = [^_]*_)/u,
@@ -96,8 +103,6 @@ const IN_LIST = /^(?:[ \t]|[*+-](?:[ \t\n]|$)|\d+[.)](?:[ \t\n]|$)|\n|$)/;
 const ITEM = /^( {0,3})(?:[*+-]|(\d+)[.)])(?: {1,4}(?! )| )/;
 /** Right below a text, only the two blanks that an editor writes tell a list from a line like "1984. Was a good year". */
 const EDITORS_ITEM = /^\d+\. {2}\S/;
-/** Markdown's own way to leave the numbering to the reader. */
-const ALL_ONES = /^(?: {0,3}1\. .*(?:\n|$)){3}/;
 /** Tildes are an ornament, and so are backticks with nothing below them. */
 const FENCE_WITH_CODE = /^ {0,3}`{3,}[^\s`]* *\n\s*\S/;
 /** A longer text has no format, neither for its writer nor for its readers. */
@@ -199,6 +204,13 @@ export function lexMessage(text: string, reader: Reader = 'bubble'): MessageToke
   }
 }
 
+/** The draft as it is sent: without the empty lines and items in which it ends. */
+export function finished(draft: string): string {
+  const lines = draft.split('\n');
+  const end = lines.findLastIndex((line) => !UNWRITTEN_LINE.test(line)) + 1;
+  return lines.slice(0, end).join('\n').trimEnd();
+}
+
 /** A piece of a line as it is being typed. */
 export function lexTyped(text: string): MessageToken[] {
   return new MessageLexer(READERS.typed.defaults).inlineTokens(text) as MessageToken[];
@@ -233,7 +245,6 @@ class MessageLexer extends Lexer {
  * empty lines, of which it would show none.
  */
 function linesOfList(source: string): string {
-  const step = ALL_ONES.test(source) ? 0 : 1;
   let [end, emptyLines, textStart, next] = [0, 0, 4, NaN];
   for (const [line] of source.matchAll(LINE)) {
     if (end > 0 && !IN_LIST.test(line)) break;
@@ -241,7 +252,7 @@ function linesOfList(source: string): string {
     if (marker && indentation.length < textStart) {
       if (end > 0 && (emptyLines > 1 || (number && Number(number) !== next))) break;
       textStart = marker.length;
-      next = Number(number) + step;
+      next = Number(number) + 1;
     }
     emptyLines = line.trim() ? 0 : emptyLines + 1;
     end += line.length;

@@ -29,6 +29,7 @@ const VERBATIM = new RegExp([NAMED_LINK, MENTION, FORMULA, ADDRESS].map(({ sourc
 export function toMarkdown(html: string): string {
   const { body } = new DOMParser().parseFromString(html, 'text/html');
   if (!body.textContent.trim()) return '';
+  markUnwrittenLine(body);
   markFormulaLines(body);
   dropUnreadFormats(body);
   const write = (writeLine: WriteLine) => blocks(body, writeLine).join('\n').replace(/^\n+/, '');
@@ -47,6 +48,14 @@ export function toMarkdown(html: string): string {
 function readAlike(plain: string, careful: string): boolean {
   const read = (markdown: string) => toEditorHtml(markdown, () => undefined);
   return plain === careful || read(plain) === read(careful);
+}
+
+/** Where the person is about to go on in a list or a quote. Empty, it would be no part of that. */
+function markUnwrittenLine(body: HTMLElement): void {
+  let last = body.lastElementChild;
+  while (last?.matches('ul, ol, li, blockquote')) last = last.lastElementChild;
+  if (last?.matches('li p, blockquote p') && (!last.lastChild || last.lastChild.nodeName === 'BR'))
+    last.append(document.createElement('wbr'));
 }
 
 /** The lines of a formula between two that hold only "$$". */
@@ -135,6 +144,7 @@ function pieces(parent: Node, spelling: Spelling): string {
 function piece(node: Node, spelling: Spelling): string {
   if (!(node instanceof Element)) return typed(node.textContent ?? '', spelling);
   if (node.nodeName === 'BR') return '\n';
+  if (node.nodeName === 'WBR') return WORD_JOINER;
   if (node.matches('.mention[data-id]')) return `@[${node.getAttribute('data-id')}]`;
   if (node.nodeName === 'CODE')
     return [...node.childNodes]
