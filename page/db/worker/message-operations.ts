@@ -2,7 +2,6 @@ import {
   DELIVERED_COUNT,
   type DraftRecord,
   joinedNote,
-  type Making,
   type MediaRecord,
   MessageStatus,
   type MessageStatusCounts,
@@ -88,8 +87,8 @@ export function messageOperations(db: AppDatabase) {
     joinNote: ({ payload }: { payload: RelayJson }) =>
       withDependents<RowUpdate<RelayJson>>(db, async () => {
         const before = await db.messages.get(payload.messageId);
-        const joined = before && isNote(before) ? joinedNote(before, payload) : before;
-        if (!before || joined?.versions === before.versions) return { result: { before }, written: [] };
+        const joined = before && isNote(before) ? joinedNote(before, payload) : {};
+        if (!before || !hasMeaningfulMessageUpdates(before, joined)) return { result: { before }, written: [] };
         const after = { ...before, ...joined };
         await db.messages.put(after);
         return { result: { before, after }, written: [after] };
@@ -196,12 +195,6 @@ function isListOrRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null;
 }
 
-/** Nothing for a message that has come from elsewhere. */
-async function makingOf(db: AppDatabase, copies: readonly PendingPublication[] = []): Promise<Making | undefined> {
-  const waiting = await db.pendingTasks.bulkGet(copies.map(({ id }) => id));
-  return copies.length > 0 ? (waiting.every(Boolean) ? 'instead' : 'anew') : undefined;
-}
-
 async function place<Row>(table: Table<Row, string>, placements: readonly Placement<Row>[]): Promise<void> {
   await table.bulkDelete(placements.filter(({ row }) => !row).map(({ id }) => id));
   await table.bulkPut(placements.flatMap(({ row }) => row ?? []));
@@ -215,7 +208,7 @@ export async function saveMessages(db: AppDatabase, saves: MessageSave[]): Promi
     const saved: SavedMessage[] = [];
     for (const { payload, query } of saves) {
       const row = await withPlace(hand, payload, query?.last);
-      const { found, merged } = hand.put(row, isNote(row) ? await makingOf(db, query?.copies) : undefined);
+      const { found, merged } = hand.put(row);
       const { orderId, sortingId, hasGapAfter = found?.hasGapAfter } = row;
       const content = isNote(merged) && { contentJson: merged.contentJson };
       saved.push({ orderId, sortingId, hasGapAfter, ...content, hasNewText: found?.msg !== row.msg });

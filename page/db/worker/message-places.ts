@@ -2,7 +2,6 @@ import {
   followsMessage,
   generateMessageSortingId,
   isThreadReply,
-  type Making,
   MessageContentType,
   orderIdBehind,
   type RelayJson,
@@ -106,9 +105,9 @@ export class MessagesInHand {
   }
 
   /** Answers the row that was there before, and what it has become. */
-  put(row: RelayJson, making?: Making): { found?: RelayJson; merged: RelayJson } {
+  put(row: RelayJson): { found?: RelayJson; merged: RelayJson } {
     const found = this.rows.get(row.messageId) ?? this.stored.get(row.messageId);
-    const merged = found ? mergeMessage(found, row, making) : row;
+    const merged = found ? mergeMessage(found, row) : row;
     this.rows.set(row.messageId, merged);
     return { found, merged };
   }

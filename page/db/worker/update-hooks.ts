@@ -1,12 +1,4 @@
-import {
-  isTombstone,
-  joinedNote,
-  type Making,
-  MessageContentType,
-  QuoteType,
-  type ReactionRecord,
-  type RelayJson,
-} from '@core/records';
+import { isTombstone, joinedNote, MessageContentType, QuoteType, type ReactionRecord, type RelayJson } from '@core/records';
 import type { Rows } from '../stores';
 
 /** What is stored when a write meets a row of the same key. Stores without a hook take the write as it is. */
@@ -30,7 +22,7 @@ export function isStaleMessage(stored: Versioned, written: Versioned): boolean {
  * A sequence id only ever falls, a stored thumbnail stays marked present until its address changes, and what is marked about
  * a message's place stays until it is taken back. Of a note, all versions count.
  */
-export function mergeMessage(stored: RelayJson, written: RelayJson, making?: Making): RelayJson {
+export function mergeMessage(stored: RelayJson, written: RelayJson): RelayJson {
   const merged = isStaleMessage(stored, written) ? refuse(stored, written) : { ...written };
   if (stored.isThumbExists && firstThumbUrl(stored) === firstThumbUrl(written)) merged.isThumbExists = true;
   if (stored.sequenceId && written.sequenceId) merged.sequenceId = Math.min(stored.sequenceId, written.sequenceId);
@@ -38,7 +30,7 @@ export function mergeMessage(stored: RelayJson, written: RelayJson, making?: Mak
     const value = written[mark] ?? stored[mark];
     if (value !== undefined) merged[mark] = value;
   }
-  return isNote(stored) && isNote(merged) ? { ...merged, ...joinedNote(stored, written, making) } : merged;
+  return isNote(stored) && isNote(merged) ? { ...merged, ...joinedNote(stored, written) } : merged;
 }
 
 export function isNote(message: RelayJson): boolean {

@@ -17,7 +17,7 @@ import {
   parseContentAndQuoteJson,
   type PendingPublication,
   type RelayJson,
-  withIncludes,
+  withChanges,
   withNoteChange,
 } from '@core/records';
 import { UserState } from '@core/state/user-state';
@@ -301,7 +301,7 @@ export class OutgoingMessages {
   }
 
   private asNote(record: RelayJson, content: NoteContentJson, madeFrom?: RelayJson): RelayJson {
-    const note = { ...record, contentType: MessageContentType.note, contentJson: withIncludes(content, record, madeFrom) };
+    const note = { ...record, contentType: MessageContentType.note, contentJson: withChanges(content, record, madeFrom) };
     return this.mentionNames.setMentionUsersTargetAndSenderInfoFromLinkIdList(note, content.followers);
   }
 

@@ -21,6 +21,8 @@ const STORED_ONLY = {
   unsentText: true,
   contactName: true,
   contactNumber: true,
+  joiners: true,
+  phoneVersions: true,
   versions: true,
 } satisfies Record<keyof LocalMessageFields, true>;
 

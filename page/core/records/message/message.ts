@@ -1,5 +1,5 @@
 import { tryParse } from '../json';
-import type { NoteHistory } from './note-versions';
+import type { NoteChange } from './note-versions';
 
 /** The fields that a message has in both of its forms. A sender leaves out what does not apply. */
 export interface MessageFields {
@@ -100,8 +100,12 @@ export interface LocalMessageFields {
   unsentText?: string;
   contactName?: string;
   contactNumber?: string;
-  /** What is known here of a note's changes. */
-  versions?: NoteHistory;
+  /** Those who are to send a note anew, since its newest version lacks something. */
+  joiners?: readonly string[];
+  /** What went into the latest version of a note that each phone has made: it doesn't tell. */
+  phoneVersions?: Readonly<Record<string, readonly NoteChange[]>>;
+  /** What was known of a note's changes before they travelled with it. */
+  versions?: unknown;
 }
 
 /** Keyed by link id. */
@@ -152,8 +156,8 @@ export interface NoteContentJson {
   noteType: 'Note' | 'Task';
   taskStatus: 0 | 1;
   priority: 'NONE' | 'LOW' | 'MEDIUM' | 'HIGH';
-  /** For each device the time of its latest version that went into this one, itself included. */
-  includes?: Readonly<Record<string, number>>;
+  /** Which version was the latest to change each of the parts that the one before this had. */
+  changes?: readonly NoteChange[];
 }
 
 export interface CallContentJson {

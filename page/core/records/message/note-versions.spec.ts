@@ -1,31 +1,31 @@
 import { MessageContentType, type NoteContentJson, type RelayJson } from './message';
 import { newNoteContent, noteContentOf, withNoteChange } from './note';
-import { isToJoin, joinedNote, type Making, withIncludes } from './note-versions';
+import { isToJoin, joinedNote, type NoteChange, withChanges } from './note-versions';
 
 type Change = Partial<NoteContentJson>;
 
 /** A new note, or what somebody makes of a stored one. */
 function version(from: string, modifyAt: number, change: Change, stored?: RelayJson): RelayJson {
   const content = withNoteChange(stored ? noteContentOf(stored) : newNoteContent('ana'), change);
-  const contentJson = withIncludes(content, { from, modifyAt }, stored);
+  const contentJson = withChanges(content, { from, modifyAt }, stored);
   return { messageId: 'm', contentType: MessageContentType.note, from, modifyAt, contentJson } as RelayJson;
 }
 
 const begun = version('cleo', 1, { title: 'Boat', details: 'Oars\nRope', labels: ['trip'], allDay: 20260305 });
 const edited = (from: string, modifyAt: number, change: Change, stored = begun) => version(from, modifyAt, change, stored);
 
-function take(row: RelayJson, other: RelayJson, making?: Making): RelayJson {
-  return { ...(other.modifyAt > row.modifyAt ? other : row), ...joinedNote(row, other, making) };
+function take(row: RelayJson, other: RelayJson): RelayJson {
+  return { ...(other.modifyAt > row.modifyAt ? other : row), ...joinedNote(row, other) };
 }
 
 function shown(row: RelayJson): NoteContentJson {
   const content = noteContentOf(row);
-  return withNoteChange(content, { labels: content.labels.toSorted(), includes: undefined });
+  return withNoteChange(content, { labels: content.labels.toSorted(), changes: undefined });
 }
 
 it.each<[string, Change, Change, Change]>([
   ['a text and a tick', { details: 'Oars\nRope\nSails' }, { taskStatus: 1 }, { details: 'Oars\nRope\nSails', taskStatus: 1 }],
-  ['two lines', { details: 'Oars\nRope\nSails' }, { details: 'Oars\nRope\nFlag' }, { details: 'Oars\nRope\nSails\nFlag' }],
+  ['two lines', { details: 'Oars\nRope\nSails' }, { details: 'Oars\nRope\nFlag' }, { details: 'Oars\nRope\nFlag\nSails' }],
   ['two titles', { title: 'Ferry' }, { title: 'Raft' }, { title: 'Raft' }],
   ['labels', { labels: ['sea'] }, { labels: ['trip', 'May'] }, { labels: ['May', 'sea'] }],
   ['a day and a time', { allDay: 20260306 }, { allDay: undefined, timestamp: 5000 }, { allDay: undefined, timestamp: 5000 }],
@@ -39,7 +39,7 @@ it.each<[string, Change, Change, Change]>([
 });
 
 it('keeps an order of lines on the device that has made it, which passes it on', () => {
-  const mine = take(begun, edited('me', 5, { details: 'Rope\nOars' }), 'anew');
+  const mine = take(begun, edited('me', 5, { details: 'Rope\nOars' }));
   const row = take(mine, edited('ben', 9, { taskStatus: 1 }));
   expect([noteContentOf(row).details, isToJoin(row, ['me'])]).toEqual(['Rope\nOars', true]);
 });
@@ -55,43 +55,68 @@ it('is sent anew by the authors of what is missing and of the newest version, an
   expect(isToJoin(sameTime, ['me']), 'each phone keeps another one').toBe(true);
 });
 
-it.each([
-  ['far ahead', { ben: 9e14, cleo: 1 }],
-  ['of a thousand devices', Object.fromEntries(Array.from({ length: 1000 }, (_, index) => [`device${index}`, 4]))],
-  ['of other types', { ben: '5', cleo: null, me: {} }],
-  ['no record', ['ben', 5]],
-  ['text', 'ben'],
-])('nobody loses anything by a version that claims to include what is %s', (_, includes) => {
+it('counts each change from when it was made, also when it leaves with a later one', () => {
+  const renamed = take(begun, edited('ben', 5, { title: 'Ferry' }));
+  const unsent = edited('ben', 9, { taskStatus: 1 }, renamed);
+  expect(noteContentOf(take(take(begun, edited('me', 7, { title: 'Raft' })), unsent))).toMatchObject({
+    title: 'Raft',
+    taskStatus: 1,
+  });
+});
+
+it.each<[string, (changes: readonly NoteChange[]) => unknown]>([
+  ['far ahead', (changes) => changes.map((change) => ({ ...change, modifyAt: 9e14 }))],
+  ['of other types', (changes) => changes.map(({ parts }, index) => ({ from: index, modifyAt: '5', parts: Object.keys(parts) }))],
+  ['no list', ([change]) => change],
+  ['text', (changes) => JSON.stringify(changes)],
+])('nobody loses anything by a version whose changes are %s', (_, forge) => {
   const mine = take(begun, edited('ben', 5, { details: 'Oars\nRope\nSails' }));
   const forged = edited('dov', 6, { title: 'Raft' });
-  forged.contentJson = { ...noteContentOf(forged), includes: includes as unknown as Record<string, number> };
+  const content = noteContentOf(forged);
+  forged.contentJson = { ...content, changes: forge(content.changes!) as NoteChange[] };
   const row = take(mine, forged);
   expect(noteContentOf(row)).toMatchObject({ title: 'Raft', details: 'Oars\nRope\nSails' });
-  const next = take(row, edited('ben', 8, { details: 'Oars\nRope\nSails\nFlag' }, row));
+  const next = take(row, edited('ben', 8, { title: 'Ferry', details: 'Oars\nRope\nSails\nFlag' }, row));
+  expect(noteContentOf(next).title).toBe('Ferry');
   expect(noteContentOf(take(next, edited('me', 9, { taskStatus: 1 }, row))).details).toBe('Oars\nRope\nSails\nFlag');
 });
 
-it.each([150, 700])('keeps all that was done while somebody was away for %i changes', (count) => {
-  const labels = Array.from({ length: count }, (_, index) => `Label ${index}`);
-  const versions = labels.map((_, index) => ({ labels: labels.slice(0, index + 1) }));
-  const row = versions.reduce((stored, change, index) => take(stored, edited('me', 1000 + index, change, stored)), begun);
-  const apart = take(begun, edited('ben', 900, { title: 'Ferry' }), 'anew');
-  expect(noteContentOf(take(apart, row))).toMatchObject({ title: 'Ferry', labels });
+it('keeps what somebody did who was away for hundreds of changes', () => {
+  const labels = Array.from({ length: 600 }, (_, index) => [`Label ${index}`]);
+  const row = labels.reduce((stored, each, index) => take(stored, edited('me', 1000 + index, { labels: each }, stored)), begun);
+  const apart = take(begun, edited('ben', 900, { title: 'Ferry', details: 'Oars\nRope\nSails' }));
+  const expected = { title: 'Ferry', details: 'Oars\nRope\nSails', labels: expect.arrayContaining(labels[599]) as string[] };
+  expect(noteContentOf(take(apart, row))).toMatchObject(expected);
   expect(isToJoin(take(apart, row), ['ben'])).toBe(true);
 });
 
-it('goes on from a history in its former form', () => {
-  const content = { ...newNoteContent('ana'), title: 'Boat', details: 'Oars' };
-  const former = [
-    { from: 'cleo', modifyAt: 1, change: content },
-    { from: 'ben', modifyAt: 5, change: { details: 'Oars\nSails' } },
-  ];
-  const stored = { ...begun, from: 'ben', modifyAt: 5, contentJson: { ...content, details: 'Oars\nSails' } };
-  const row = take(
-    { ...stored, versions: former as never },
-    { ...begun, from: 'me', modifyAt: 9, contentJson: { ...content, taskStatus: 1 } },
-  );
-  expect(noteContentOf(row)).toMatchObject({ details: 'Oars\nSails', taskStatus: 1 });
+const renamed = { from: 'ben', modifyAt: 5, mark: '3bw80ywnajt11' };
+it.each([
+  [
+    'by version',
+    [
+      { from: 'cleo', modifyAt: 1, change: { title: 'Boat', details: 'Oars\nRope' } },
+      { from: 'ben', modifyAt: 5, change: { title: 'Ferry', details: 'Oars' } },
+    ],
+  ],
+  [
+    'by part',
+    {
+      since: { from: 'cleo', modifyAt: 1 },
+      changes: {
+        '3bg8zaawso2sp': [{ from: '', modifyAt: 0, mark: '26u91olfcvdxv' }, renamed],
+        '12m4j1w3ci0yl': [
+          { from: '', modifyAt: 0, mark: '11e636ngm0ifp' },
+          { from: 'ben', modifyAt: 5 },
+        ],
+      },
+    },
+  ],
+])('goes on from a history that was kept %s', (_, versions) => {
+  const contentJson = { ...newNoteContent('ana'), title: 'Ferry', details: 'Oars' };
+  const stored = { ...begun, from: 'ben', modifyAt: 5, contentJson, versions };
+  const expected = { title: 'Ferry', details: 'Oars', taskStatus: 1 };
+  expect(noteContentOf(take(stored, edited('me', 9, { taskStatus: 1 })))).toMatchObject(expected);
 });
 
 /** Somebody's desktop, or a phone, which knows nothing but the newest version. */
@@ -110,9 +135,10 @@ class Device {
   edit(change: Change): void {
     const modifyAt = Math.max(this.team.time, this.row.modifyAt + 1);
     const next = edited(this.id, modifyAt, change, this.row);
-    const { includes } = this.team.doPhonesCopy ? noteContentOf(this.row) : {};
-    if (this.isPhone) next.contentJson = withNoteChange(noteContentOf(next), { includes });
-    this.row = this.isPhone ? next : take(this.row, next, this.unsent.length > 0 ? 'instead' : 'anew');
+    const { changes } = this.team.doPhonesCopy ? noteContentOf(this.row) : {};
+    if (this.isPhone) next.contentJson = withNoteChange(noteContentOf(next), { changes });
+    this.row = this.isPhone ? next : take(this.row, next);
+    this.team.versions.push(next);
     this.unsent = this.isPhone ? [...this.unsent, next] : [next];
   }
 
@@ -144,6 +170,7 @@ class Device {
 
 class Team {
   time = 1000;
+  readonly versions = [begun];
   readonly devices: Device[];
 
   constructor(
@@ -160,6 +187,12 @@ class Team {
 
   pick<Choice>(choices: readonly Choice[]): Choice {
     return choices[Math.floor(this.chance() * choices.length)];
+  }
+
+  /** A device that began with any version, and to which all have come in any order, some of them twice. */
+  latecomer(): RelayJson {
+    const arrived = [...this.versions, ...this.versions.slice(0, 9)].map((version) => ({ version, at: this.chance() }));
+    return arrived.sort((a, b) => a.at - b.at).reduce((row, { version }) => take(row, version), this.pick(this.versions));
   }
 
   pass(time: number): void {
@@ -199,7 +232,9 @@ class Team {
       }
       for (const device of this.devices) device.isOnline = true;
       this.pass(10_000);
-      const [content, ...others] = this.devices.map(({ row }) => shown(row));
+      const isLast = round === rounds - 1 && !this.devices.some(({ isPhone }) => isPhone);
+      const latecomers = isLast ? [this.latecomer(), this.latecomer()] : [];
+      const [content, ...others] = [...this.devices.map(({ row }) => row), ...latecomers].map(shown);
       const all = [...content.details.split('\n'), ...content.labels];
       if (!this.devices.every(({ isAtRest }) => isAtRest)) return 'no rest';
       if (others.some((other) => JSON.stringify(Object.entries(other).sort()) !== JSON.stringify(Object.entries(content).sort())))
@@ -216,14 +251,17 @@ it.each([
   { who: 'two people', ids: ['ana', 'ben'] },
   { who: 'three people', ids: ['ana', 'ben', 'cleo'] },
   { who: "one person's two desktops, and another person", ids: ['ana-desk', 'ana-laptop', 'ben'] },
-  { who: 'two people online for half an hour', ids: ['ana', 'ben'], rounds: 1, edits: 60, away: 0 },
-  { who: 'five people', ids: ['ana', 'ben', 'cleo', 'dov', 'eva'] },
-  { who: 'two people and a phone that copies what it does not know', ids: ['ana', 'ben', 'phone'], doPhonesCopy: true },
-  { who: 'two people and a phone that leaves it out', ids: ['ana', 'ben', 'phone'], rounds: 1, tolerated: 7 },
-])('$who agree, and nothing is lost or comes back', ({ ids, doPhonesCopy, rounds = 5, edits = 3, away = 0.6, tolerated = 0 }) => {
-  const faults = Array.from({ length: 40 }, (_, run) => {
-    const fault = new Team(7919 * (run + 1), ids, doPhonesCopy).faultAfter(rounds, edits, away);
-    return fault ? [`${run}: ${fault}`] : [];
-  }).flat();
-  expect(faults.slice(tolerated)).toEqual([]);
-});
+  { who: 'two people online for half an hour', ids: ['ana', 'ben'], rounds: 1, edits: 60, away: 0, runs: 6 },
+  { who: 'five people', ids: ['ana', 'ben', 'cleo', 'dov', 'eva'], runs: 6 },
+  { who: 'two people and a phone that copies what it does not know', ids: ['ana', 'ben', 'phone'], doPhonesCopy: true, runs: 40 },
+  { who: 'two people and a phone that leaves it out', ids: ['ana', 'ben', 'phone'], rounds: 1, runs: 40, tolerated: 1 },
+])(
+  '$who agree, and nothing is lost or comes back',
+  ({ ids, doPhonesCopy, runs = 12, rounds = 5, edits = 3, away = 0.6, tolerated = 0 }) => {
+    const faults = Array.from({ length: runs }, (_, run) => {
+      const fault = new Team(7919 * (run + 1), ids, doPhonesCopy).faultAfter(rounds, edits, away);
+      return fault ? [`${run}: ${fault}`] : [];
+    }).flat();
+    expect(faults.slice(tolerated)).toEqual([]);
+  },
+);

@@ -1,218 +1,250 @@
 /**
- * What becomes of changes to a note that were made apart. A note travels whole and says which versions went into it, so whatever
- * is different from those was changed by its author. Each device joins all that comes to it: what only one has changed stays so,
- * and of several changes to one part the latest counts.
+ * What becomes of changes to a note that were made apart. A note travels whole, and says of each of its parts which version was
+ * the latest to change it. Of two versions that meet, each part is taken from whichever changed it later. So all who have the same
+ * versions see the same note, whatever the order in which these came.
  */
 import { isJson } from '../json';
-import { haveSameOrder, interleave, linesOf } from './lines';
+import { haveSameOrder, linesOf } from './lines';
 import { contentOf, type NoteContentJson, type RelayJson } from './message';
 import { noteContentOf, withNoteChange } from './note';
 
 type Sent = Pick<RelayJson, 'from' | 'modifyAt'>;
-/** The time of each device's latest version. */
-type Included = Readonly<Record<string, number>>;
+/** Whether a part is there, or, for its place, which entry or list it stands behind. */
+type Value = boolean | string;
 
-interface Change extends Sent {
-  /** Stands for what the part was from then on; nothing when it was taken away. */
-  readonly mark?: string;
+/** All that one version was the latest to change, by the marks of the parts and of their places. */
+export interface NoteChange extends Sent {
+  readonly parts: Readonly<Record<string, Value>>;
 }
 
-type Changes = Readonly<Record<string, readonly Change[]>>;
+type History = ReadonlyMap<string, Sent & { readonly value: Value }>;
 
-export interface NoteHistory {
-  /** By the mark of each part that was changed, the latest last. The first says how it was before. */
-  readonly changes: Changes;
-  /** The version with which this history begins. */
-  readonly since: Sent;
-  /** This device's latest version that put lines into another order. */
-  readonly order?: Sent;
-  /** Those who are to send the note anew, since its newest version lacks something. */
-  readonly joiners: readonly string[];
-}
+/** A field's value, an entry of a list, or the room above a line. Of the values of one field only the latest counts. */
+type Parts = ReadonlyMap<string, { readonly field: string; readonly text: string }>;
 
-/** How a history was kept before: what each version had changed of the one that came before it. */
-type FormerHistory = readonly (Sent & { readonly change: Partial<NoteContentJson> })[];
-
-/** "instead" when the version before it is this device's too, and has reached nobody. */
-export type Making = 'anew' | 'instead';
-
-interface Reading {
-  /** Each field, each entry of a list and each line by itself. */
-  readonly parts: ReadonlyMap<string, string>;
-  readonly lists: Readonly<Record<'labels' | 'followers' | 'details', readonly string[]>>;
-}
-
-/** What was there before all changes. */
+const LISTS = ['labels', 'followers', 'details'];
+const NOTHING: History = new Map();
 const BEGINNING: Sent = { from: '', modifyAt: 0 };
-/** They are read with their message. Whoever was away for more than these joins his changes himself. */
-const MOST_CHANGES = 500;
-const MOST_DEVICES = 200;
+/** They travel with the note. Whoever was away for longer brings back what was removed before. */
+const MOST_REMOVED = 500;
+const MARK_LENGTH = 8;
+const encoder = new TextEncoder();
 
-/** The stored note with all that another version brings, whichever is newer. `making` for one that is made on this device. */
-export function joinedNote(row: RelayJson, version: RelayJson, making?: Making): Pick<RelayJson, 'contentJson' | 'versions'> {
-  const stored = inPresentForm(row);
-  const { contentJson, versions } = stored;
+/** The stored note with all that another version brings, whichever is newer. */
+export function joinedNote(stored: RelayJson, version: RelayJson): Partial<RelayJson> {
+  const [mine, theirs] = [stored, version].map(partsOf);
+  const before = historyOf(stored, mine);
   const { from, modifyAt } = version;
-  const known = knownTo(stored);
-  if (known[from] >= modifyAt) return { contentJson, versions };
-  const history = versions ?? { since: { from: stored.from, modifyAt: stored.modifyAt }, changes: {}, joiners: [] };
-  const [mine, theirs] = [stored, version].map(read);
-  const origin = includesOf(version, stored.modifyAt) ?? guessedOrigin(version, theirs, history);
-  const isReadable = origin[history.since.from] >= history.since.modifyAt;
-  const isNewer = modifyAt > stored.modifyAt;
-  if (!isReadable && !isNewer) return { contentJson, versions };
+  const told = historyIn(contentOf(version).changes, modifyAt) ?? nearestTo(theirs, before, version);
+  // A phone copies unread what the version that it has edited tells of itself, also when that was its own.
+  const former = historyIn(stored.phoneVersions?.[from], modifyAt) ?? NOTHING;
+  const isFromFormer = [...told].every(([mark, change]) => compareAge(former.get(mark) ?? BEGINNING, change) >= 0);
+  const other = withParts(isFromFormer ? former : told, theirs, version);
+  const isByPhone = compareAge(latestIn(other), version) === 0 && compareAge(latestIn(told), version) !== 0;
+  const { content, parts, history } = settled(latestOf(before, other), new Map([...mine, ...theirs]));
 
-  // A phone that copies the field names what it edited, but none of its own versions since then.
-  const madeAfter = Math.max(0, ...Object.values({ ...origin, [from]: 0 }));
-  const isKnown = (change: Sent) =>
-    !change.from || origin[change.from] >= change.modifyAt || (change.from === from && change.modifyAt > madeAfter);
-
-  const parts = new Map(mine.parts);
-  const changes = new Map(Object.entries(making === 'instead' ? retold(history.changes, stored, version) : history.changes));
-  /** The authors of what the newest version lacks. */
-  const missed = modifyAt === stored.modifyAt ? [from] : [];
-  for (const part of new Set([...parts.keys(), ...theirs.parts.keys()])) {
-    const [my, their] = [parts.get(part), theirs.parts.get(part)];
-    if (my === their) continue;
-    const past = changes.get(markOf(part)) ?? [{ ...BEGINNING, mark: my && markOf(my) }];
-    const others = past.filter((change) => !isSameVersion(change, version));
-    const change = { from, modifyAt, mark: their && markOf(their) };
-    const isChanged = others.findLast(isKnown)?.mark !== change.mark;
-    const all = isChanged ? [...others, change].sort(compareAge) : others;
-    changes.set(markOf(part), all);
-    const latest = all.at(-1)!;
-    const isTheirs = latest.mark === change.mark;
-    if (isTheirs !== isNewer) missed.push(isTheirs ? from : latest.from);
-    if (isTheirs && their !== undefined) parts.set(part, their);
-    else if (isTheirs) parts.delete(part);
-  }
-
-  const isReordered = !haveSameOrder(mine.lists.details, theirs.lists.details);
-  const keepsOrder = isReordered && !!history.order && !isKnown(history.order);
-  if (isNewer && keepsOrder) missed.push(history.order.from);
-  const lists = (isNewer && !keepsOrder ? [theirs, mine] : [mine, theirs]).map((each) => each.lists);
-  const earlier = isNewer ? [] : history.joiners;
-  const content = isNewer && missed.length === 0 ? contentOf(version) : contentOfParts(parts, lists);
+  const joinersOf = (newest: Sent, shown: Parts, known: History) => {
+    if ([...shown.keys()].join() === [...parts.keys()].join()) return [];
+    const isNew = ([mark, change]: [string, Sent]) => compareAge(change, known.get(mark) ?? BEGINNING) !== 0;
+    return [newest.from, ...[...history].filter(isNew).map(([, change]) => change.from)];
+  };
+  const joiners = [
+    ...(stored.modifyAt >= modifyAt ? [...(stored.joiners ?? []), ...joinersOf(stored, mine, before)] : []),
+    ...(modifyAt >= stored.modifyAt ? joinersOf(version, theirs, other) : []),
+  ];
   return {
-    contentJson: { ...content, includes: latestOf(isReadable ? known : {}, origin, { [from]: modifyAt }) },
-    versions: {
-      ...shortened(changes, history.since),
-      order: making && isReordered ? { from, modifyAt } : history.order,
-      joiners: missed.length > 0 ? [...new Set([...earlier, ...missed, isNewer ? from : stored.from])] : earlier,
-    },
+    contentJson: { ...content, changes: changesOf(history) },
+    joiners: [...new Set(joiners)],
+    phoneVersions: isByPhone ? { ...stored.phoneVersions, [from]: changesOf(other) } : stored.phoneVersions,
+    versions: undefined,
   };
 }
 
-/** Whether one of these devices is to send the note anew. */
-export function isToJoin({ versions }: RelayJson, userIds: readonly string[]): boolean {
-  return !!versions?.joiners.some((id) => userIds.includes(id));
+/** Whether one of these devices is to send the note anew, since its newest version lacks something. */
+export function isToJoin({ joiners }: RelayJson, userIds: readonly string[]): boolean {
+  return !!joiners?.some((id) => userIds.includes(id));
 }
 
 /** The content of a version of a note that is made from the stored one, if there is any. */
-export function withIncludes(content: NoteContentJson, { from, modifyAt }: Sent, stored?: RelayJson): NoteContentJson {
-  return { ...content, includes: latestOf(stored ? knownTo(inPresentForm(stored)) : {}, { [from]: modifyAt }) };
+export function withChanges(content: NoteContentJson, sent: Sent, stored?: RelayJson): NoteContentJson {
+  const history = stored ? historyOf(stored, partsOf(stored)) : NOTHING;
+  return { ...content, changes: changesOf(withParts(history, partsOf({ contentJson: content }), sent)) };
 }
 
-function knownTo(stored: RelayJson): Included {
-  return latestOf(includesOf(stored) ?? {}, { [stored.from]: stored.modifyAt });
+function historyOf(note: RelayJson, parts: Parts): History {
+  return withParts(historyIn(contentOf(note).changes, note.modifyAt) ?? formerHistory(note, parts), parts, note);
 }
 
-/** Nothing when its author doesn't know the field. Nobody has made a note from what is newer than all that is known of it. */
-function includesOf(note: RelayJson, latest = 0): Included | undefined {
-  const { includes } = contentOf(note);
-  const newest = Math.max(latest, note.modifyAt);
-  const sound = Object.entries(isJson(includes) ? includes : {}).filter(([, time]) => typeof time === 'number' && time <= newest);
-  return sound.length > 0 ? latestOf(Object.fromEntries(sound.slice(-MOST_DEVICES))) : undefined;
+/** Whatever is different was changed by this version. */
+function withParts(history: History, parts: Parts, { from, modifyAt }: Sent): History {
+  const next = new Map(history);
+  const change = (mark: string, value: Value) => next.set(mark, { from, modifyAt, value });
+  for (const [mark, { value }] of history) if (value === true && !parts.has(mark)) change(mark, false);
+  for (const mark of parts.keys()) if (history.get(mark)?.value !== true) change(mark, true);
+
+  const order = LISTS.flatMap((list) => [list, ...[...parts.keys()].filter((mark) => parts.get(mark)!.field === list)]);
+  const isReordered = !haveSameOrder(orderOf(history), order);
+  for (const [index, mark] of order.entries())
+    if (!LISTS.includes(mark) && (isReordered || !history.has(placeOf(mark)))) change(placeOf(mark), order[index - 1]);
+  return next;
 }
 
-/** All up to the time at which the note was most like that version. */
-function guessedOrigin({ modifyAt }: Sent, { parts }: Reading, { since, changes }: NoteHistory): Included {
-  const marks = new Map([...parts].map((part) => part.map(markOf) as [string, string]));
-  const sent = [since, ...Object.values(changes).flat()].filter((change) => change.from && change.modifyAt < modifyAt);
-  const differences = [...new Set(sent.map((change) => change.modifyAt))].map((time) => {
-    const isDifferent = ([part, past]: [string, readonly Change[]]) =>
-      past.findLast((change) => change.modifyAt <= time)!.mark !== marks.get(part);
-    return { time, count: Object.entries(changes).filter(isDifferent).length };
+/** What a history comes to, with the texts of its parts. */
+function settled(history: History, texts: Parts): { content: NoteContentJson; parts: Parts; history: History } {
+  const kept = new Map(history);
+  const fields = new Map<string, string>();
+  const there = [...texts.keys()].filter((mark) => history.get(mark)!.value);
+  for (const mark of there.sort((a, b) => compareAge(history.get(a)!, history.get(b)!) || compareTexts(a, b))) {
+    const { field } = texts.get(mark)!;
+    if (LISTS.includes(field)) continue;
+    if (fields.has(field)) kept.set(fields.get(field)!, { ...history.get(mark)!, value: false });
+    fields.set(field, mark);
+  }
+  const order = orderOf(history).filter((mark) => history.get(mark)?.value);
+  const textOf = (mark = '') => texts.get(mark)?.text ?? '';
+  const [labels, followers, lines] = LISTS.map((list) => order.filter((mark) => texts.get(mark)?.field === list));
+  const values = [...fields].flatMap(([field, mark]) =>
+    !field.startsWith('>') ? Object.entries(JSON.parse(textOf(mark)) as object) : [],
+  );
+  const content = withNoteChange(Object.fromEntries(values), {
+    labels: labels.map(textOf),
+    followers: followers.map(textOf),
+    details: lines.map((mark) => textOf(fields.get(placeOf(mark))) + textOf(mark)).join('\n'),
   });
-  const nearest = differences.sort((a, b) => a.count - b.count || b.time - a.time)[0]?.time;
-  return latestOf(...sent.filter((change) => change.modifyAt <= nearest).map((change) => ({ [change.from]: change.modifyAt })));
+
+  const removed = [...kept].filter(([, { value }]) => value === false).sort(([, a], [, b]) => compareAge(b, a));
+  for (const [mark] of removed.slice(MOST_REMOVED)) for (const each of [mark, placeOf(mark)]) kept.delete(each);
+  // Lines that are alike are numbered, and have other numbers once one is gone.
+  const parts = partsOf({ contentJson: content });
+  return { content, parts, history: withParts(kept, parts, latestIn(kept)) };
 }
 
-function shortened(changes: ReadonlyMap<string, readonly Change[]>, since: Sent): Pick<NoteHistory, 'changes' | 'since'> {
-  const sent = [...changes.values()].flat().filter(({ from }) => from);
-  const last = sent.length > MOST_CHANGES && sent.sort(compareAge).at(-MOST_CHANGES - 1);
-  if (!last) return { changes: Object.fromEntries(changes), since };
-  const left = [...changes].map(([part, past]) => {
-    const first = past.findLastIndex((change) => compareAge(change, last) <= 0);
-    return [part, [{ ...past[first], ...BEGINNING }, ...past.slice(first + 1)]] as const;
+/** The later an entry was put behind another one, the nearer it stands. Where that one was moved since, it went along. */
+function orderOf(history: History): string[] {
+  const next = new Map(LISTS.map((list, index) => [list, LISTS[index + 1]]));
+  const met = new Set<string>();
+  const places = [...history].filter(([, { value }]) => typeof value === 'string');
+  for (const [place] of places.sort(([a, one], [b, other]) => compareAge(one, other) || compareTexts(a, b))) {
+    const chain: string[] = [];
+    for (let mark = place.slice(1); history.has(placeOf(mark)) && !met.has(mark); mark = `${history.get(placeOf(mark))!.value}`) {
+      met.add(mark);
+      chain.unshift(mark);
+    }
+    for (const mark of chain) {
+      const after = `${history.get(placeOf(mark))!.value}`;
+      const previous = next.has(after) ? after : 'details';
+      next.set(mark, next.get(previous)!).set(previous, mark);
+    }
+  }
+  const order: string[] = [];
+  for (let mark: string | undefined = LISTS[0]; mark; mark = next.get(mark)) order.push(mark);
+  return order;
+}
+
+/** For a version that tells nothing of itself: what is known of the time at which the note was most like it. */
+function nearestTo(parts: Parts, known: History, { from, modifyAt }: Sent): History {
+  const isBefore = (change: Sent, time: number) => change.modifyAt <= time || change.from === from;
+  const differencesAt = (time: number) =>
+    [...known].filter(
+      ([mark, each]) => typeof each.value === 'boolean' && (isBefore(each, time) === each.value) !== parts.has(mark),
+    );
+  const times = [...new Set([0, ...[...known.values()].map((change) => change.modifyAt)])].filter((time) => time < modifyAt);
+  const counts = times.map((time) => ({ time, count: differencesAt(time).length }));
+  const { time } = counts.sort((a, b) => a.count - b.count || b.time - a.time)[0];
+  const then = [...known].filter(([, change]) => isBefore(change, time) || change.value === false);
+  return new Map(then.map(([mark, change]) => [mark, isBefore(change, time) ? change : { ...BEGINNING, value: true }]));
+}
+
+/** Nothing when the version doesn't know the field. It can't have been made from what is newer than itself. */
+function historyIn(changes: unknown, latest: number): History | undefined {
+  if (!Array.isArray(changes)) return undefined;
+  const isSound = ({ from, modifyAt, parts }: Record<keyof NoteChange, unknown>) =>
+    typeof from === 'string' && typeof modifyAt === 'number' && modifyAt <= latest && isJson(parts);
+  const sound = changes.filter((change: unknown): change is NoteChange => isJson(change) && isSound(change));
+  return new Map(
+    sound.flatMap(({ from, modifyAt, parts }) =>
+      Object.entries(parts)
+        .filter(([mark, value]) => typeof value === (mark.startsWith('>') ? 'string' : 'boolean'))
+        .map(([mark, value]) => [mark, { from, modifyAt, value }] as const),
+    ),
+  );
+}
+
+function changesOf(history: History): NoteChange[] {
+  const changes = new Map<string, Sent & { parts: Record<string, Value> }>();
+  for (const [mark, { from, modifyAt, value }] of history) {
+    const version = `${modifyAt} ${from}`;
+    if (!changes.has(version)) changes.set(version, { from, modifyAt, parts: {} });
+    changes.get(version)!.parts[mark] = value;
+  }
+  return [...changes.values()].sort(compareAge);
+}
+
+/** How histories were kept before: what each version had changed of the one before it, or, by the mark of each part, its changes. */
+type FormerHistory =
+  | readonly (Sent & { readonly change: Partial<NoteContentJson> })[]
+  | { readonly since: Sent; readonly changes: Readonly<Record<string, readonly (Sent & { readonly mark?: string })[]>> };
+
+function formerHistory(note: RelayJson, parts: Parts): History {
+  const versions = note.versions as FormerHistory | undefined;
+  if (!versions) return NOTHING;
+  if (!('since' in versions)) {
+    let contentJson: Partial<NoteContentJson> = {};
+    return [...versions].sort(compareAge).reduce((history, version) => {
+      contentJson = withNoteChange(contentJson, version.change);
+      return withParts(history, partsOf({ contentJson }), version);
+    }, NOTHING);
+  }
+  const changes = Object.entries(versions.changes).flatMap(([part, past]) => {
+    const { from, modifyAt, mark } = past.at(-1)!;
+    // An entry has the mark of its part, a field that of its value.
+    return [part, mark ?? part].map((each) => [each.slice(-MARK_LENGTH), { from, modifyAt, value: !!mark }] as const);
   });
-  return {
-    changes: Object.fromEntries(left.filter(([, past]) => past.length > 1)),
-    since: { from: last.from, modifyAt: last.modifyAt },
-  };
+  return new Map([...withParts(NOTHING, parts, versions.since), ...changes]);
 }
 
-/** A note that was last changed when histories were kept in another form. Each of its versions counts as made from those before. */
-function inPresentForm(note: RelayJson): RelayJson {
-  if (!Array.isArray(note.versions)) return note;
-  let contentJson: Partial<NoteContentJson> = {};
-  const versions = (note.versions as FormerHistory).map(({ from, modifyAt, change }) => {
-    contentJson = withNoteChange(contentJson, change);
-    return { ...note, from, modifyAt, contentJson };
-  });
-  return [...versions.sort(compareAge), note]
-    .map((version): RelayJson => ({ ...version, versions: undefined }))
-    .reduce((row, next) => ({
-      ...next,
-      ...joinedNote(row, { ...next, contentJson: withIncludes(noteContentOf(next), next, row) }),
-    }));
+function partsOf(note: Pick<RelayJson, 'contentJson'>): Parts {
+  const { labels, followers, details, allDay, timestamp, ...others } = noteContentOf(note);
+  delete others.changes;
+  const fields = Object.entries(others).map(([name, value]) => ({ field: name, text: JSON.stringify({ [name]: value }) }));
+  const texts = [{ field: 'allDay', text: JSON.stringify({ allDay, timestamp }) }, ...fields];
+  const parts = texts.map((part) => [markOf(part.text), part] as const).sort(([a], [b]) => compareTexts(a, b));
+  for (const [field, entries] of Object.entries({ labels, followers }))
+    for (const text of entries) parts.push([markOf(`${field}\n${text}`), { field, text }]);
+  for (const [name, line] of linesOf(details)) {
+    const mark = markOf(`details\n${name}`);
+    const text = line.trimStart();
+    const room = line.slice(0, line.length - text.length);
+    parts.push([mark, { field: 'details', text }]);
+    if (room) parts.push([markOf(`${mark}\n${room}`), { field: placeOf(mark), text: room }]);
+  }
+  return new Map(parts);
 }
 
-/** Nobody has seen the own version in whose place this one goes: whatever that has changed will seem to be changed by this one. */
-function retold(changes: Changes, unseen: Sent, { from, modifyAt }: Sent): Changes {
-  const retell = (change: Change) =>
-    isSameVersion(change, { from, modifyAt: unseen.modifyAt }) ? { ...change, modifyAt } : change;
-  return Object.fromEntries(Object.entries(changes).map(([part, past]) => [part, past.map(retell).sort(compareAge)]));
-}
-
-function isSameVersion(a: Sent, b: Sent): boolean {
-  return a.from === b.from && a.modifyAt === b.modifyAt;
-}
-
-function read(note: RelayJson): Reading {
-  const { labels, followers, details, allDay, timestamp, ...fields } = noteContentOf(note);
-  delete fields.includes;
-  const lines = linesOf(details);
-  const lists = { labels, followers, details: [...lines.keys()] };
-  const parts = new Map<string, string>([['allDay', JSON.stringify({ allDay, timestamp })]]);
-  for (const [name, value] of Object.entries(fields)) parts.set(name, JSON.stringify({ [name]: value }));
-  for (const [list, entries] of Object.entries(lists)) for (const entry of entries) parts.set(`${list}\n${entry}`, entry);
-  for (const [name, line] of lines) if (line !== line.trimStart()) parts.set(`space\n${name}`, /^\s*/.exec(line)![0]);
-  return { parts, lists };
-}
-
-/** Lines and entries stand as in the first of the lists, in which those of the other one are fitted in. */
-function contentOfParts(parts: ReadonlyMap<string, string>, lists: readonly Reading['lists'][]): NoteContentJson {
-  const list = (name: keyof Reading['lists']) =>
-    interleave(lists.map((each) => each[name])).filter((entry) => parts.has(`${name}\n${entry}`));
-  const fields = [...parts].flatMap(([part, value]) => (part.includes('\n') ? [] : Object.entries(JSON.parse(value) as object)));
-  const lines = list('details').map((name) => (parts.get(`space\n${name}`) ?? '') + name.slice(name.indexOf(' ') + 1));
-  const content = { labels: list('labels'), followers: list('followers'), details: lines.join('\n') };
-  return withNoteChange(Object.fromEntries(fields), content);
+function placeOf(mark: string): string {
+  return `>${mark}`;
 }
 
 /** Short, and different for different texts. */
 function markOf(text: string): string {
   let hash = 0xcbf29ce484222325n;
-  for (const byte of new TextEncoder().encode(text)) hash = BigInt.asUintN(64, (hash ^ BigInt(byte)) * 0x100000001b3n);
-  return hash.toString(36);
+  for (const byte of encoder.encode(text)) hash = BigInt.asUintN(64, (hash ^ BigInt(byte)) * 0x100000001b3n);
+  return hash.toString(36).slice(-MARK_LENGTH);
 }
 
-function latestOf(...all: Included[]): Included {
-  return Object.fromEntries(all.flatMap((each) => Object.entries(each)).sort(([, a], [, b]) => a - b));
+function latestOf(one: History, other: History): History {
+  return new Map([...one, ...[...other].filter(([mark, change]) => !one.has(mark) || compareAge(one.get(mark)!, change) < 0)]);
+}
+
+function latestIn(history: History): Sent {
+  return [...history.values()].reduce<Sent>((one, each) => (compareAge(one, each) < 0 ? each : one), BEGINNING);
+}
+
+function compareTexts(a: string, b: string): number {
+  return a > b ? 1 : a < b ? -1 : 0;
 }
 
 /** Devices that change a note in the same millisecond agree all the same on which change is the newer one. */
 function compareAge(a: Sent, b: Sent): number {
-  return a.modifyAt - b.modifyAt || (a.from > b.from ? 1 : a.from < b.from ? -1 : 0);
+  return a.modifyAt - b.modifyAt || compareTexts(a.from, b.from);
 }
