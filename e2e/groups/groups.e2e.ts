@@ -90,6 +90,9 @@ test('a small group is made by keys, a large one in a team; they open at once an
   await button(page, 'Next (1)').click();
   expect(await page.getByLabel('Group name').inputValue()).toBe('Kites');
   await button(page, 'Back').click();
+  await dialog(page).getByRole('searchbox').pressSequentially('cleo');
+  await dialog(page).getByRole('option', { name: 'Cleo Marsh' }).dblclick();
+  await page.keyboard.type('dov');
   await dialog(page).getByRole('option', { name: 'Dov Lindqvist' }).click();
   await button(page, 'Next (2)').click();
   await page.getByLabel('Group name').press('Enter');

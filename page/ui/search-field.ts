@@ -33,6 +33,7 @@ import { Icon } from './icon';
         [disabled]="disabled()"
         [value]="value()"
         (input)="type(field.value)"
+        (blur)="$event.relatedTarget && field.setSelectionRange(0, field.value.length)"
         (keydown.escape)="escape($event)"
       />
       @if (value()) {
