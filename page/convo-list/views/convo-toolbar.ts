@@ -75,7 +75,7 @@ import { ListSections } from '../rows/list-sections';
           <span class="label">New chat</span>
         </button>
         @if (shellBridge.isInShell) {
-          <button class="vm-button vm-button--outlined" appName="Start Meeting" (click)="callContinuity.startMeeting()">
+          <button class="vm-button vm-button--outlined" appName="Start meeting" (click)="callContinuity.startMeeting()">
             <app-icon [icon]="icons.videocamOutline" />
             <span class="label">Start meeting</span>
           </button>
