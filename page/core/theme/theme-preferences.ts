@@ -19,6 +19,8 @@ export interface ThemePreferences {
   readonly selection: ThemeSelection;
 }
 
+const STORAGE_KEY = 'velmora:themePrefs';
+
 export const DEFAULT_PREFERENCES: ThemePreferences = {
   accent: '#4F77FF',
   paneBg: { light: { a: '#EEF2F7', b: '#E5EBF5' }, dark: { a: '#0B1220', b: '#142038' } },
@@ -28,7 +30,7 @@ export const DEFAULT_PREFERENCES: ThemePreferences = {
 };
 
 /** Throws when the text is no record, or a colour in it is no text. */
-export function parsePreferences(text: string): ThemePreferences {
+function parsePreferences(text: string): ThemePreferences {
   const stored = JSON.parse(text) as Partial<ThemePreferences>;
   return {
     accent: normalizeColour(stored.accent, DEFAULT_PREFERENCES.accent),
@@ -42,4 +44,22 @@ export function parsePreferences(text: string): ThemePreferences {
 export function normalizeStops(stops: Partial<PaneStops> | undefined, theme: Theme): PaneStops {
   const defaults = DEFAULT_PREFERENCES.paneBg[theme];
   return { a: normalizeColour(stops?.a, defaults.a), b: normalizeColour(stops?.b, defaults.b) };
+}
+
+export function loadPreferences(): ThemePreferences {
+  try {
+    const text = localStorage.getItem(STORAGE_KEY);
+    return text ? parsePreferences(text) : DEFAULT_PREFERENCES;
+  } catch (error) {
+    console.error('Unable to parse stored theme preferences', error);
+    return DEFAULT_PREFERENCES;
+  }
+}
+
+export function storePreferences(preferences: ThemePreferences): void {
+  try {
+    localStorage.setItem(STORAGE_KEY, JSON.stringify(preferences));
+  } catch (error) {
+    console.error('Unable to persist theme preferences', error);
+  }
 }

@@ -2,20 +2,18 @@ import { DOCUMENT, Injectable, computed, inject, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { fromEvent } from 'rxjs';
 import { getTheme } from '../device/stored-keys';
-import { luminanceOf, normalizeColour, readableBehind } from './colours';
+import { normalizeColour } from './colours';
+import { showTheme } from './shown-theme';
 import {
   DEFAULT_PREFERENCES,
   type PaneStops,
   type Theme,
   type ThemePreferences,
   type ThemeSelection,
+  loadPreferences,
   normalizeStops,
-  parsePreferences,
+  storePreferences,
 } from './theme-preferences';
-
-const STORAGE_KEY = 'velmora:themePrefs';
-const TEXT_COLOUR = { light: '#0F172A', dark: '#F1F5FC' };
-const SAFE_BACKGROUND = { light: '#FFFFFF', dark: '#000000' };
 
 /** Light or dark, accent and page background: applied at once, kept over restarts. Its getters are tracked as signals. */
 @Injectable({ providedIn: 'root' })
@@ -90,33 +88,6 @@ export class ThemeService {
   }
 
   private apply(): void {
-    const { documentElement: root, body } = this.document;
-    const { accent, paneBg, readabilityLock } = this.preferences();
-    const theme = this.getCurrentTheme();
-    const shown = (stop: string) => (readabilityLock ? readableBehind(TEXT_COLOUR[theme], stop, SAFE_BACKGROUND[theme]) : stop);
-
-    root.dataset['theme'] = body.dataset['theme'] = theme;
-    root.style.setProperty('--accent', accent);
-    root.style.setProperty('--badge-fg', luminanceOf(accent) < 0.5 ? '#FFFFFF' : TEXT_COLOUR.light);
-    root.style.setProperty('--pane-bg-a', shown(paneBg[theme].a));
-    root.style.setProperty('--pane-bg-b', shown(paneBg[theme].b));
-  }
-}
-
-function loadPreferences(): ThemePreferences {
-  try {
-    const text = localStorage.getItem(STORAGE_KEY);
-    return text ? parsePreferences(text) : DEFAULT_PREFERENCES;
-  } catch (error) {
-    console.error('ThemeService: unable to parse stored theme preferences', error);
-    return DEFAULT_PREFERENCES;
-  }
-}
-
-function storePreferences(preferences: ThemePreferences): void {
-  try {
-    localStorage.setItem(STORAGE_KEY, JSON.stringify(preferences));
-  } catch (error) {
-    console.error('ThemeService: unable to persist theme preferences', error);
+    showTheme(this.getCurrentTheme(), this.preferences());
   }
 }
