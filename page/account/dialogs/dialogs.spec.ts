@@ -14,7 +14,7 @@ import { PhoneNotConnectedComponent } from './phone-not-connected.component';
 function press(...keys: string[]): void {
   for (const key of keys) {
     TestBed.tick();
-    document.body.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
+    document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
   }
 }
 
@@ -29,6 +29,7 @@ const update = { latestAppDownloadUrl: '' };
 it.each<[string, Type<unknown>, Record<string, unknown>, string[], string]>([
   ['a question', GenericConfirmationModalComponent, {}, ['Enter'], 'Yes'],
   ['a question', GenericConfirmationModalComponent, { isOptionCancelOK: true }, ['ArrowLeft', 'Enter'], 'No'],
+  ['a question', GenericConfirmationModalComponent, {}, ['o', ' ', 'k', 'Enter'], 'still open'],
   ['the logout', LogoutConfirmationComponent, {}, ['Enter'], 'still open'],
   ['the logout', LogoutConfirmationComponent, {}, ['ArrowLeft', 'Enter'], 'all_devices'],
   ['the logout', LogoutConfirmationComponent, { logoutModalType: 'version' }, ['ArrowRight', 'Enter'], 'current_device'],

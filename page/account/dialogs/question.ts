@@ -1,4 +1,5 @@
 import { ChangeDetectionStrategy, Component, type ElementRef, input, linkedSignal, output, viewChild } from '@angular/core';
+import { isCharacter } from '@ui/keyboard';
 import { bindDialogKeys } from './dialog-keys';
 
 type Side = 'left' | 'right';
@@ -24,7 +25,7 @@ export interface DialogButton {
     </header>
     <div class="vm-dialog__body"><ng-content /></div>
     <!-- No button has the keyboard at first: a blank that is typed on would press it. -->
-    <footer class="vm-dialog__foot" tabindex="-1" cdkFocusInitial>
+    <footer class="vm-dialog__foot" tabindex="-1" cdkFocusInitial (keydown)="heedWords($event)">
       @if (left(); as button) {
         <button
           #leftButton
@@ -84,6 +85,11 @@ export class Question {
       ArrowRight: () => this.highlight('right'),
       Enter: () => this.buttonAt(this.highlighted())?.click(),
     });
+  }
+
+  /** Who writes on has not read the question, so the Enter after the words does not answer it. */
+  protected heedWords(event: KeyboardEvent): void {
+    if (event.target === event.currentTarget && isCharacter(event)) this.highlighted.set(null);
   }
 
   protected classOf(side: Side): string {
