@@ -18,6 +18,25 @@ export class InvalidBlobError extends Error {
   }
 }
 
+/** The message was deleted before its change could be stored. Nothing is wrong with the disk. */
+export class MessageDeletedError extends Error {
+  override readonly name = 'MessageDeletedError';
+
+  constructor() {
+    super('The message was deleted.');
+  }
+}
+
+/** What comes from the worker is an error of that name. */
+export function isOfDeletedMessage(error: unknown): boolean {
+  return error instanceof Error && error.name === 'MessageDeletedError';
+}
+
+/** For a `catch`: whoever's change came too late has nothing left to do. */
+export function unlessDeleted(error: unknown): undefined {
+  if (!isOfDeletedMessage(error)) throw error;
+}
+
 /** The request was given up because the database is being deleted. Nothing is wrong with the disk. */
 export class DatabaseDeletedError extends Error {
   override readonly name = 'DatabaseDeletedError';

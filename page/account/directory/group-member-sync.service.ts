@@ -9,6 +9,7 @@ import { UserState } from '@core/state/user-state';
 import { getParticipantsChunksList } from '@core/utils/lists';
 import { DbOperationService } from '@db/db-operation.service';
 import { ConnectionState } from '@relay/connection/connection-state';
+import { ConversationRows } from '@relay/conversation-rows';
 import type { GroupMemberDirectory } from '@relay/directory';
 import type { Subscription } from 'rxjs';
 import { GroupService } from './group.service';
@@ -27,6 +28,7 @@ export class GroupMemberSyncService implements GroupMemberDirectory {
   private readonly users = inject(UserState);
   private readonly conversations = inject(ConversationListModel);
   private readonly db = inject(DbOperationService);
+  private readonly conversationRows = inject(ConversationRows);
   private readonly groupService = inject(GroupService);
   private readonly userService = inject(UserService);
   private readonly logger = inject(LoggerService);
@@ -93,11 +95,10 @@ export class GroupMemberSyncService implements GroupMemberDirectory {
 
   private async syncGroup(group: Conversation): Promise<void> {
     const members = await this.groupService.getGroupMembersByGroupId(group.id);
-    // Saving a group that was deleted meanwhile would bring it back at the next start.
     if (!this.conversations.isExistById(group.id)) return;
     if (members && members.memberVersion !== group.memberVersion) {
       this.announce(group.initOrUpdate({ id: group.id, ...members }));
-      await this.db.conversationTable.save(group.mapToDbInterface());
+      await this.conversationRows.save(group);
     }
     await this.fetchGroupMembersDetails(group.members, group.id, group.groupCategory);
   }

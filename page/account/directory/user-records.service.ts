@@ -5,6 +5,7 @@ import { type RestUser, updateUserInfo, type User, WEB_USER_ROLE } from '@core/r
 import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
+import { ConversationRows } from '@relay/conversation-rows';
 import { SignalManagerService } from '@relay/encryption/signal-manager.service';
 import { hasDeviceChanged, profileOf, userFromAnswer } from './user-mapping';
 
@@ -18,6 +19,7 @@ export class UserRecords {
   private readonly users = inject(UserState);
   private readonly conversations = inject(ConversationListModel);
   private readonly db = inject(DbOperationService);
+  private readonly conversationRows = inject(ConversationRows);
   private readonly signalManager = inject(SignalManagerService);
   private readonly logger = inject(LoggerService);
 
@@ -87,9 +89,7 @@ export class UserRecords {
     const conversation = this.conversations.getConversationById(linkId);
     if (!conversation?.isUserDeleted) return;
     conversation.isUserDeleted = false;
-    this.db.conversationTable
-      .save(conversation.mapToDbInterface())
-      .catch((error: unknown) => this.logger.error('UserService: error in saving the conversation', error));
+    void this.conversationRows.save(conversation);
     this.dataShare.userDeleted$.next({ isUserDeleted: false, userId: linkId });
   }
 

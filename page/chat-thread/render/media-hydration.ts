@@ -1,8 +1,7 @@
 import { DestroyRef, inject, Injectable, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
-import { addressOf } from '@core/files/attachment-transfer';
 import { shouldContentPresentBeforeRenderingUi, shouldExistThumbInMediaDb } from '@core/files/media-rules';
-import { isTombstone, isUploadUnfinished, MediaType, type RelayJson } from '@core/records';
+import { addressOf, isTombstone, isUploadUnfinished, MediaType, type RelayJson } from '@core/records';
 import { DbOperationService } from '@db/db-operation.service';
 import { FileDownloadService, hasStoredThumb, MediaLoader, MediaThumbCacheService } from '@media';
 import { ConnectionState } from '@relay/connection/connection-state';

@@ -1,5 +1,5 @@
 import { inject, Injectable, Injector } from '@angular/core';
-import { MediaType, type RelayJson } from '../records';
+import { addressOf, MediaType, type RelayJson } from '../records';
 import { download, type DownloadAnswer, DownloadError, type DownloadJob, type DownloadProgress } from './work/download';
 
 /** The back end's help with a read address that has expired. */
@@ -15,13 +15,6 @@ export interface TransferOptions {
 }
 
 export class FileTooLarge extends Error {}
-
-/** Where a message's file lies in the storage; empty when it has no such file. */
-export function addressOf(message: RelayJson, kind: MediaType): string {
-  const { contentUrls, thumbUrls, quoteThumbUrl } = message;
-  const address: unknown = { content: contentUrls?.[0], thumb: thumbUrls?.[0], quoteThumb: quoteThumbUrl }[kind];
-  return typeof address === 'string' ? address.trim() : '';
-}
 
 /** Tells one file from another. It lacks the address's signature, so it survives a renewal and may be logged. */
 export function fileKeyOf(message: RelayJson, kind = MediaType.content): string {

@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { Subject } from 'rxjs';
-import { DatabaseDeletedError } from '../db-errors';
+import { DatabaseDeletedError, isOfDeletedMessage } from '../db-errors';
 import type { DbRequest } from '../worker/operations';
 import { DbPlatform } from './db-platform';
 
@@ -28,7 +28,7 @@ export class DbWorker {
   }
 
   reportFailedWrite(error: unknown): void {
-    if (error instanceof DatabaseDeletedError) return;
+    if (error instanceof DatabaseDeletedError || isOfDeletedMessage(error)) return;
     this.writeFailed$.next({ isDiskFull: error instanceof Error && error.name === 'QuotaExceededError' });
   }
 }

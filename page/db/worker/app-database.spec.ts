@@ -69,6 +69,7 @@ describe('AppDatabase', () => {
     },
   );
 
+  const deleted = { quoteJson: { quoteType: QuoteType.deleted } };
   const thumb = { isThumbExists: true, thumbUrls: ['a'] };
   it.each<[string, Partial<RelayJson>, Partial<RelayJson>, Partial<RelayJson>]>([
     ['an older one only adds fields', {}, { modifyAt: 100, senderName: 'Ana' }, { msg: 'old', modifyAt: 200, senderName: 'Ana' }],
@@ -77,6 +78,8 @@ describe('AppDatabase', () => {
     ['one of the same time is taken', {}, {}, { msg: 'new' }],
     ['a negative time is always taken', {}, { modifyAt: -1 }, { msg: 'new' }],
     ['without any time it is refused', { modifyAt: undefined }, { modifyAt: undefined }, { msg: 'old' }],
+    ['a newer one does not undo a deletion', deleted, { modifyAt: 300 }, { msg: 'old' }],
+    ['an older deletion holds', {}, { modifyAt: 100, ...deleted }, { msg: 'new' }],
     ['the same thumbnail stays present', thumb, { ...thumb, isThumbExists: false }, { isThumbExists: true }],
     ['another thumbnail does not', thumb, { isThumbExists: false, thumbUrls: ['b'] }, { isThumbExists: false }],
   ])('a message over a stored one: %s', async (_, stored, written, expected) => {

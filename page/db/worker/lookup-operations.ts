@@ -1,4 +1,4 @@
-import { isUploadUnfinished } from '@core/records';
+import { addressOf, isTombstone, isUploadUnfinished, type MediaRecord } from '@core/records';
 import type { KeyRange } from '../stores';
 import type { AppDatabase } from './app-database';
 import { byPrefixes, bySortingId } from './queries';
@@ -12,6 +12,15 @@ export function lookupOperations(db: AppDatabase) {
       byPrefixes(db.reactions, 'sourceMsgId', query.convIdList).delete(),
 
     getMediasBySrcMsgIds: ({ query }: { query: { mediaIds: string[] } }) => byPrefixes(db.medias, 'id', query.mediaIds).first(),
+    /** Answers whether the file is stored: not when its message is gone, or has got another file meanwhile. */
+    putFile: ({ query, payload }: { query: { address?: string }; payload: MediaRecord }) =>
+      db.transaction('rw', db.medias, db.messages, async () => {
+        const isAhead = query.address === undefined;
+        const message = isAhead ? undefined : await db.messages.get(payload.messageId);
+        const isCurrent = isAhead || (!!message && !isTombstone(message) && addressOf(message, payload.type) === query.address);
+        if (isCurrent) await db.medias.put(payload);
+        return isCurrent;
+      }),
     /** Spares the files of messages that have not been sent: they may lie nowhere else. */
     deleteOldMediaFiles: async ({ query }: { query: { sortingId: KeyRange } }) => {
       const ids = await bySortingId(db.medias, query.sortingId).primaryKeys();

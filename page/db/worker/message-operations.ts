@@ -10,6 +10,7 @@ import {
   type RelayJson,
 } from '@core/records';
 import type { Table } from 'dexie';
+import { MessageDeletedError } from '../db-errors';
 import { type KeyRange, messageRange, PAGE_SIZE, TableName } from '../stores';
 import type { AppDatabase, RowUpdate } from './app-database';
 import { type LastMessage, markGapBefore, MessagesInHand, settlePlace, type StoredPlace, withPlace } from './message-places';
@@ -200,11 +201,15 @@ async function place<Row>(table: Table<Row, string>, placements: readonly Placem
   await table.bulkPut(placements.flatMap(({ row }) => row ?? []));
 }
 
-/** Tells of each message what it is given, and whether its text is new; of the threads all, with the first. */
+/**
+ * Tells of each message what it is given, and whether its text is new; of the threads all, with the first. Stores nothing, and fails,
+ * when one is a change of a message that has been deleted.
+ */
 export async function saveMessages(db: AppDatabase, saves: MessageSave[]): Promise<SavedMessage[]> {
   const { result, threads } = await withDependents(db, async () => {
     const hand = new MessagesInHand(db);
     await hand.open(saves.map(({ payload }) => payload.messageId));
+    if (saves.some(({ payload }) => hand.isTooLate(payload))) throw new MessageDeletedError();
     const saved: SavedMessage[] = [];
     for (const { payload, query } of saves) {
       const row = await withPlace(hand, payload, query?.last);

@@ -2,6 +2,7 @@ import {
   followsMessage,
   generateMessageSortingId,
   isThreadReply,
+  isTombstone,
   MessageContentType,
   orderIdBehind,
   type RelayJson,
@@ -99,6 +100,15 @@ export class MessagesInHand {
 
   constructor(readonly db: AppDatabase) {}
 
+  /**
+   * The record is a change of a message that is there no more: what has a place already, if only an empty one, was made from a
+   * stored row. Only a deletion can follow a deletion.
+   */
+  isTooLate(record: RelayJson): boolean {
+    const found = this.find(record);
+    return !isTombstone(record) && (found ? isTombstone(found) : record.orderId !== undefined);
+  }
+
   /** To be awaited before the first `put`, with the ids of all that will be put. */
   async open(ids: string[]): Promise<void> {
     for (const row of await this.db.messages.bulkGet(ids)) if (row) this.stored.set(row.messageId, row);
@@ -106,10 +116,14 @@ export class MessagesInHand {
 
   /** Answers the row that was there before, and what it has become. */
   put(row: RelayJson): { found?: RelayJson; merged: RelayJson } {
-    const found = this.rows.get(row.messageId) ?? this.stored.get(row.messageId);
+    const found = this.find(row);
     const merged = found ? mergeMessage(found, row) : row;
     this.rows.set(row.messageId, merged);
     return { found, merged };
+  }
+
+  private find({ messageId }: RelayJson): RelayJson | undefined {
+    return this.rows.get(messageId) ?? this.stored.get(messageId);
   }
 
   /** Answers the rows as they are stored now. */

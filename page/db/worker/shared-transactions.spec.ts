@@ -1,6 +1,7 @@
 import { TestBed } from '@angular/core/testing';
-import { MediaType, type RelayJson } from '@core/records';
+import { MediaType, type PendingPublication, QuoteType, type RelayJson } from '@core/records';
 import { IDBDatabase } from 'fake-indexeddb';
+import { unlessDeleted } from '../db-errors';
 import { DbOperationService } from '../db-operation.service';
 import { mediaRowOf } from '../tables/messages/media.table';
 import { testMessage } from '../testing/rows';
@@ -42,6 +43,45 @@ describe('what one press orders', () => {
     const stored = [(await db.messageTable.getAllMessages()).length, !!(await db.mediaTable.getMediaByID('C_m005'))];
     expect([...stored, await db.draftTable.getAllDrafts()]).toEqual(isSound ? [2, true, []] : [0, false, [draft]]);
   });
+});
+
+describe('a change that was made before the deletion of its message', () => {
+  const message = testMessage(1, { contentUrls: ['/photo'] });
+  const secret = { msg: 'secret', modifyAt: 99 };
+  const tombstone = { ...message, msg: '', contentUrls: [], quoteJson: { quoteType: QuoteType.deleted } };
+  const copy = { id: 'm001_ben', message: secret } as unknown as PendingPublication;
+
+  type Step = (db: DbOperationService, stored: RelayJson) => Promise<unknown>;
+  const deletions: [string, Step][] = [
+    ['here', (db) => db.deleteSingleMessage('m001')],
+    ['with its chat', (db) => db.deleteChatHistory('chat')],
+    ['for everyone', (db, { orderId }) => db.messageTable.save({ ...tombstone, orderId })],
+  ];
+  const changes: [string, Step][] = [
+    ['an edit', ({ messageTable }, stored) => messageTable.save({ ...stored, ...secret })],
+    ['an edit that moves', ({ messageTable }, stored) => messageTable.save({ ...stored, ...secret, orderId: '' })],
+    ['an upload', ({ messageTable }, stored) => messageTable.saveTogether([{ ...stored, ...secret }], { copies: [copy] })],
+    ['a download', ({ mediaTable }, stored) => mediaTable.save(stored, new Blob(['secret']), MediaType.content)],
+  ];
+
+  it.each(deletions.flatMap(([how, deletion]) => changes.map(([what, change]) => [how, what, deletion, change] as const)))(
+    'is dropped (deleted %s: %s)',
+    async (_how, _what, deletion, change) => {
+      TestBed.configureTestingModule({ providers: [provideTestDatabase()] });
+      const db = TestBed.inject(DbOperationService);
+      const stored = await db.messageTable.save(message);
+      await deletion(db, stored);
+      const told = vi.fn();
+      db.messageTable.onMessageDbChanges().subscribe(told);
+      db.writeFailed$.subscribe(told);
+
+      await change(db, stored).catch(unlessDeleted);
+      expect((await db.messageTable.getAllMessages()).filter(({ msg }) => msg)).toEqual([]);
+      expect(await db.mediaTable.getMediaByID('C_m001')).toBeUndefined();
+      expect(await db.pendingTaskTable.getAllPendingTask()).toEqual([]);
+      expect(told).not.toHaveBeenCalled();
+    },
+  );
 });
 
 describe('writes', () => {

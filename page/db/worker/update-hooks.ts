@@ -7,10 +7,9 @@ export const UPDATE_HOOKS: { [Name in keyof Rows]?: (stored: Rows[Name], written
   reactions: mergeReaction,
 };
 
-type Versioned = Partial<Pick<RelayJson, 'modifyAt' | 'sequenceId'>>;
-
-/** The store would keep its own message: the other one is older and brings no lower sequence id. */
-export function isStaleMessage(stored: Versioned, written: Versioned): boolean {
+/** The store keeps its own message: the other one is older and brings no lower sequence id. But a deletion is final, whatever its time. */
+function isStaleMessage(stored: RelayJson, written: RelayJson): boolean {
+  if (isTombstone(stored) !== isTombstone(written)) return isTombstone(stored);
   // NaN makes every comparison with a missing value false.
   const storedTime = stored.modifyAt ?? NaN;
   const storedSequence = stored.sequenceId ?? NaN;
@@ -23,7 +22,8 @@ export function isStaleMessage(stored: Versioned, written: Versioned): boolean {
  * a message's place stays until it is taken back. Of a note, all versions count.
  */
 export function mergeMessage(stored: RelayJson, written: RelayJson): RelayJson {
-  const merged = isStaleMessage(stored, written) ? refuse(stored, written) : { ...written };
+  const kept = isTombstone(stored) ? { ...stored } : refuse(stored, written);
+  const merged = isStaleMessage(stored, written) ? kept : { ...written };
   if (stored.isThumbExists && firstThumbUrl(stored) === firstThumbUrl(written)) merged.isThumbExists = true;
   if (stored.sequenceId && written.sequenceId) merged.sequenceId = Math.min(stored.sequenceId, written.sequenceId);
   for (const mark of ['hasGapAfter', 'isOnItsWay', 'isSynced'] as const) {

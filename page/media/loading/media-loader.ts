@@ -1,9 +1,10 @@
 import { inject, Injectable } from '@angular/core';
-import { addressOf, fileKeyOf } from '@core/files/attachment-transfer';
+import { fileKeyOf } from '@core/files/attachment-transfer';
 import { appendThumbPrefix, shouldDownloadQuoteThumb } from '@core/files/media-rules';
 import { isTooLargeToDraw } from '@core/files/picture-size';
 import { LoggerService } from '@core/logging/logger.service';
 import {
+  addressOf,
   isUploadUnfinished,
   type LocalMessageFields,
   MediaType,
@@ -52,7 +53,7 @@ export class MediaLoader {
       const stored = (await this.read(reply.messageId, kind)) ?? (await this.read(sourceId, MediaType.thumb));
       if (stored || !shouldDownloadQuoteThumb(reply)) return stored;
       const picture = await this.lanes.run(() => this.processor.downloadAndDecryptThumb(reply, kind));
-      if (await this.isCurrent(reply, kind)) await this.db.mediaTable.save(reply, picture, kind);
+      await this.db.mediaTable.save(reply, picture, kind);
       return picture;
     });
   }
@@ -97,10 +98,8 @@ export class MediaLoader {
       const picture =
         (await this.thumbnailOfOriginal(message)) ??
         (await this.lanes.run(() => this.processor.downloadAndDecryptThumb(message, MediaType.thumb)));
-      if (await this.isCurrent(message, MediaType.thumb)) {
-        await this.db.mediaTable.save(message, picture, MediaType.thumb);
+      if (await this.db.mediaTable.save(message, picture, MediaType.thumb))
         await this.note(message, { ...THUMB_STORED, ...(isNeeded && { errorOccured: false }) });
-      }
       return picture;
     } catch (error) {
       if (isNeeded && (await this.isCurrent(message, MediaType.thumb))) await this.note(message, { errorOccured: true });

@@ -3,8 +3,7 @@
  * A pipe loads again whenever its message changes, so hand it `sameFiles(message)`.
  */
 import { DestroyRef, inject, linkedSignal, Pipe, type PipeTransform, type Signal } from '@angular/core';
-import { addressOf } from '@core/files/attachment-transfer';
-import { isUploadUnfinished, MediaType, type RelayJson } from '@core/records';
+import { addressOf, isUploadUnfinished, MediaType, type RelayJson } from '@core/records';
 import { MediaLoader } from './media-loader';
 
 @Pipe({ name: 'attachmentThumb' })

@@ -1,9 +1,8 @@
 import { AsyncPipe } from '@angular/common';
 import { ChangeDetectionStrategy, Component, computed, input } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
-import { addressOf } from '@core/files/attachment-transfer';
 import { messageIconOf } from '@core/messages/message-kinds';
-import { MediaType, type RelayJson } from '@core/records';
+import { addressOf, MediaType, type RelayJson } from '@core/records';
 import { Avatar } from '@ui/avatar';
 import { hasStoredThumb } from '../loading/media-loader';
 import { AttachmentThumbPipe, sameFiles } from '../loading/media-pipes';

@@ -23,6 +23,7 @@ import { LoggerService } from '@core/logging/logger.service';
 import type { ConversationRecord, Preferences } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { DbOperationService } from '@db/db-operation.service';
+import { ConversationRows } from '@relay/conversation-rows';
 import { MessageInfoService } from '@relay/receipts/message-info.service';
 import { type Anchor, type MenuItem, Menus, Toasts } from '@ui/overlays';
 import { ChatDeleteService } from './chat-delete.service';
@@ -36,6 +37,7 @@ export class ConversationMenu {
   private readonly chatService = inject(ChatService);
   private readonly chatDeleteService = inject(ChatDeleteService);
   private readonly messageInfoService = inject(MessageInfoService);
+  private readonly conversationRows = inject(ConversationRows);
   private readonly dbOperationService = inject(DbOperationService);
   private readonly dataShareService = inject(DataShareService);
   private readonly loggerService = inject(LoggerService);
@@ -92,7 +94,7 @@ export class ConversationMenu {
     }
     conversation.updateUserPreference(preferences);
     if (preferences.archived) this.leave(conversation.id);
-    await this.dbOperationService.conversationTable.save(conversation.mapToDbInterface());
+    await this.conversationRows.save(conversation);
     this.dataShareService.convoChange.next(conversation.id);
   }
 

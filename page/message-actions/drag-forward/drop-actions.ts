@@ -3,9 +3,10 @@ import { ConversationListModel } from '@core/conversations/conversation-list.mod
 import { banOutline, closeCircleOutline, removeCircleOutline, timeOutline } from 'ionicons/icons';
 import type { Conversation } from '@core/conversations/conversation';
 import { isTombstone, MessageLayout, type RelayJson } from '@core/records';
+import { isOfDeletedMessage } from '@db/db-errors';
 import { DbOperationService } from '@db/db-operation.service';
 import { Toasts } from '@ui/overlays';
-import { MessageDeletedError, MessageForwardService } from '@message-actions/forwarding';
+import { MessageForwardService } from '@message-actions/forwarding';
 import { labelOfTarget } from './drag-captions';
 import { DragOverlay } from './drag-overlay';
 import type { DropPlace, ForwardTarget, MessageTarget } from './drag-records';
@@ -108,7 +109,7 @@ export class DropActions {
       if (isAttaching && missed > 0)
         this.toasts.presentToast(`${missed} ${missed === 1 ? 'message' : 'messages'} could not be attached`);
     } catch (error) {
-      if (!(error instanceof MessageDeletedError)) throw error;
+      if (!isOfDeletedMessage(error)) throw error;
       this.toasts.presentToast(TEXTS[mode].nothing);
     }
   }

@@ -2,6 +2,7 @@ import { ChangeDetectionStrategy, Component, inject, input, signal } from '@angu
 import { peopleOutline } from 'ionicons/icons';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { contentOf, type ConversationRecord, type RelayJson } from '@core/records';
+import { isOfDeletedMessage } from '@db/db-errors';
 import { DirectoryRow, NearRows, PickerKeys } from '@groups';
 import { MediaLoader } from '@media';
 import { Icon } from '@ui/icon';
@@ -9,7 +10,7 @@ import { OverlayHandle, Toasts } from '@ui/overlays';
 import { SearchField } from '@ui/search-field';
 import type { ForwardModalResult, ForwardOperation } from './forward-dialog';
 import { type ForwardTarget, ForwardTargets } from './forward-targets';
-import { MessageDeletedError, MessageForwardService } from './message-forward.service';
+import { MessageForwardService } from './message-forward.service';
 
 /** Lets the user pick where a message or its file goes, or just a conversation. It stays open when a pick comes to nothing. */
 @Component({
@@ -70,7 +71,7 @@ export class ForwardModalComponent {
       await this.messageForwardService.forward([message], this.conversations.getOrBegin(conversation));
       return { conversation };
     } catch (error) {
-      if (!(error instanceof MessageDeletedError)) return this.toasts.presentToast('Forward failed');
+      if (!isOfDeletedMessage(error)) return this.toasts.presentToast('Forward failed');
       this.toasts.presentToast('Message is no longer available');
       await this.overlay.dismiss();
     }

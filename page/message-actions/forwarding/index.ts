@@ -1,3 +1,3 @@
 /** What the other features may use of this one. */
 export { ForwardDialog, type ForwardModalResult } from './forward-dialog';
-export { MessageDeletedError, MessageForwardService } from './message-forward.service';
+export { MessageForwardService } from './message-forward.service';

@@ -15,6 +15,7 @@ import {
 } from '@core/records';
 import { ClosingWork } from '@core/state/closing-work';
 import { UserState } from '@core/state/user-state';
+import { MessageDeletedError } from '@db/db-errors';
 import { DbOperationService } from '@db/db-operation.service';
 import { MessageOrderingControlService } from '@relay/connection/message-ordering-control.service';
 import { OutgoingMessages } from '@relay/outgoing/outgoing-messages';
@@ -31,9 +32,6 @@ export interface ForwardOptions {
   /** False leaves the sources' own attachments behind. */
   readonly includeAttachments?: boolean;
 }
-
-/** Nothing is left of what the user had picked. */
-export class MessageDeletedError extends Error {}
 
 /** No menu forwards these, but a peer can attach them to a message. */
 const NEVER_COPIED: (MessageContentType | null)[] = [MessageContentType.call, MessageContentType.systemMessage];

@@ -3,10 +3,10 @@ import type { ComposerSession } from '@chat-thread/composer';
 import { type ColumnFacts, type ReadReceipts, shouldDisableMessageInfo } from '@chat-thread/core';
 import type { ThreadNavigation } from '@chat-thread/navigation';
 import type { MediaHydration } from '@chat-thread/render';
-import { addressOf } from '@core/files/attachment-transfer';
 import { normalizeContentType } from '@core/messages/content-json';
 import { messageKindOf } from '@core/messages/message-kinds';
 import {
+  addressOf,
   contentOf,
   isTombstone,
   isUploadUnfinished,

@@ -1,12 +1,12 @@
 import { inject, Injectable, signal } from '@angular/core';
-import { addressOf, AttachmentTransfer, FileTooLarge } from '@core/files/attachment-transfer';
+import { AttachmentTransfer, FileTooLarge } from '@core/files/attachment-transfer';
 import { contactInfoParser } from '@core/files/contact-card';
 import { convertHeicToJpeg } from '@core/files/heic';
 import { shouldContentPresentBeforeRenderingUi, shouldSaveContentInMediaDb } from '@core/files/media-rules';
 import { isTooLargeToDraw } from '@core/files/picture-size';
 import { isHeicFile } from '@core/files/pictures';
 import { LoggerService } from '@core/logging/logger.service';
-import { contentOf, type LocalMessageFields, MediaType, MessageContentType, type RelayJson } from '@core/records';
+import { addressOf, contentOf, type LocalMessageFields, MediaType, MessageContentType, type RelayJson } from '@core/records';
 import { DbOperationService } from '@db/db-operation.service';
 
 const SIDE_BY_SIDE = 3;
@@ -106,8 +106,7 @@ export class ContentPrefetch {
     });
     const isConverted = (await isHeicFile(sent)) && !(await isTooLargeToDraw(sent));
     const content = isConverted ? await convertHeicToJpeg(await sent.arrayBuffer(), JPEG_QUALITY) : sent;
-    if (!(await this.isCurrent(message))) return undefined;
-    await this.db.mediaTable.save(message, content, MediaType.content);
+    if (!(await this.db.mediaTable.save(message, content, MediaType.content))) return undefined;
     // The error mark of a picture or a film may be its thumbnail's.
     if (!shouldContentPresentBeforeRenderingUi(message.contentType)) return { isContentExists: true };
     const shown = { isContentExists: true, errorOccured: false };

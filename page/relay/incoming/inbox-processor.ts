@@ -13,6 +13,7 @@ import {
 } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { constructConversationFromUser } from '@core/conversations/conversation-records';
+import { unlessDeleted } from '@db/db-errors';
 import { DbOperationService } from '@db/db-operation.service';
 import { isWithin } from '@db/stores';
 import { MessageOrderingControlService } from '../connection/message-ordering-control.service';
@@ -65,8 +66,8 @@ export class InboxProcessor {
     const conversation = await this.conversationOf(message);
     // The phone's list of conversations has brought each one's last message.
     const isKnown = !!stored || conversation?.lastMessageId === message.messageId;
-    const row = await this.finish(message, this.store(message, conversation));
-    if (notify && isWorthTelling(row, isKnown)) this.notificationPayload$.next(row);
+    const row = await this.finish(message, this.store(message, conversation)).catch(unlessDeleted);
+    if (row && notify && isWorthTelling(row, isKnown)) this.notificationPayload$.next(row);
   }
 
   /** Needs no admission and no receipt: a system message made here, or a call that the own phone passed on. False for a repeat. */
@@ -75,7 +76,9 @@ export class InboxProcessor {
     if (stored && (!record.from || stored.contentType !== record.contentType || arrivalOf(record, stored) !== 'change'))
       return false;
     const conversation = await this.conversationService.getConversation(record.conversationRefId, !!record.groupId);
-    const line = await this.store(storedFormOf(await this.sequenced(record, stored), stored), conversation);
+    const row = storedFormOf(await this.sequenced(record, stored), stored);
+    const line = await this.store(row, conversation).catch(unlessDeleted);
+    if (!line) return false;
     if (this.users.isMe(line)) await this.receipts.markOwn(placeOf(line), MessageStatus.sent);
     await this.conversationService.constructLastMessageForConversation(line, line.conversationRefId);
     return true;

@@ -16,7 +16,8 @@ export function storedFormOf(record: RelayJson, stored: RelayJson | null | undef
   const row: RelayJson = {
     ...setFileIdAndThumbId(parseContentAndQuoteJson(record)),
     sequenceId: keepsPlace ? stored.sequenceId : record.sequenceId,
-    orderId: keepsPlace ? stored.orderId : undefined,
+    // An empty place is given anew, and tells the store of the row from which this one was made.
+    orderId: keepsPlace ? stored.orderId : stored ? '' : undefined,
     ...(quoteOf(record).quoteType === QuoteType.edited && { isEdited: true }),
   };
   delete row.messageStatus;

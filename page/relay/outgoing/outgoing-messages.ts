@@ -21,6 +21,7 @@ import {
   withNoteChange,
 } from '@core/records';
 import { UserState } from '@core/state/user-state';
+import { MessageDeletedError, unlessDeleted } from '@db/db-errors';
 import { DbOperationService } from '@db/db-operation.service';
 import { Drafts } from '@db/drafts';
 import type { Belongings } from '@db/worker/message-operations';
@@ -146,7 +147,8 @@ export class OutgoingMessages {
     return this.queues.run(conversation.id, async () => {
       const target = await this.db.messageTable.getStoredById(messageId);
       if (target?.contentType !== MessageContentType.note) return null;
-      return this.storeAndPublish(this.noteEdit(conversation, target, changeOf(noteContentOf(target))), conversation);
+      const edit = this.noteEdit(conversation, target, changeOf(noteContentOf(target)));
+      return (await this.storeAndPublish(edit, conversation).catch(unlessDeleted)) ?? null;
     });
   }
 
@@ -166,7 +168,7 @@ export class OutgoingMessages {
         void this.inboxQueue.caughtUp().then(() => this.publish(leaving));
       } catch (error) {
         // The change has been taken in all the same.
-        if (!(error instanceof MessageTooLongError)) throw error;
+        if (!(error instanceof MessageTooLongError)) return unlessDeleted(error);
         this.logger.warn('OutgoingMessages: two changes of a note are too long for one', error.message);
       }
     });
@@ -290,7 +292,7 @@ export class OutgoingMessages {
   /** An edit would bring a deleted message back, and would send one whose file is not up yet without its address. */
   private async editable({ messageId }: RelayJson): Promise<RelayJson> {
     const stored = await this.db.messageTable.getStoredById(messageId);
-    if (!stored || isTombstone(stored)) throw new Error(`${messageId} was deleted`);
+    if (!stored || isTombstone(stored)) throw new MessageDeletedError();
     if (isUploadUnfinished(stored)) throw new Error(`${messageId} waits for its file`);
     return stored;
   }

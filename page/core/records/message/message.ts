@@ -279,6 +279,13 @@ export function isUploadUnfinished({ uploadStatus }: Pick<RelayJson, 'uploadStat
   return !!uploadStatus && uploadStatus !== 'completed';
 }
 
+/** Where a message's file lies in the storage; empty when it has no such file. */
+export function addressOf(message: Partial<RelayJson>, kind: MediaType): string {
+  const { contentUrls, thumbUrls, quoteThumbUrl } = message;
+  const address: unknown = { content: contentUrls?.[0], thumb: thumbUrls?.[0], quoteThumb: quoteThumbUrl }[kind];
+  return typeof address === 'string' ? address.trim() : '';
+}
+
 function asRecord(field: unknown): object {
   const value = field && typeof field === 'string' ? tryParse(field).value : field;
   return value && typeof value === 'object' ? value : {};

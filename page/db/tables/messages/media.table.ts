@@ -1,6 +1,6 @@
 import { readFileAsync } from '@core/files/data-url';
 import { appendThumbPrefix } from '@core/files/media-rules';
-import { type MediaRecord, MediaType } from '@core/records';
+import { addressOf, type MediaRecord, MediaType, type RelayJson } from '@core/records';
 import { setLastMediaDeleteTime } from '@core/device/stored-keys';
 import { DataNotFoundError, InvalidBlobError } from '../../db-errors';
 import { type KeyRange, TableName } from '../../stores';
@@ -18,14 +18,19 @@ export class MediaTable extends WorkerTable<TableName.mediaDB> {
     super(TableName.mediaDB, 'MediaTable');
   }
 
-  /** Replaces the message's row of that kind. */
-  async save(message: { messageId: string }, attachment: Blob, type: MediaType): Promise<MediaRecord | undefined> {
-    if (this.warnsOfNothing(message)) return undefined;
+  /**
+   * Replaces the message's row of that kind. False when the message was deleted or got another file meanwhile. One without a place
+   * is yet to be stored, and its file goes ahead.
+   */
+  async save(message: Partial<RelayJson> & { messageId: string }, attachment: Blob, type: MediaType): Promise<boolean> {
+    if (this.warnsOfNothing(message)) return false;
     if (!message.messageId) {
       this.loggerService.error('MediaTable::saveMedia: messageId is missing');
-      return undefined;
+      return false;
     }
-    return this.putRow(mediaRowOf(message, attachment, type), 'MediaTable::Webworker Error occur while saving media into db');
+    const query = { address: message.orderId ? addressOf(message, type) : undefined };
+    const payload = mediaRowOf(message, attachment, type);
+    return this.write('putFile', { query, payload }, 'MediaTable::Webworker Error occur while saving media into db');
   }
 
   getMediaByID(id: string): Promise<MediaRecord | undefined> {
