@@ -276,6 +276,19 @@ test('a late answer undoes neither a newer change nor what is being typed', asyn
   await page.keyboard.type(' thought');
   expect(await panel.getByRole('textbox', { name: 'Announcement' }).inputValue()).toBe('Second thought');
   expect(await panel.locator('.name b').innerText()).toBe('Later');
+
+  // Whoever leaves is asked about both texts.
+  await backend.control.reset();
+  await button(panel, 'Close').click();
+  for (const [label, answer] of [
+    ['announcement', 'Yes'],
+    ['description', 'No'],
+  ])
+    await button(dialog(page).filter({ hasText: `save the changed ${label}?` }), answer).click();
+  await answerAll(1);
+  await openInformation(page, launch);
+  await panel.getByText('Second thought').waitFor();
+  expect(await panel.getByText('Refused').count()).toBe(0);
   await button(panel, 'Close').click();
 });
 

@@ -35,6 +35,11 @@ export class AccountDialogs {
     return (await dialog.didDismiss).role === 'Yes';
   }
 
+  /** Asks somebody who has left a text that is neither saved nor given up. */
+  offerToSave(label: string): Promise<boolean> {
+    return this.confirm(`Do you want to save the changed ${label}?`);
+  }
+
   /** Counts as no. */
   dismissQuestion(id: string): void {
     void this.find(id)?.dismiss();

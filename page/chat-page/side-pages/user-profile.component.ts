@@ -1,4 +1,5 @@
 import { ChangeDetectionStrategy, Component, computed, inject, output } from '@angular/core';
+import { AccountDialogs } from '@account/dialogs/account-dialogs.service';
 import { PhotoChooser } from '@groups';
 import { EditableText } from '@ui/editable-text/editable-text';
 import { OwnProfile } from './own-profile';
@@ -20,7 +21,13 @@ export class UserProfileComponent {
   /** The account's number with its plus, or its e-mail address. */
   protected readonly phoneOrEmail = computed(() => this.profile.userInfo()?.phone?.replace(/^\+?(\d+)$/, '+$1'));
 
+  private readonly dialogs = inject(AccountDialogs);
+
   constructor() {
     void this.profile.load();
+  }
+
+  protected async offerToSave(label: 'name' | 'announcement', text: string): Promise<void> {
+    if (await this.dialogs.offerToSave(label)) await (label === 'name' ? this.profile.rename(text) : this.profile.announce(text));
   }
 }

@@ -22,6 +22,7 @@ import {
   searchOutline,
   trashOutline,
 } from 'ionicons/icons';
+import { AccountDialogs } from '@account/dialogs/account-dialogs.service';
 import { UserService } from '@account/directory/user.service';
 import type { Conversation } from '@core/conversations/conversation';
 import { environment } from '@core/environment';
@@ -84,6 +85,7 @@ export class GroupInfoComponent {
   private readonly people = inject(People);
   private readonly photos = inject(GroupPhotos);
   private readonly settings = inject(GroupSettings);
+  private readonly dialogs = inject(AccountDialogs);
   private readonly requests = inject(GroupRequests);
   private readonly userService = inject(UserService);
   private readonly users = inject(UserState);
@@ -142,6 +144,11 @@ export class GroupInfoComponent {
   /** A text that is refused comes back into its field. */
   protected async save(name: keyof typeof GROUP_TEXT_LIMITS, text: string, field: EditableText): Promise<void> {
     if (!(await this.settings.change(this.threadInfo(), name, text))) field.giveBack(text);
+  }
+
+  protected async offerToSave(name: keyof typeof GROUP_TEXT_LIMITS, text: string): Promise<void> {
+    const group = this.threadInfo();
+    if (await this.dialogs.offerToSave(name.replace('_', ' '))) await this.settings.change(group, name, text);
   }
 
   protected async onCopyClick(link: string): Promise<void> {

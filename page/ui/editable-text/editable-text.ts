@@ -67,6 +67,8 @@ export class EditableText implements OnDestroy {
   readonly accepts = input<(text: string) => boolean>();
   /** The trimmed text, when it differs from the value. */
   readonly changed = output<string>();
+  /** The same of somebody who goes without having saved it or given it up. */
+  readonly abandoned = output<string>();
 
   protected readonly icons = { edit: pencilOutline, confirm: checkmarkOutline };
   /** An edit ends with the right to it. */
@@ -78,9 +80,9 @@ export class EditableText implements OnDestroy {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly injector = inject(Injector);
 
-  /** Whoever goes has not given the edit up. */
   ngOnDestroy(): void {
-    if (this.isEditing()) this.save();
+    const text = this.isEditing() ? this.changedText() : undefined;
+    if (text !== undefined && this.accepts()?.(text) !== false) this.abandoned.emit(text);
   }
 
   /** Opens the field again with a text that could not be saved. Whatever the person has begun meanwhile goes on undisturbed. */
@@ -106,10 +108,15 @@ export class EditableText implements OnDestroy {
   }
 
   private save(): boolean {
-    const text = this.draft().trim();
-    if (this.accepts()?.(text) === false) return false;
-    if (text !== this.value() && (text || this.isFreeText())) this.changed.emit(text);
+    if (this.accepts()?.(this.draft().trim()) === false) return false;
+    const text = this.changedText();
+    if (text !== undefined) this.changed.emit(text);
     return true;
+  }
+
+  private changedText(): string | undefined {
+    const text = this.draft().trim();
+    return text !== this.value() && (text || this.isFreeText()) ? text : undefined;
   }
 
   /** Keys go on from the button. After the mouse they stay away from it, or the next blank would begin another edit. */

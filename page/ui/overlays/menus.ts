@@ -1,5 +1,14 @@
 import { CdkMenu, CdkMenuItem } from '@angular/cdk/menu';
-import { ChangeDetectionStrategy, Component, Injectable, afterNextRender, inject, input, viewChild } from '@angular/core';
+import {
+  ChangeDetectionStrategy,
+  Component,
+  Injectable,
+  afterNextRender,
+  computed,
+  inject,
+  input,
+  viewChild,
+} from '@angular/core';
 import type { Observable } from 'rxjs';
 import { Icon } from '../icon';
 import { OverlayHandle } from './overlay-handle';
@@ -59,7 +68,7 @@ export class Menus {
           cdkMenuItem
           class="vm-menu__item"
           [class.vm-menu__item--danger]="item.danger"
-          [attr.cdkFocusInitial]="item.isPreselected ? '' : null"
+          [attr.cdkFocusInitial]="$index === initialIndex() ? '' : null"
           [cdkMenuItemDisabled]="item.disabled"
           (cdkMenuItemTriggered)="handle.dismiss(item.value)"
         >
@@ -79,13 +88,19 @@ class Menu {
   readonly items = input.required<readonly MenuItem<unknown>[]>();
   readonly menuClass = input('');
   protected readonly handle = inject(OverlayHandle);
+  /** The overlay gives the keyboard to this entry. Without one the frame of the menu would have it, where Enter does nothing. */
+  protected readonly initialIndex = computed(() =>
+    Math.max(
+      0,
+      this.items().findIndex(({ isPreselected }) => isPreselected),
+    ),
+  );
   private readonly menu = viewChild.required(CdkMenu);
 
   constructor() {
     afterNextRender(() => {
       this.menu().focusFirstItem('program');
-      const preselected = this.items().findIndex(({ isPreselected }) => isPreselected);
-      if (preselected > 0) this.menu().setActiveMenuItem(preselected);
+      if (this.initialIndex() > 0) this.menu().setActiveMenuItem(this.initialIndex());
     });
   }
 
