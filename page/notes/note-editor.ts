@@ -100,6 +100,8 @@ export class NoteEditor implements OnDestroy {
     // The form shows refused texts too, and not yet what was stored a moment ago.
     const before = { ...this.form()?.noteContentJson(), ...(this.hasRefused() && this.storedTexts()) };
     this.unsaved.update((changes) => [...changes, change]);
+    // A long note takes a while to store, and a quit may not wait for it.
+    if (Object.keys(textsOf(change)).length > 0) this.keepTexts(textsOf(change));
     const row = await this.noteService.updateNoteMessageHandler(this.message(), change, before);
     if (row) {
       this.refused.set({});
