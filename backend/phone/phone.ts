@@ -174,7 +174,7 @@ export class Phone {
     const group = this.device.addressBook.knownGroup(conversationId);
     const placement = { conversationId, isGroup: true, sequenceId: this.stage.sequenceId, time: Date.now() };
     const targetName = target && (await this.device.addressBook.user(target))?.full_name;
-    const text = group && textOfEvent(event, group, targetName ?? '');
+    const text = group && textOfEvent(event, group, targetName ?? '', this.linkId);
     if (text) this.history.apply(systemMessage(event.id ?? randomUUID(), text, placement));
   }
 
