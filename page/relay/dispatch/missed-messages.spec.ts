@@ -2,6 +2,7 @@ import { getUnprocessedMessages } from '@core/device/stored-keys';
 import { EventType, QueryType, type RelayJson, RelayMessageType, type RelayPayload } from '@core/records';
 import { PingPongService } from '../connection/ping-pong.service';
 import { SealedRows } from '../encryption/sealed-rows';
+import { SystemMessages } from '../events/system-messages';
 import { eventually, TestDesktop } from '../incoming/testing/test-desktop';
 import { OutgoingMessages } from '../outgoing/outgoing-messages';
 import { MissedMessages } from './missed-messages';
@@ -34,6 +35,7 @@ describe('a message that no key in use proves', () => {
   it('is taken when the phone holds it, however much has come since; a forged one stays out', async () => {
     await desk.receive(desk.message({ msg: 'Before' }));
     await desk.get(OutgoingMessages).sendText(desk.conversation('ben')!, 'Written while the old ones still arrive');
+    await desk.get(SystemMessages).write({ type: EventType.userPreferenceUpdate, data: {} }, ['You unblocked Ben'], 'ben');
     const [honest, forged] = [fromGoneDesktop({ msg: 'Honest' }), fromGoneDesktop({ msg: 'Forged' })];
     await desk.receive(honest, forged);
     const since = Array.from({ length: 25 }, () => desk.message({ msg: 'Since' }));
@@ -46,7 +48,7 @@ describe('a message that no key in use proves', () => {
     await answer(3);
     await eventually(() => expect(missed()).toEqual([]));
     expect(queries()[1].lastMessageId).toBe(since[0].messageId);
-    expect((await desk.texts('ben')).slice(0, 2)).toEqual(['Before', 'Honest']);
+    expect((await desk.texts('ben')).slice(0, 3)).toEqual(['Before', 'You unblocked Ben', 'Honest']);
     expect(desk.info.isReadByMe(honest.messageId)).toBe(true);
   });
 

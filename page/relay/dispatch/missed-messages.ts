@@ -106,8 +106,8 @@ export class MissedMessages {
         this.db.messageTable.getById(messageId),
         this.db.messageTable.getPaginatedMessages(conversationId),
       ]);
-      // What was written on this device says nothing of how far the others' messages have come.
-      const last = rows.findLast(({ from }) => from !== this.users.getCurrentUserId());
+      // What was written on this device, lines about events included, says nothing of how far the others' messages have come.
+      const last = rows.findLast(({ from }) => from && from !== this.users.getCurrentUserId());
       return Math.min(last?.createAt ?? 0, stored?.createAt ?? Infinity);
     } catch (error) {
       this.logger.warn(`MissedMessages: no bound for the search in ${conversationId}`, error);
