@@ -69,9 +69,10 @@ export class InboxJournal {
     return this.rows.get(id) !== undefined;
   }
 
-  /** Becomes durable as a removal does. */
+  /** Written at once: what comes after the entry soon changes by what its place would be judged after a restart. */
   update(entry: JournalEntry): void {
     this.rows.put(entry.id, entry);
+    this.writeRemovals();
   }
 
   /** Becomes durable with the next write, together with every change of the sessions made before it. */

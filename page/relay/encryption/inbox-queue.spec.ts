@@ -135,6 +135,14 @@ describe('InboxQueue', () => {
     await waitUntilWorkedOff();
   });
 
+  it('writes down the place of what waits although what comes next takes long', async () => {
+    const stored = () => device.get(DbOperationService).signalTable.getAllSignalData();
+    for (const payload of await envelopes(ben, 'held up', 'next')) await arrive(payload);
+    const before = await stored();
+    start(() => new Promise(() => undefined));
+    await expect.poll(stored).not.toEqual(before);
+  });
+
   it('goes on past a device that must be looked up first, also one that has registered anew', async () => {
     const [cleo, benAnew] = [await TestPeer.register('cleo'), await TestPeer.register('ben')];
     let answer!: () => void;
