@@ -85,6 +85,15 @@ describe('an event of a group', () => {
     await eventually(() => expect(desk.connector.publishToRelayUpstream).toHaveBeenCalledWith(query));
   });
 
+  it('tells a name once, however many renames have led to it', async () => {
+    changeGroup({ name: 'Summer' });
+    const renaming = { group_id: 'design', action_type: Action.fieldUpdated, updated_fields: 'name' };
+    for (const id of ['e1', 'e2']) await desk.event(EventType.groupUpdated, renaming, id);
+    changeGroup({ name: 'Winter' });
+    await desk.event(EventType.groupUpdated, renaming, 'e3');
+    expect(await desk.texts('design')).toEqual(['Group name changed to "Summer"', 'Group name changed to "Winter"']);
+  });
+
   it('puts its line after the messages that are there', async () => {
     await desk.receive(desk.message({ groupId: 'design', msg: 'Before', sequenceId: 500 }));
     changeGroup({ groupAdmins: ['ana'] });

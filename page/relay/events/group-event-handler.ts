@@ -2,7 +2,12 @@ import { inject, Injectable } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { constructConversationPayload } from '@core/conversations/conversation-records';
-import { isAddedToANewGroupEvent, isGroupCreatedEvent, isGroupMemberRemovedEvent } from '@core/conversations/group-events';
+import {
+  isAddedToANewGroupEvent,
+  isGroupCreatedEvent,
+  isGroupMemberRemovedEvent,
+  isGroupNameUpdatedEvent,
+} from '@core/conversations/group-events';
 import {
   type ConversationRecord,
   EventActionType,
@@ -109,6 +114,8 @@ export class GroupEventHandler {
     await Promise.all([updated_by, target_user_id].flatMap((id) => (id ? this.directory.getUserDetails(id) : [])));
     const nameOf = (linkId: string) => this.users.getUserFromState(linkId)?.fullName ?? undefined;
     const lines = groupEventLines(event, group, { ownLinkId: this.ownLinkId, nameOf });
+    // Each of several quick renames finds the last name, which then has been told.
+    if (isGroupNameUpdatedEvent(event) && group.lastMessageObj?.msg === lines[0]) return false;
     return this.systemMessages.write(event, lines, group.id, group.id);
   }
 
