@@ -74,6 +74,7 @@ test('a thread with nothing new but an attachment opens where that is seen, and 
   const isSeen = async () => (await unread.boundingBox())!.y > (await view.boundingBox())!.y;
   await unread.getByText('1 unread attachment').waitFor();
   await expect.poll(isSeen).toBe(true);
+  await thread.button('Latest messages').waitFor();
 
   await view.evaluate((view) => view.scrollTo(0, view.scrollHeight / 2));
   await expect.poll(isSeen).toBe(false);

@@ -15,7 +15,7 @@ import { UnreadThreadsChip } from './column-header/unread-threads-chip';
 import { ColumnKeys } from './column-keys';
 import { ColumnLifecycle } from './column-lifecycle';
 import { Composer, ComposerEditor, FileDropZone } from './composer';
-import { ChatThreadState, ColumnActions, ColumnOutputs, type ThreadShell, UnreadDivider } from './core';
+import { ChatThreadState, ColumnActions, ColumnOutputs, LatestMessages, type ThreadShell, UnreadDivider } from './core';
 import { ColumnPreferences, OpeningScroll, ThreadView } from './navigation';
 import { LatestButton, MessageList } from './render';
 
@@ -52,6 +52,7 @@ export class ChatThreadComponent implements OnChanges {
   protected readonly unread = inject(UnreadDivider);
   protected readonly headerItems = inject(HeaderItems);
   protected readonly preferences = inject(ColumnPreferences);
+  protected readonly latest = inject(LatestMessages);
   protected readonly opening = inject(OpeningScroll);
   protected readonly editor = inject(ComposerEditor);
   protected readonly dropTargets = inject(DropTargets);

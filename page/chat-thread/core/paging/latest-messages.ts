@@ -1,4 +1,4 @@
-import { effect, inject, Injectable, untracked } from '@angular/core';
+import { computed, effect, inject, Injectable, signal, untracked } from '@angular/core';
 import { takeUntilDestroyed, toObservable } from '@angular/core/rxjs-interop';
 import { DataShareService } from '@core/state/data-share.service';
 import { debounceTime, merge } from 'rxjs';
@@ -20,6 +20,14 @@ export class LatestMessages {
   private readonly paging = inject(MessagePaging);
   private readonly unread = inject(UnreadDivider);
   private readonly dataShareService = inject(DataShareService);
+
+  private readonly isRootInView = signal(false);
+
+  /** Attachments that are in view with their root are no news elsewhere. */
+  readonly newsCount = computed(() => {
+    const isSeenWithRoot = this.isRootInView() && !this.state.showThreadAttachmentsInReplies();
+    return this.state.unreadCount() - (isSeenWithRoot ? this.unread.unreadAttachmentCount() : 0);
+  });
 
   constructor() {
     // A message that arrives in view counts as unread for a moment.
@@ -51,6 +59,8 @@ export class LatestMessages {
 
   detectBottomForScrollButton(): void {
     if (!this.state.initialMsgLoadCompleted()) return;
+    const rootId = this.state.getCurrentThreadRootId();
+    this.isRootInView.set(!!rootId && this.scroll.isInView(rootId));
     const isAboveLast = this.window.feed().length > 0 && !this.scroll.detectBottom(BUTTON_DISTANCE_PX);
     const isBelow = !this.state.newestMessageLoaded() || isAboveLast;
     this.state.scrollToBottomButton.set(isBelow ? 'down' : this.hasPassedOverNews() ? 'up' : null);

@@ -82,6 +82,12 @@ export class UnreadDivider {
     return this.messageInfoService.getSelfUnreadMessages(this.state.getThreadId() ?? '');
   }
 
+  /** Tracked as a signal. */
+  unreadAttachmentCount(): number {
+    const unreadIds = this.unreadIds();
+    return this.attachmentIds().filter((messageId) => unreadIds.has(messageId)).length;
+  }
+
   private firstUnreadId(exceptIds: readonly string[]): string | null {
     const key = this.state.getThreadId();
     const { messageId } = this.messageInfoService.getFirstUnreadMessageDividerId(key ?? '', exceptIds);
