@@ -366,8 +366,9 @@ test('an upload ends with its chat, and none goes to somebody blocked', async ()
   await attach(column.root, onDisk('blocked.bin', 'waits its turn'));
   await send(column.root, '');
   await column.rows.filter({ hasText: 'blocked.bin' }).waitFor();
-  const body = { prefs: { blocked: true } };
-  await backend.control.request({ person: ana, method: 'POST', path: `/v2/userpref/user/${ben}`, body });
+  const setBlocked = (blocked: boolean) =>
+    backend.control.request({ person: ana, method: 'POST', path: `/v2/userpref/user/${ben}`, body: { prefs: { blocked } } });
+  await setBlocked(true);
   await column.root.getByText('Contact blocked').waitFor();
 
   await Column.open(desktop.page, cleo);
@@ -379,6 +380,7 @@ test('an upload ends with its chat, and none goes to somebody blocked', async ()
   await desktop.page.getByRole('button', { name: 'Yes' }).click();
   await confirmAlert("Couldn't upload file blocked.bin");
   expect([await backend.control.received({ person: cleo }), await arrived(0)]).toEqual([[], []]);
+  await setBlocked(false);
 });
 
 test('where a thread is the one way to answer, it is offered under what the others have got', async () => {
