@@ -354,35 +354,6 @@ test('an upload goes on after a restart; one that was stopped or failed waits, a
   expect(await row('deleted.bin').count()).toBe(0);
 });
 
-test('an upload ends with its chat, and none goes to somebody blocked', async () => {
-  const { backend, desktop } = shared;
-  const other = await Column.open(desktop.page, cleo);
-  await backend.control.switch('file', 'stalled-upload', { times: 1 });
-  await attach(other.root, onDisk('orphan.bin', 'with its chat'), onDisk('orphan too.bin', 'with its chat'));
-  await send(other.root, '');
-  await other.root.locator('.vm-ring:not(.vm-ring--spin)').waitFor();
-
-  column = await Column.open(desktop.page, ben);
-  await attach(column.root, onDisk('blocked.bin', 'waits its turn'));
-  await send(column.root, '');
-  await column.rows.filter({ hasText: 'blocked.bin' }).waitFor();
-  const setBlocked = (blocked: boolean) =>
-    backend.control.request({ person: ana, method: 'POST', path: `/v2/userpref/user/${ben}`, body: { prefs: { blocked } } });
-  await setBlocked(true);
-  await column.root.getByText('Contact blocked').waitFor();
-
-  await Column.open(desktop.page, cleo);
-  await other.root
-    .getByRole('button', { name: /more|menu|options/i })
-    .first()
-    .click();
-  await desktop.page.getByRole('menuitem', { name: 'Delete chat', exact: true }).click();
-  await desktop.page.getByRole('button', { name: 'Yes' }).click();
-  await confirmAlert("Couldn't upload file blocked.bin");
-  expect([await backend.control.received({ person: cleo }), await arrived(0)]).toEqual([[], []]);
-  await setBlocked(false);
-});
-
 test('where a thread is the one way to answer, it is offered under what the others have got', async () => {
   const { control } = shared.backend;
   const setAccess = (access_preset: string) =>
@@ -450,6 +421,44 @@ test.each(['quits', 'is killed'])(
     expect((await editorOf(column.root).innerText()).trim()).toBe('');
   },
 );
+
+test('an upload keeps nothing from others and ends with its chat, and none goes to somebody blocked', async () => {
+  const { backend, desktop } = shared;
+  const other = await Column.open(desktop.page, cleo);
+  await backend.control.switch('file', 'stalled-upload', { times: 1 });
+  await attach(other.root, onDisk('orphan.bin', 'with its chat'), onDisk('orphan too.bin', 'with its chat'));
+  await send(other.root, '');
+  await other.root.locator('.vm-ring:not(.vm-ring--spin)').waitFor();
+
+  column = await Column.open(desktop.page, ben);
+  await attach(column.root, onDisk('meanwhile.bin', 'for somebody else'));
+  await send(column.root, '');
+  await arrived(1);
+  await backend.control.switch('file', 'stalled-upload', { times: 1 });
+  await attach(column.root, onDisk('stopped.bin', 'takes long'), onDisk('blocked.bin', 'waits its turn'));
+  await send(column.root, '');
+  const stopped = column.rows.filter({ hasText: 'stopped.bin' });
+  await stopped.locator('.vm-ring:not(.vm-ring--spin)').waitFor();
+  const setBlocked = (blocked: boolean) =>
+    backend.control.request({ person: ana, method: 'POST', path: `/v2/userpref/user/${ben}`, body: { prefs: { blocked } } });
+  await setBlocked(true);
+  await column.root.getByText('Contact blocked').waitFor();
+
+  await Column.open(desktop.page, cleo);
+  await other.root
+    .getByRole('button', { name: /more|menu|options/i })
+    .first()
+    .click();
+  await desktop.page.getByRole('menuitem', { name: 'Delete chat', exact: true }).click();
+  await desktop.page.getByRole('button', { name: 'Yes' }).click();
+  await Column.open(desktop.page, ben);
+  await button(stopped, 'Stop upload').click();
+  await confirmAlert("Couldn't upload file blocked.bin");
+  const namesAtCleo = (await backend.control.received({ person: cleo })).map((message) => contentOf(message).name);
+  expect(namesAtCleo.filter((name) => name?.startsWith('orphan'))).toEqual([]);
+  await arrived(0);
+  await setBlocked(false);
+});
 
 /** By way of its menu, before others have got it. */
 async function discard(name: string): Promise<void> {

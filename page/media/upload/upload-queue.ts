@@ -16,7 +16,7 @@ export type Transfer = (signal: AbortSignal, onProgress: OnProgress) => Promise<
 export interface UploadJob {
   /** Whatever needs neither a connection nor the message's turn. */
   prepare(signal: AbortSignal): Promise<Transfer>;
-  /** Files go one at a time and in their order; the small picture of a link need not wait for them. */
+  /** The files of a conversation go one at a time and in their order; the small picture of a link need not wait for them. */
   isQueued: boolean;
   /** Not called for a cancel. */
   onFailure?(): void;
@@ -35,9 +35,8 @@ export class UploadQueue {
 
   private readonly attempts = new Map<string, { controller: AbortController; ended: Promise<void> }>();
   private readonly percentages = signal<Readonly<Record<string, number | undefined>>>({});
-  /** Those of one conversation, so that its files keep their order however long each takes to prepare. */
-  private readonly prepared = new KeyedQueue();
-  private lastInQueue: Promise<unknown> = Promise.resolve();
+  /** By conversation, so that a long film keeps nothing from anybody else. */
+  private readonly turns = new KeyedQueue();
 
   constructor() {
     inject(DataShareService).signedOut$.subscribe(() => this.attempts.forEach(({ controller }) => controller.abort()));
@@ -90,8 +89,7 @@ export class UploadQueue {
     if (!job.isQueued) return this.send(row, await preparing, signal);
     // It may fail before its turn comes.
     preparing.catch(() => undefined);
-    const transfer = await this.prepared.run(row.conversationRefId, () => preparing);
-    return this.enqueue(() => this.send(row, transfer, signal));
+    return this.turns.run(row.conversationRefId, async () => this.send(row, await preparing, signal));
   }
 
   private async send(row: RelayJson, transfer: Transfer, signal: AbortSignal): Promise<Partial<RelayJson>> {
@@ -109,12 +107,6 @@ export class UploadQueue {
       this.noteProgress(row.messageId, undefined);
       await orAborted(newLine, signal);
     }
-  }
-
-  private enqueue<Result>(work: () => Promise<Result>): Promise<Result> {
-    const result = this.lastInQueue.then(work);
-    this.lastInQueue = result.catch(() => undefined);
-    return result;
   }
 
   private noteProgress(messageId: string, percentage: number | undefined): void {
