@@ -2,7 +2,6 @@ import { inject, Injectable } from '@angular/core';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { LoggerService } from '@core/logging/logger.service';
 import { type NoteContentJson, rebasedChange, type RelayJson, toggledStatus } from '@core/records';
-import { ClosingWork } from '@core/state/closing-work';
 import { OutgoingMessages } from '@relay/outgoing/outgoing-messages';
 import { Toasts } from '@ui/overlays';
 
@@ -16,7 +15,6 @@ const RETRY_OFFER_MS = 10_000;
 export class NoteService {
   private readonly outgoing = inject(OutgoingMessages);
   private readonly conversations = inject(ConversationListModel);
-  private readonly closingWork = inject(ClosingWork);
   private readonly toasts = inject(Toasts);
   private readonly loggerService = inject(LoggerService);
 
@@ -47,7 +45,7 @@ export class NoteService {
     const conversation = this.conversations.getConversationById(note.conversationRefId);
     if (!conversation || conversation.isCutOff) return null;
     try {
-      return await this.closingWork.hold(this.outgoing.editNote(conversation, note.messageId, changeOf));
+      return await this.outgoing.editNote(conversation, note.messageId, changeOf);
     } catch (error) {
       this.loggerService.error('ChatThread: error in saving message in message db', error);
       const retry = { label: 'Try again', run: () => void this.edit(note, changeOf) };

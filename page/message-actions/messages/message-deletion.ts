@@ -38,9 +38,9 @@ export class MessageDeletion {
     try {
       const attachments = includeAttachments ? await Promise.all(messages.map((message) => this.attachmentsOf(message))) : [];
       const byId = new Map([...messages, ...attachments.flat()].map((message) => [message.messageId, message]));
-      for (const message of byId.values()) {
-        if (!(await this.discardUnsent(message))) await this.outgoing.deleteMessage(conversation, message);
-      }
+      const sent: RelayJson[] = [];
+      for (const message of byId.values()) if (!(await this.discardUnsent(message))) sent.push(message);
+      if (sent.length > 0) await this.outgoing.deleteMessages(conversation, sent);
       // For everybody else the replies stay open below "Message was deleted".
       if (messages.some(({ messageId }) => this.state.isCurrentThreadRootMessage(messageId))) this.navigation.closeThread();
     } catch (error) {

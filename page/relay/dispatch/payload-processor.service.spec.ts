@@ -327,7 +327,7 @@ describe('a change', () => {
   it('that edits does not bring back what the user has deleted here meanwhile', async () => {
     const own = desk.message({ from: 'ana-laptop', receivers: ['ben'] });
     await desk.receive(own);
-    const { modifyAt } = await desk.get(OutgoingMessages).deleteMessage(desk.conversation('ben')!, own);
+    const [{ modifyAt }] = await desk.get(OutgoingMessages).deleteMessages(desk.conversation('ben')!, [own]);
     await desk.receive(desk.change(own, EDIT, { modifyAt: modifyAt + 1 }));
     expect(await desk.texts('ben')).toEqual(['Message was deleted']);
   });

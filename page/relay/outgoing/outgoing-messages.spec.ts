@@ -11,6 +11,7 @@ import {
   type RelayJson,
 } from '@core/records';
 import { ProtectedStorage } from '@core/shell/protected-storage';
+import { ClosingWork } from '@core/state/closing-work';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { TableName } from '@db/stores';
@@ -166,7 +167,7 @@ describe('OutgoingMessages', () => {
       firstClient.cut();
 
       await outgoing().editText(WITH_BEN, typo, 'first');
-      await outgoing().deleteMessage(WITH_BEN, secret);
+      await outgoing().deleteMessages(WITH_BEN, [secret]);
       await device.get(MessageDeletionService).deleteSingleMessage(gone.messageId);
       await waitForTasks(4);
       if (isRestarted) {
@@ -211,7 +212,7 @@ describe('OutgoingMessages', () => {
         if (!isOnline && chance() < 0.7) isOnline = !!clients.push(await broker.accept());
         const row = await stored();
         const isDeletion = change === 'deleted';
-        const work = isDeletion ? outgoing().deleteMessage(WITH_BEN, row) : outgoing().editText(WITH_BEN, row, change);
+        const work = isDeletion ? outgoing().deleteMessages(WITH_BEN, [row]) : outgoing().editText(WITH_BEN, row, change);
         // Ended by the restart, it may never settle.
         if (chance() < 0.5) await work;
         else await new Promise((resolve) => setTimeout(resolve, 10 * chance()));
@@ -261,7 +262,7 @@ describe('OutgoingMessages', () => {
   });
 
   it.each<[string, (row: RelayJson) => Promise<unknown>]>([
-    ['was deleted', (row) => outgoing().deleteMessage(WITH_BEN, row)],
+    ['was deleted', (row) => outgoing().deleteMessages(WITH_BEN, [row])],
     ['waits for its file', (row) => device.get(DbOperationService).messageTable.save({ ...row, uploadStatus: 'pending' })],
   ])('refuses the edit of a message that %s by now', async (reason, change) => {
     const row = await outgoing().sendText(WITH_BEN, 'frist');
@@ -287,9 +288,11 @@ describe('OutgoingMessages', () => {
     await db().mediaTable.save(picture, new Blob(['secret']), MediaType.content);
     device.get(MqttConnectorService).messageStatusAlreadyUpdated.add(picture.messageId);
 
-    await outgoing().deleteMessage(WITH_BEN, picture);
+    void outgoing().deleteMessages(WITH_BEN, [picture]);
+    await device.get(ClosingWork).done(); // as far as a quit waits
+    const stored = await db().messageTable.getById(picture.messageId);
     const copies = await published(client, 2);
-    const [sent, stored] = [(await readAs(ben, copies))[0], await db().messageTable.getById(picture.messageId)];
+    const [sent] = await readAs(ben, copies);
     expect([sent.msg, sent.nopush, quoteOf(sent).quoteType, stored?.msg]).toEqual(['', true, 'Deleted', 'Message was deleted']);
     expect(JSON.stringify([sent, stored])).not.toContain('secret');
     expect(await db().mediaTable.getMediaByID(`C_${picture.messageId}`)).toBeUndefined();

@@ -8,6 +8,7 @@ import {
   isToJoin,
   isTombstone,
   isUploadUnfinished,
+  type MediaRecord,
   MediaType,
   MessageContentType,
   type MessageLayout,
@@ -20,11 +21,12 @@ import {
   withChanges,
   withNoteChange,
 } from '@core/records';
+import { ClosingWork } from '@core/state/closing-work';
 import { UserState } from '@core/state/user-state';
 import { MessageDeletedError, unlessDeleted } from '@db/db-errors';
 import { DbOperationService } from '@db/db-operation.service';
 import { Drafts } from '@db/drafts';
-import type { Belongings } from '@db/worker/message-operations';
+import type { Belongings, Placement } from '@db/worker/message-operations';
 import { MessageOrderingControlService } from '../connection/message-ordering-control.service';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { InboxQueue } from '../encryption/inbox-queue';
@@ -83,6 +85,7 @@ export class OutgoingMessages {
   private readonly users = inject(UserState);
   private readonly db = inject(DbOperationService);
   private readonly drafts = inject(Drafts);
+  private readonly closingWork = inject(ClosingWork);
   private readonly logger = inject(LoggerService);
 
   private readonly queues = new KeyedQueue();
@@ -90,7 +93,7 @@ export class OutgoingMessages {
   /** Gives the stored row. */
   sendText(conversation: Addressee, text: string, options: TextOptions = {}): Promise<RelayJson> {
     const now = Date.now();
-    return this.queues.run(conversation.id, async () =>
+    return this.inTurn(conversation.id, async () =>
       this.storeAndPublish(await this.newRecord(conversation, text, options, now), conversation, options),
     );
   }
@@ -98,7 +101,7 @@ export class OutgoingMessages {
   /** The record of a text, with its place taken, but neither stored nor sent: the caller adds a file or a link to it. */
   draft(conversation: Addressee, text: string, { edited, ...options }: DraftOptions): Promise<RelayJson> {
     const now = Date.now();
-    return this.queues.run(conversation.id, async () => {
+    return this.inTurn(conversation.id, async () => {
       if (!edited) return this.newRecord(conversation, text, options, now);
       const target = await this.editable(edited);
       return this.mentionNames.setMentionUsersTargetAndSenderInfo(editRecord(this.origin(conversation), target, text, now));
@@ -112,12 +115,11 @@ export class OutgoingMessages {
     text: string,
     { dropsAttachment = false, draftId }: { dropsAttachment?: boolean; draftId?: string } = {},
   ): Promise<RelayJson> {
-    return this.queues.run(conversation.id, async () => {
+    return this.inTurn(conversation.id, async () => {
       const record = editRecord(this.origin(conversation), await this.editable(target), text, Date.now(), dropsAttachment);
       const edit = this.mentionNames.setMentionUsersTargetAndSenderInfo(record);
-      const row = await this.storeAndPublish(edit, conversation, { draftId });
-      if (dropsAttachment) await this.deleteMedia(target.messageId, [MediaType.content, MediaType.thumb]);
-      return row;
+      const files = dropsAttachment ? placesOfFiles(target.messageId, [MediaType.content, MediaType.thumb]) : [];
+      return this.storeAndPublish(edit, conversation, { files, draftId });
     });
   }
 
@@ -128,7 +130,7 @@ export class OutgoingMessages {
     { threadRoot, layout }: Omit<TextOptions, 'quoted'> = {},
   ): Promise<RelayJson> {
     const now = Date.now();
-    return this.queues.run(conversation.id, async () => {
+    return this.inTurn(conversation.id, async () => {
       const record = newTextRecord(this.origin(conversation), '', await this.ordering.getMaxSequenceId(), now);
       const note = { ...record, ...this.threadFields(threadRoot), ...(layout && { layout }) };
       return this.asNote(note, content);
@@ -144,7 +146,7 @@ export class OutgoingMessages {
     messageId: string,
     changeOf: (content: NoteContentJson) => Partial<NoteContentJson>,
   ): Promise<RelayJson | null> {
-    return this.queues.run(conversation.id, async () => {
+    return this.inTurn(conversation.id, async () => {
       const target = await this.db.messageTable.getStoredById(messageId);
       if (target?.contentType !== MessageContentType.note) return null;
       const edit = this.noteEdit(conversation, target, changeOf(noteContentOf(target)));
@@ -157,7 +159,7 @@ export class OutgoingMessages {
    * has written, or is theirs, the note goes out anew: once for all that came together.
    */
   joinNote(version: RelayJson): Promise<void> {
-    return this.queues.run(version.conversationRefId, async () => {
+    return this.inTurn(version.conversationRefId, async () => {
       const conversation = this.conversations.getConversationById(version.conversationRefId);
       const note = await this.db.messageTable.joinNote(version);
       const ownIds = [this.users.getCurrentUserId(), this.users.getCurrentUserLinkId()];
@@ -176,7 +178,7 @@ export class OutgoingMessages {
 
   /** Names the thread of an own message. The title travels as an edit of that message. */
   editThreadTitle(conversation: Addressee, root: RelayJson, rootThreadTitle: string): Promise<RelayJson> {
-    return this.queues.run(conversation.id, async () => {
+    return this.inTurn(conversation.id, async () => {
       const stored = await this.db.messageTable.getStoredById(root.messageId);
       // The edit would bring a message back that was deleted, alone or with its chat.
       if (!stored || isTombstone(stored)) return root;
@@ -186,21 +188,23 @@ export class OutgoingMessages {
     });
   }
 
-  /** Deletes the message for everyone. On this device a row that says so takes its place. */
-  deleteMessage(conversation: Addressee, target: RelayJson): Promise<RelayJson> {
-    return this.queues.run(conversation.id, async () => {
-      const record = tombstoneRecord(this.origin(conversation), await this.latest(target), Date.now());
-      const row = await this.storeAndPublish(record, conversation);
-      await this.deletion.forgetReactionsTo(row);
-      await this.deleteMedia(target.messageId, Object.values(MediaType));
-      return row;
+  /** Deletes the messages for everyone, or none of them. On this device rows that say so take their places. */
+  deleteMessages(conversation: Addressee, targets: readonly RelayJson[]): Promise<RelayJson[]> {
+    return this.inTurn(conversation.id, async () => {
+      const latest = await Promise.all(targets.map((target) => this.latest(target)));
+      const records = latest.map((target) => tombstoneRecord(this.origin(conversation), target, Date.now()));
+      const files = targets.flatMap(({ messageId }) => placesOfFiles(messageId, Object.values(MediaType)));
+      const { rows, leaving } = await this.store(records, conversation, { files });
+      this.publish(leaving);
+      for (const row of rows) await this.deletion.forgetReactionsTo(row);
+      return rows;
     });
   }
 
   /** Puts the own reaction with that emoji on the message, or takes it back when it is there. */
   toggleReaction(conversation: Addressee, message: RelayJson, emoji: string, threadRoot?: RelayJson | null): Promise<void> {
     const now = Date.now();
-    return this.queues.run(conversation.id, async () => {
+    return this.inTurn(conversation.id, async () => {
       const reaction: RelayJson = {
         ...newTextRecord(this.origin(conversation), emoji, await this.ordering.getMaxSequenceId(), now),
         ...(threadRoot?.messageId !== message.messageId && this.threadFields(threadRoot)),
@@ -220,7 +224,7 @@ export class OutgoingMessages {
    * its file stays; all else is published in this order. Gives the stored rows.
    */
   send(records: readonly RelayJson[], conversation: Addressee, belongings: OrderBelongings = {}): Promise<RelayJson[]> {
-    return this.queues.run(conversation.id, async () => {
+    return this.inTurn(conversation.id, async () => {
       const { rows, leaving } = await this.store(records, conversation, belongings);
       this.publish(leaving);
       return rows;
@@ -342,8 +346,13 @@ export class OutgoingMessages {
     }
   }
 
-  /** The table logs what it cannot delete, and the message is gone all the same. */
-  private async deleteMedia(messageId: string, kinds: MediaType[]): Promise<void> {
-    await Promise.allSettled(kinds.map((kind) => this.db.mediaTable.deleteAttachment(appendThumbPrefix(messageId, kind))));
+  /** A quit waits until the job is done. */
+  private inTurn<Result>(conversationId: string, job: () => Promise<Result>): Promise<Result> {
+    return this.closingWork.hold(this.queues.run(conversationId, job));
   }
+}
+
+/** Empty ones, in which nothing stays. */
+function placesOfFiles(messageId: string, kinds: readonly MediaType[]): Placement<MediaRecord>[] {
+  return kinds.map((kind) => ({ id: appendThumbPrefix(messageId, kind) }));
 }

@@ -57,7 +57,7 @@ describe('reactions', () => {
     await desk.receive(message, early);
     expect(desk.conversation('ben')!.lastMessage).toContain('reacted 🎉');
     if (deleter === author) await desk.receive(desk.change(message, { quoteType: QuoteType.deleted }));
-    else await desk.get(OutgoingMessages).deleteMessage(desk.conversation('ben')!, message);
+    else await desk.get(OutgoingMessages).deleteMessages(desk.conversation('ben')!, [message]);
     await desk.receive(late);
     expect(await shown()).not.toContain('👍 ben');
     expect(desk.conversation('ben')!.lastMessage).not.toContain('reacted');

@@ -60,7 +60,8 @@ describe('a thread', () => {
 
   it('goes once its root and every reply were deleted, here or by their writers', async () => {
     const [own, bens] = [reply({ from: 'ana' }), reply()];
-    const deleteHere = (message: RelayJson) => desk.get(OutgoingMessages).deleteMessage({ id: 'ben', type: 'oneToOne' }, message);
+    const deleteHere = (message: RelayJson) =>
+      desk.get(OutgoingMessages).deleteMessages({ id: 'ben', type: 'oneToOne' }, [message]);
     await desk.receive(root, own, bens);
     await deleteHere(root);
     await deleteHere(own);
@@ -107,7 +108,7 @@ describe('a note', () => {
     expect(searchRows?.map(({ value }) => value).sort()).toEqual(['New plan', 'b', 'c']);
     expect(await thread()).toMatchObject({ hasReplies: false, threadInfo: { contentJson } });
 
-    await desk.get(OutgoingMessages).deleteMessage({ id: 'design', type: 'group' }, stored);
+    await desk.get(OutgoingMessages).deleteMessages({ id: 'design', type: 'group' }, [stored]);
     const traces = () =>
       Promise.all([
         desk.db.conversationLabelTable.getConversationLabelListByMessageId(note.messageId),
