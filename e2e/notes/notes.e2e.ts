@@ -222,6 +222,7 @@ it('writes a task from nothing, and Escape in its pickers never closes the windo
     assignedTo: ben,
     followers: [ana, ben],
     labels: ['Autumn', 'outdoors'],
+    includes: { [task.from]: task.modifyAt },
     changes: [expect.objectContaining({ from: task.from, modifyAt: task.modifyAt })],
   });
   expect(task.target).toEqual([ana, ben]);

@@ -15,7 +15,7 @@ export async function indexNotes(db: AppDatabase, messages: readonly RelayJson[]
     const { messageId, conversationRefId, fromLinkId = '' } = message;
     const note = { messageId, conversationRefId };
     const labels = noteContentOf(message).labels.map((label) => ({ ...note, label }));
-    const fields = Object.entries({ ...contentOf(message), changes: [] });
+    const fields = Object.entries({ ...contentOf(message), includes: [], changes: [] });
     const values = fields.flatMap(([key, field]) => [field].flat().map((value) => ({ ...note, fromLinkId, key, value })));
     await keepInStep(db.conversationLabels, messageId, labels, ({ label }) => label);
     await keepInStep(db.searchIndex, messageId, values, ({ key, value }) => JSON.stringify([key, value]));

@@ -21,7 +21,7 @@ export function forwardedCopyOf(source: RelayJson, origin: Origin, sequenceId: n
     messageThreadId: null,
     ...(source.rootThreadTitle && { rootThreadTitle: source.rootThreadTitle }),
     ...(source.contentType === MessageContentType.note && {
-      contentJson: { ...contentOf(source), followers: [], changes: undefined },
+      contentJson: { ...contentOf(source), followers: [], includes: undefined, changes: undefined },
     }),
   };
   delete copy.groupId;

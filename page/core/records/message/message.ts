@@ -156,6 +156,8 @@ export interface NoteContentJson {
   noteType: 'Note' | 'Task';
   taskStatus: 0 | 1;
   priority: 'NONE' | 'LOW' | 'MEDIUM' | 'HIGH';
+  /** For each device the time of its latest version that went into this one, itself included. */
+  includes?: Readonly<Record<string, number>>;
   /** Which version was the latest to change each of the parts that the one before this had. */
   changes?: readonly NoteChange[];
 }

@@ -20,7 +20,7 @@ function take(row: RelayJson, other: RelayJson): RelayJson {
 
 function shown(row: RelayJson): NoteContentJson {
   const content = noteContentOf(row);
-  return withNoteChange(content, { labels: content.labels.toSorted(), changes: undefined });
+  return withNoteChange(content, { labels: content.labels.toSorted(), includes: undefined, changes: undefined });
 }
 
 it.each<[string, Change, Change, Change]>([
@@ -135,8 +135,9 @@ class Device {
   edit(change: Change): void {
     const modifyAt = Math.max(this.team.time, this.row.modifyAt + 1);
     const next = edited(this.id, modifyAt, change, this.row);
-    const { changes } = this.team.doPhonesCopy ? noteContentOf(this.row) : {};
-    if (this.isPhone) next.contentJson = withNoteChange(noteContentOf(next), { changes });
+    const unknown: Change = { includes: undefined, changes: undefined };
+    for (const name of this.team.copied) Object.assign(unknown, { [name]: noteContentOf(this.row)[name] });
+    if (this.isPhone) next.contentJson = withNoteChange(noteContentOf(next), unknown);
     this.row = this.isPhone ? next : take(this.row, next);
     this.team.versions.push(next);
     this.unsent = this.isPhone ? [...this.unsent, next] : [next];
@@ -176,7 +177,8 @@ class Team {
   constructor(
     private random: number,
     ids: string[],
-    readonly doPhonesCopy = false,
+    /** What phones copy, though they don't know it. */
+    readonly copied: readonly (keyof NoteContentJson)[] = [],
   ) {
     this.devices = ids.map((id) => new Device(this, id, id === 'phone'));
   }
@@ -253,13 +255,25 @@ it.each([
   { who: "one person's two desktops, and another person", ids: ['ana-desk', 'ana-laptop', 'ben'] },
   { who: 'two people online for half an hour', ids: ['ana', 'ben'], rounds: 1, edits: 60, away: 0, runs: 6 },
   { who: 'five people', ids: ['ana', 'ben', 'cleo', 'dov', 'eva'], runs: 6 },
-  { who: 'two people and a phone that copies what it does not know', ids: ['ana', 'ben', 'phone'], doPhonesCopy: true, runs: 40 },
+  {
+    who: 'two people and a phone that copies what it does not know',
+    ids: ['ana', 'ben', 'phone'],
+    copied: ['includes', 'changes'] as const,
+    runs: 40,
+  },
+  {
+    who: 'two people and a phone that copies only what its version was made from',
+    ids: ['ana', 'ben', 'phone'],
+    copied: ['includes'] as const,
+    rounds: 1,
+    runs: 40,
+  },
   { who: 'two people and a phone that leaves it out', ids: ['ana', 'ben', 'phone'], rounds: 1, runs: 40, tolerated: 1 },
 ])(
   '$who agree, and nothing is lost or comes back',
-  ({ ids, doPhonesCopy, runs = 12, rounds = 5, edits = 3, away = 0.6, tolerated = 0 }) => {
+  ({ ids, copied, runs = 12, rounds = 5, edits = 3, away = 0.6, tolerated = 0 }) => {
     const faults = Array.from({ length: runs }, (_, run) => {
-      const fault = new Team(7919 * (run + 1), ids, doPhonesCopy).faultAfter(rounds, edits, away);
+      const fault = new Team(7919 * (run + 1), ids, copied).faultAfter(rounds, edits, away);
       return fault ? [`${run}: ${fault}`] : [];
     }).flat();
     expect(faults.slice(tolerated)).toEqual([]);

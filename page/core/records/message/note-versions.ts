@@ -35,7 +35,7 @@ export function joinedNote(stored: RelayJson, version: RelayJson): Partial<Relay
   const [mine, theirs] = [stored, version].map(partsOf);
   const before = historyOf(stored, mine);
   const { from, modifyAt } = version;
-  const told = historyIn(contentOf(version).changes, modifyAt) ?? nearestTo(theirs, before, version);
+  const told = historyIn(contentOf(version).changes, modifyAt) ?? historyBefore(version, theirs, before);
   // A phone copies unread what the version that it has edited tells of itself, also when that was its own.
   const former = historyIn(stored.phoneVersions?.[from], modifyAt) ?? NOTHING;
   const isFromFormer = [...told].every(([mark, change]) => compareAge(former.get(mark) ?? BEGINNING, change) >= 0);
@@ -53,7 +53,7 @@ export function joinedNote(stored: RelayJson, version: RelayJson): Partial<Relay
     ...(modifyAt >= stored.modifyAt ? joinersOf(version, theirs, other) : []),
   ];
   return {
-    contentJson: { ...content, changes: changesOf(history) },
+    contentJson: { ...content, includes: latestTimes(includesOf(stored), includesOf(version)), changes: changesOf(history) },
     joiners: [...new Set(joiners)],
     phoneVersions: isByPhone ? { ...stored.phoneVersions, [from]: changesOf(other) } : stored.phoneVersions,
     versions: undefined,
@@ -68,7 +68,25 @@ export function isToJoin({ joiners }: RelayJson, userIds: readonly string[]): bo
 /** The content of a version of a note that is made from the stored one, if there is any. */
 export function withChanges(content: NoteContentJson, sent: Sent, stored?: RelayJson): NoteContentJson {
   const history = stored ? historyOf(stored, partsOf(stored)) : NOTHING;
-  return { ...content, changes: changesOf(withParts(history, partsOf({ contentJson: content }), sent)) };
+  return {
+    ...content,
+    includes: latestTimes(stored ? includesOf(stored) : {}, { [sent.from]: sent.modifyAt }),
+    changes: changesOf(withParts(history, partsOf({ contentJson: content }), sent)),
+  };
+}
+
+/** The time of each device's latest version that went into this one, itself included. */
+function includesOf(note: RelayJson): Record<string, number> {
+  const { from, modifyAt } = note;
+  const { includes } = contentOf(note);
+  // It can't have been made from what is newer than itself.
+  const isSound = ([, time]: [string, unknown]) => typeof time === 'number' && time <= modifyAt;
+  const sound = Object.entries(isJson(includes) ? includes : {}).filter(isSound);
+  return latestTimes(Object.fromEntries(sound), { [from]: modifyAt });
+}
+
+function latestTimes(...all: Record<string, number>[]): Record<string, number> {
+  return Object.fromEntries(all.flatMap((times) => Object.entries(times)).sort(([a, x], [b, y]) => x - y || compareTexts(a, b)));
 }
 
 function historyOf(note: RelayJson, parts: Parts): History {
@@ -141,8 +159,18 @@ function orderOf(history: History): string[] {
   return order;
 }
 
-/** For a version that tells nothing of itself: what is known of the time at which the note was most like it. */
-function nearestTo(parts: Parts, known: History, { from, modifyAt }: Sent): History {
+/** For a version that doesn't tell its changes: what is known of those that went into it. */
+function historyBefore(version: RelayJson, parts: Parts, known: History): History {
+  const { from } = version;
+  const included = includesOf(version);
+  const nearest = Object.keys(included).length === 1 ? nearestTime(version, parts, known) : undefined;
+  const isBefore = (change: Sent) => change.from === from || change.modifyAt <= (nearest ?? included[change.from] ?? -1);
+  const then = [...known].filter(([, change]) => isBefore(change) || change.value === false);
+  return new Map(then.map(([mark, change]) => [mark, isBefore(change) ? change : { ...BEGINNING, value: true }]));
+}
+
+/** The one at which the note was most like a version that doesn't even tell from which others it was made. */
+function nearestTime({ from, modifyAt }: Sent, parts: Parts, known: History): number {
   const isBefore = (change: Sent, time: number) => change.modifyAt <= time || change.from === from;
   const differencesAt = (time: number) =>
     [...known].filter(
@@ -150,9 +178,7 @@ function nearestTo(parts: Parts, known: History, { from, modifyAt }: Sent): Hist
     );
   const times = [...new Set([0, ...[...known.values()].map((change) => change.modifyAt)])].filter((time) => time < modifyAt);
   const counts = times.map((time) => ({ time, count: differencesAt(time).length }));
-  const { time } = counts.sort((a, b) => a.count - b.count || b.time - a.time)[0];
-  const then = [...known].filter(([, change]) => isBefore(change, time) || change.value === false);
-  return new Map(then.map(([mark, change]) => [mark, isBefore(change, time) ? change : { ...BEGINNING, value: true }]));
+  return counts.sort((a, b) => a.count - b.count || b.time - a.time)[0].time;
 }
 
 /** Nothing when the version doesn't know the field. It can't have been made from what is newer than itself. */
@@ -206,6 +232,7 @@ function formerHistory(note: RelayJson, parts: Parts): History {
 function partsOf(note: Pick<RelayJson, 'contentJson'>): Parts {
   const { labels, followers, details, allDay, timestamp, ...others } = noteContentOf(note);
   delete others.changes;
+  delete others.includes;
   const fields = Object.entries(others).map(([name, value]) => ({ field: name, text: JSON.stringify({ [name]: value }) }));
   const texts = [{ field: 'allDay', text: JSON.stringify({ allDay, timestamp }) }, ...fields];
   const parts = texts.map((part) => [markOf(part.text), part] as const).sort(([a], [b]) => compareTexts(a, b));
