@@ -202,14 +202,18 @@ describe('when a column closes, the keyboard', () => {
     await hasKeyboard('app-convo-row');
   });
 
-  test.each<[string, string[], () => Promise<unknown>]>([
-    ['beside another', [cleo, allHands], () => shared.backend.control.deleteGroup({ group: allHands })],
-    ['alone', [dov], () => shared.backend.control.deleteConversation({ person: ana, conversation: dov })],
-  ])('takes the rest of a sentence nowhere if its chat was deleted, %s', async (_, ids, deleteLast) => {
+  const deleteDov = () => shared.backend.control.deleteConversation({ person: ana, conversation: dov });
+  const begin = (column: Locator) => write(column, 'See you ');
+  test.each<[string, string[], () => Promise<unknown>, (column: Locator) => Promise<unknown>]>([
+    ['beside another', [cleo, allHands], () => shared.backend.control.deleteGroup({ group: allHands }), begin],
+    ['alone', [dov], deleteDov, begin],
+    ['when it had just been opened', [cleo, dov], deleteDov, (column) => editorOf(column).and(page.locator(':focus')).waitFor()],
+    ['after a click among its messages', [cleo, dov], deleteDov, (column) => column.locator('.vm-text__line').last().click()],
+  ])('takes the rest of a sentence nowhere if its chat was deleted, %s', async (_, ids, deleteLast, prepare) => {
     const staying = ids.slice(0, -1);
     await shared.backend.control.write({ from: dov, to: ana });
     await open(...ids);
-    await write(cellOf(page, ids.at(-1)!), 'See you ');
+    await prepare(cellOf(page, ids.at(-1)!));
     await deleteLast();
     await expectColumns(...staying);
     await page.keyboard.type('tomorrow');
@@ -222,6 +226,7 @@ describe('when a column closes, the keyboard', () => {
       await page.keyboard.type('Dear Cleo');
       await expect.poll(() => editorOf(page).innerText()).toBe('Dear Cleo');
       expect(await new Column(page, cleo).texts()).not.toContain('tomorrow');
+      await editorOf(page).fill('');
     } else {
       await page.keyboard.press('Escape');
       await page.keyboard.press('ArrowDown');

@@ -49,7 +49,7 @@ export class KeyboardOwner {
   private readonly shortcuts: Set<ShortcutHandler>[] = [];
   /** One in the page and one in each dialog, so that what closes uncovers the former. */
   private readonly seats = new WeakMap<Element, Seat>();
-  /** The text that the person's last press or key went to. */
+  /** The text that the person's last press or key went to, or the place with a text where it led. */
   private text: Element | null = null;
   /** On a clock that nobody can set. */
   private wroteAt = -Infinity;
@@ -108,7 +108,9 @@ export class KeyboardOwner {
   enter(target: FocusTarget): void {
     const { place } = target;
     const isAtWork = this.isSelecting(place) || place.querySelector(':focus-visible')?.checkVisibility();
-    if (this.mayMove() && target.isOpen() && place.isConnected && this.layer.contains(place) && !isAtWork) target.take();
+    if (!this.mayMove() || !target.isOpen() || !place.isConnected || !this.layer.contains(place) || isAtWork) return;
+    target.take();
+    if (target.isText) this.text = place;
   }
 
   /** What lay over the page has closed: whoever had the keyboard beneath it has it again. */
@@ -269,8 +271,10 @@ export class KeyboardOwner {
     if (!loss || this.isPressing) return;
     this.loss = undefined;
     if (!this.isWithNobody() || this.isSelecting()) return;
-    if (loss === 'by press') this.giveToText();
-    else this.give([...this.targets], true);
+    if (loss === 'by change') return this.give([...this.targets], true);
+    this.giveToText();
+    // It is still where one writes.
+    this.text = textAt(this.document.activeElement);
   }
 
   private giveToText(): void {
