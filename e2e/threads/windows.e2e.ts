@@ -103,8 +103,10 @@ test('quotes, search hits and notifications lead into threads, and the way back 
   await clickLastNotification(desktop);
   await isPointedAt(float.row('Harbour'));
 
-  // Its replies still quote a root that is deleted.
+  // Its replies still quote a root that is deleted. Whoever is there stays.
   await backend.control.delete({ person: ben, messageId: threadId });
+  await float.isAbout('Message was deleted');
+  await page.keyboard.press('Escape');
   await float.closed();
   await sidebar.box.press('Escape');
   await sidebar.row(threadId).filter({ hasText: 'Message was deleted' }).first().click();
