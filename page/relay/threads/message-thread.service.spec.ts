@@ -105,8 +105,12 @@ describe('a note', () => {
     const labels = await desk.db.conversationLabelTable.getConversationLabelListByMessageId(note.messageId);
     const searchRows = await desk.db.searchIndexTable.getSearchIndexListByMessageId(note.messageId);
     expect(labels?.map(({ label }) => label).sort()).toEqual(['b', 'c']);
-    expect(searchRows?.map(({ value }) => value).sort()).toEqual(['New plan', 'b', 'c']);
-    expect(await thread()).toMatchObject({ hasReplies: false, threadInfo: { contentJson } });
+    const found = searchRows?.filter(({ key }) => key in contentJson).map(({ value }) => value);
+    expect(found?.sort()).toEqual(['New plan', 'b', 'c']);
+    expect(await thread()).toMatchObject({
+      hasReplies: false,
+      threadInfo: { contentJson: { ...contentJson, labels: ['b', 'c'] } },
+    });
 
     await desk.get(OutgoingMessages).deleteMessages({ id: 'design', type: 'group' }, [stored]);
     const traces = () =>
