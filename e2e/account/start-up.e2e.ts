@@ -132,7 +132,7 @@ test('a phone that is too old is named; "Retry" goes on once it is updated, and 
   await backend.control.switch('phone', 'pong-only');
   await backend.control.switch('phone', 'no-version');
   await desktop.secondStart(await signInLink(desktop));
-  await expect.poll(() => dialog.innerText()).toMatch(/app versions\s+android: [\d.]+\s+iOS: [\d.]+\s+Please update/);
+  await expect.poll(() => dialog.innerText()).toMatch(/app versions\s+Android: [\d.]+\s+iOS: [\d.]+\s+Please update/);
   await backend.control.reset('phone');
   await backend.control.switch('phone', 'pong-only');
   await backend.control.switch('phone', 'old-version');

@@ -392,6 +392,7 @@ test.each(['quits', 'is killed'])(
     await rowOf(lines[0], there).getByText('launch-plan.pdf').waitFor();
     await tick(rowOf(lines[0], there));
     await tick(rowOf(lines[9], there), { asRange: true });
+    await target.scrollIntoViewIfNeeded();
     await drag(rowOf(lines[9], there), target);
     await Promise.all([
       there.page.getByRole('alertdialog').getByRole('button', { name: 'Forward', exact: true }).click(),
