@@ -204,11 +204,14 @@ describe('when a column closes, the keyboard', () => {
 
   const deleteDov = () => shared.backend.control.deleteConversation({ person: ana, conversation: dov });
   const begin = (column: Locator) => write(column, 'See you ');
+  const pressIn = (column: Locator, name: string | RegExp) => column.getByRole('button', { name }).first().click();
   test.each<[string, string[], () => Promise<unknown>, (column: Locator) => Promise<unknown>]>([
     ['beside another', [cleo, allHands], () => shared.backend.control.deleteGroup({ group: allHands }), begin],
     ['alone', [dov], deleteDov, begin],
     ['when it had just been opened', [cleo, dov], deleteDov, (column) => editorOf(column).and(page.locator(':focus')).waitFor()],
     ['after a click among its messages', [cleo, dov], deleteDov, (column) => column.locator('.vm-text__line').last().click()],
+    ['after a press that led nowhere', [cleo, dov], deleteDov, (column) => pressIn(column, /^(Unm|M)ute conversation/)],
+    ['while its menu is open', [cleo, dov], deleteDov, (column) => pressIn(column, 'Menu')],
   ])('takes the rest of a sentence nowhere if its chat was deleted, %s', async (_, ids, deleteLast, prepare) => {
     const staying = ids.slice(0, -1);
     await shared.backend.control.write({ from: dov, to: ana });

@@ -109,7 +109,9 @@ export class SidePanels {
       const isAboutIt = shows(column, 'groupInfo') && column.groupInfo?.selectedConversationThreadInfo.id === id;
       if (isAboutIt) this.columns.activate(column.key, ColumnType.Conversation);
     }
-    if (this.columns.getColumn(id)) this.closeConversation(id);
+    if (!this.columns.getColumn(id)) return;
+    this.columns.withdraw(id);
+    this.ensureConversationOrLandingFallback();
   }
 
   /** Only a column that shows a panel or a list comes here: a conversation or a thread takes the key itself. */

@@ -9,6 +9,7 @@ import { MessageJumps } from '@core/state/message-jumps';
 import { type ThreadOpenRequest, ThreadViews } from '@core/state/thread-views';
 import { MediaViewer } from '@media';
 import { MessageDeletionService } from '@relay/incoming/message-deletion.service';
+import { KeyboardOwner } from '@ui/keyboard';
 import { Overlays, Toasts } from '@ui/overlays';
 import { merge } from 'rxjs';
 
@@ -21,6 +22,7 @@ export class ThreadWindows {
   private readonly jumps = inject(MessageJumps);
   private readonly dataShareService = inject(DataShareService);
   private readonly conversations = inject(ConversationListModel);
+  private readonly keyboard = inject(KeyboardOwner);
   private readonly overlays = inject(Overlays);
   private readonly toasts = inject(Toasts);
 
@@ -62,9 +64,12 @@ export class ThreadWindows {
   }
 
   private closeThreadsOf(conversationId: string): void {
-    if (this.threadViews.floatingRoot()?.conversationRefId === conversationId) this.floatShell.close();
+    if (this.threadViews.floatingRoot()?.conversationRefId === conversationId) {
+      this.keyboard.withdraw();
+      this.floatShell.close();
+    }
     for (const { key, threadInfo } of this.columns.columns()) {
-      if (threadInfo?.currentSelectedMessage.conversationRefId === conversationId) this.columns.remove(key);
+      if (threadInfo?.currentSelectedMessage.conversationRefId === conversationId) this.columns.withdraw(key);
     }
   }
 }

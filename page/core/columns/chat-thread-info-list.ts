@@ -1,5 +1,6 @@
 import { Injectable, computed, inject, signal, untracked } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { KeyboardOwner } from '@ui/keyboard';
 import { Subject, debounceTime, fromEvent } from 'rxjs';
 import { DataShareService } from '../state/data-share.service';
 import {
@@ -36,6 +37,7 @@ import { ColumnHighlights } from './column-highlights';
  */
 @Injectable({ providedIn: 'root' })
 export class ChatThreadInfoList {
+  private readonly keyboard = inject(KeyboardOwner);
   private readonly list = signal<readonly ChatColumn[]>([]);
   private readonly isSplitView = signal(false);
   private readonly width = signal(window.innerWidth);
@@ -200,6 +202,12 @@ export class ChatThreadInfoList {
       this.close(this.getColumn(key));
       this.fitToWidth();
     });
+  }
+
+  /** Closes the column of what somebody else has taken away. The person's next words were meant for that, and not for its neighbour. */
+  withdraw(key: string): void {
+    if (untracked(() => this.getColumn(key))?.isDisabled === false) this.keyboard.withdraw();
+    this.remove(key);
   }
 
   clear(): void {

@@ -34,8 +34,9 @@ export class ChatDeleteService {
     try {
       await this.sendDeleteMessage(conversation, choice.deleteForOther);
       await this.messageInfoService.markAsRead(conversation.id);
-      await this.deletionService.deleteChatHistory(conversation.id);
+      // First, or it would seem taken away by somebody else.
       this.columns.remove(conversation.id);
+      await this.deletionService.deleteChatHistory(conversation.id);
       return true;
     } catch (error) {
       this.loggerService.error('ChatDeleteService: chat not deleted', conversation.id, error);

@@ -163,7 +163,7 @@ export class InboxProcessor {
     const bound = { createAt: marker.modifyAt, orderId: stored?.orderId };
     await this.messageInfoService.markAsReadWhere(conversationRefId, (message) => isWithin(bound, message));
     await this.deletion.deleteChatHistory(conversationRefId, bound);
-    this.columns.remove(conversationRefId);
+    this.columns.withdraw(conversationRefId);
   }
 }
 

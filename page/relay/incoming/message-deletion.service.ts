@@ -74,7 +74,7 @@ export class MessageDeletionService {
     const conversation = this.conversations.getConversationById(conversationId);
     if (conversation?.type !== 'group' || conversation.hasLeftGroup) return this.deleteConversation(conversationId);
     conversation.isOnlyVisibleInContact = true;
-    this.columns.remove(conversationId);
+    this.columns.withdraw(conversationId);
     await this.deleteChatHistory(conversationId);
   }
 

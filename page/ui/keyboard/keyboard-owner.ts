@@ -31,6 +31,8 @@ interface Seat {
   element?: HTMLElement;
   isText?: boolean;
   path: readonly EventTarget[];
+  /** Somebody else has taken it away, and the person has chosen no other yet. */
+  isWithdrawn?: boolean;
 }
 
 /**
@@ -133,16 +135,22 @@ export class KeyboardOwner {
     this.loss = undefined;
   }
 
+  /** Somebody else takes away what the person is using on the page. Whatever they type next was meant for that alone. */
+  withdraw(): void {
+    this.seats.set(this.document.body, { path: [], isWithdrawn: true });
+  }
+
   /**
    * Whatever takes the keyboard without having been pressed asks this. When somebody else takes a text away under the person's
    * hands (a chat is deleted, a thread's root goes), the rest of the sentence reaches nobody until they press elsewhere.
    */
   mayMove(): boolean {
-    return !this.text || this.text.isConnected;
+    return !this.seat.isWithdrawn && (!this.text || this.text.isConnected);
   }
 
   /** The person has given a command, so the keyboard may follow it. */
   release(): void {
+    this.seat.isWithdrawn = false;
     this.text = null;
     this.wroteAt = -Infinity;
   }
@@ -181,6 +189,7 @@ export class KeyboardOwner {
     this.isPressing = true;
     this.isTabbing = false;
     this.isByMouse = true;
+    this.seat.isWithdrawn = false;
     this.text = textAt(target);
   }
 
