@@ -310,8 +310,8 @@ test('a click among the messages leaves the text its Enter, its caret and the sy
 
 test('on a keyboard without Latin letters, shortcuts go by the place of their keys', async () => {
   const browser = await page.context().newCDPSession(page);
-  const pressWithCtrl = async (key: string, code: string) => {
-    const event = { key, code, modifiers: 2, windowsVirtualKeyCode: code.charCodeAt(3) };
+  const pressWithCtrl = async (key: string, code: string, windowsVirtualKeyCode = code.charCodeAt(3)) => {
+    const event = { key, code, modifiers: 2, windowsVirtualKeyCode };
     await browser.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...event });
     await browser.send('Input.dispatchKeyEvent', { type: 'keyUp', ...event });
   };
@@ -325,7 +325,14 @@ test('on a keyboard without Latin letters, shortcuts go by the place of their ke
   await expect.poll(async () => (await editor.innerText()).trim()).toBe('');
   await pressWithCtrl('г', 'KeyU');
   await menuEntry('Photo').waitFor();
+  await escape();
+  // A Hebrew keyboard has signs among its letters, as one with Latin letters in another order has.
+  await column.landed();
+  await pressWithCtrl(',', 'KeyW', 188);
+  await pressWithCtrl("'", 'KeyW');
+  await column.root.waitFor({ state: 'detached' });
   await browser.detach();
+  await Column.open(page, allHands);
 });
 
 test('the first words for a new group go there, however soon they come', async () => {

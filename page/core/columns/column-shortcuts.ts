@@ -1,4 +1,4 @@
-import { letterOf } from '@ui/keyboard';
+import { isLetter } from '@ui/keyboard';
 import { isMacPlatform } from '../device/platform';
 
 /** A browser keeps Ctrl+W for its tabs, so there the shortcut takes Alt as well. */
@@ -9,9 +9,9 @@ export function closeShortcutLabel(isInShell: boolean): string {
 
 export function isCloseShortcut(event: KeyboardEvent, isInShell: boolean): boolean {
   const isMac = isMacPlatform();
-  // Option turns the letter into another character.
-  const isW = event.altKey ? event.code === 'KeyW' : letterOf(event) === 'w';
-  return isW && event.metaKey === isMac && event.ctrlKey !== isMac && event.altKey !== isInShell && !event.shiftKey;
+  return (
+    isLetter(event, 'w') && event.metaKey === isMac && event.ctrlKey !== isMac && event.altKey !== isInShell && !event.shiftKey
+  );
 }
 
 /** Left goes back to where the person came from; Up shows a thread's root in its chat. */

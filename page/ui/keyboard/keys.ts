@@ -21,14 +21,17 @@ export function edits(event: KeyboardEvent): boolean {
   return /^(Enter|Backspace|Delete|Home|End)$/.test(event.key) || isShortcut(event, 'z');
 }
 
-/** Ctrl or Cmd with a letter, given in lower case. */
+/** Ctrl or Cmd with a letter. */
 export function isShortcut(event: KeyboardEvent, letter: string): boolean {
-  return (event.ctrlKey || event.metaKey) && !event.altKey && !event.shiftKey && letterOf(event) === letter;
+  return (event.ctrlKey || event.metaKey) && !event.altKey && !event.shiftKey && isLetter(event, letter);
 }
 
-/** Where a keyboard's letters are not Latin ones, a shortcut goes by the place of its key. */
-export function letterOf({ key, code }: KeyboardEvent): string {
-  return (key > '\x7f' ? code.replace('Key', '') : key).toLowerCase();
+/**
+ * Its key is that of the letter, whatever it writes: the system goes by the letter, and on a keyboard without Latin ones by the
+ * place. What it has found stands in this field alone.
+ */
+export function isLetter({ keyCode }: KeyboardEvent, letter: string): boolean {
+  return keyCode === letter.toUpperCase().charCodeAt(0);
 }
 
 /** It chooses, opens or goes elsewhere. */
