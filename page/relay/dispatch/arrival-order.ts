@@ -88,14 +88,17 @@ export class ArrivalOrder {
       return wait();
     });
     try {
+      if (incoming.decrypt) void wait();
       // One that can never be read stands before nobody.
-      const plaintext = incoming.decrypt ? await wait().then(incoming.decrypt) : incoming.plaintext;
+      const plaintext = incoming.decrypt ? await incoming.decrypt() : incoming.plaintext;
       const start = () => job({ ...incoming, plaintext }, { asker, place });
       const isNext = !noted && this.isFree(place.conversationId, writer);
       if (!isNext) void wait();
       taking = isNext ? start() : this.waiting.run(writer, () => wait().then(start));
       await taking;
     } catch (error) {
+      // The phone is asked about it by its place.
+      await noted;
       if (!(error instanceof Unproven)) throw error;
       await this.missedMessages.fetch(message, place);
     } finally {

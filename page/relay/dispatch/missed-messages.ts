@@ -110,7 +110,7 @@ export class MissedMessages {
       const last = rows.findLast(({ from }) => from && from !== this.users.getCurrentUserId());
       return Math.min(last?.createAt ?? 0, stored?.createAt ?? Infinity);
     } catch (error) {
-      this.logger.warn(`MissedMessages: no bound for the search in ${conversationId}`, error);
+      this.logger.warn('MissedMessages: no bound for a search', error);
       return 0;
     }
   }

@@ -11,6 +11,7 @@ import {
 } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { TestDatabase } from '@db/testing/test-database';
+import { EventQueue } from '../events/event-queue';
 import { NotificationSources } from '../notifications/notification-sources';
 import { OutgoingMessages } from '../outgoing/outgoing-messages';
 import { PendingTaskReplay } from '../outgoing/pending-task-replay';
@@ -98,6 +99,21 @@ describe('a message that arrives', () => {
     desk.isBackEndDown = false;
     await Promise.all(waiting);
     expect(await Promise.all(['eve', 'design'].map((id) => desk.texts(id)))).toEqual([['Text 1'], ['Text 2', 'Text 4']]);
+  });
+
+  it('waits for an event in the order in which its device wrote, also when it could not be read at once', async () => {
+    const stored: string[] = [];
+    desk.db.messageTable.onMessageDbChanges().subscribe(({ msg }) => stored.push(msg));
+    let end!: () => void;
+    void desk.get(EventQueue).run('design', () => new Promise<void>((resolve) => (end = resolve)));
+    const [first, second] = [1, 2].map(() => desk.message({ groupId: 'design' }));
+    const decrypt = () => Promise.resolve(JSON.stringify(first));
+    const taking = desk.deliver('ana-desk/inbox', { ...first, cipherType: 1, msg: '' }, { decrypt });
+    await desk.receive(desk.message());
+    const takingNext = desk.receive(second);
+    end();
+    await Promise.all([taking, takingNext]);
+    expect(stored).toEqual(['Text 3', 'Text 1', 'Text 2']);
   });
 
   it('is kept when its sender has run out of sequence ids', async () => {

@@ -41,7 +41,7 @@ import {
   RelayCredentials,
   TeamDirectory,
 } from '../../directory';
-import { InboxQueue, type PayloadHandler } from '../../encryption/inbox-queue';
+import { type IncomingPayload, InboxQueue, type PayloadHandler } from '../../encryption/inbox-queue';
 import { type EncryptionJob, SequentialTaskService } from '../../publishing/sequential-task.service';
 import { MessageInfoService } from '../../receipts/message-info.service';
 import { MessageThreadService } from '../../threads/message-thread.service';
@@ -170,8 +170,8 @@ export class TestDesktop {
     return { ...message, fromLinkId, modifyAt: message.modifyAt + 1, quoteJson: JSON.stringify(quote), ...fields };
   }
 
-  deliver(topic: string, payload: object, plaintext?: string): Promise<void> {
-    return this.handler.handle({ topic, payload: JSON.parse(JSON.stringify(payload)), plaintext }, () => undefined);
+  deliver(topic: string, payload: object, read?: Pick<IncomingPayload, 'plaintext' | 'decrypt'>): Promise<void> {
+    return this.handler.handle({ topic, payload: JSON.parse(JSON.stringify(payload)), ...read }, () => undefined);
   }
 
   /** Each record in an envelope of its sender. */
@@ -180,7 +180,8 @@ export class TestDesktop {
   }
 
   receiveFrom(from: string, record: RelayJson): Promise<void> {
-    return this.deliver(`${this.userId}/inbox`, { cipherType: 1, from, messageId: record.messageId }, JSON.stringify(record));
+    const plaintext = JSON.stringify(record);
+    return this.deliver(`${this.userId}/inbox`, { cipherType: 1, from, messageId: record.messageId }, { plaintext });
   }
 
   receipt(type: AckPayload['type'], from: string, { messageId, groupId = '', ...message }: RelayJson): Promise<void> {
