@@ -1,9 +1,18 @@
 import { getUnprocessedMessages } from '@core/device/stored-keys';
-import { EventType, QueryType, type RelayJson, RelayMessageType, type RelayPayload } from '@core/records';
+import {
+  EventType,
+  MessageContentType,
+  QueryType,
+  QuoteType,
+  type RelayJson,
+  RelayMessageType,
+  type RelayPayload,
+} from '@core/records';
 import { PingPongService } from '../connection/ping-pong.service';
 import { SealedRows } from '../encryption/sealed-rows';
 import { SystemMessages } from '../events/system-messages';
 import { eventually, TestDesktop } from '../incoming/testing/test-desktop';
+import { NotificationSources } from '../notifications/notification-sources';
 import { OutgoingMessages } from '../outgoing/outgoing-messages';
 import { MissedMessages } from './missed-messages';
 
@@ -50,6 +59,18 @@ describe('a message that no key in use proves', () => {
     expect(queries()[1].lastMessageId).toBe(since[0].messageId);
     expect((await desk.texts('ben')).slice(0, 3)).toEqual(['Before', 'You unblocked Ben', 'Honest']);
     expect(desk.info.isReadByMe(honest.messageId)).toBe(true);
+  });
+
+  it('makes no noise when it is a reaction: nobody tells whether that has been seen', async () => {
+    const heard: string[] = [];
+    desk.get(NotificationSources).notificationPayload$.subscribe(({ messageId }) => heard.push(messageId));
+    const message = fromGoneDesktop();
+    const quoteJson = JSON.stringify({ quoteType: QuoteType.replied, sourceMessageId: message.messageId });
+    const reaction = fromGoneDesktop({ contentType: MessageContentType.reaction, msg: '👍', quoteJson });
+    desk.get(MissedMessages).fetchSince('ben', false, 0);
+    await answer(1, reaction, message);
+    await eventually(() => expect(missed()).toEqual([]));
+    expect([heard, desk.conversation('ben')?.lastMessageId]).toEqual([[message.messageId], reaction.messageId]);
   });
 
   it('brings its sender along when that account is gone', async () => {
@@ -118,13 +139,14 @@ describe('a message that no key in use proves', () => {
 
   it('was written by a member of the group also when they have left since', async () => {
     const lastWords = fromGoneDesktop({ groupId: 'design', msg: 'Last words' });
-    await desk.receive(lastWords);
+    // Another member has read it already, and uses its id first.
+    await desk.receive({ ...lastWords, fromLinkId: 'cleo' }, lastWords);
     desk.groups.set('design', { ...desk.groups.get('design')!, members: ['ana', 'ana-desk'] });
     await desk.event(EventType.groupMemberLeft, { group_id: 'design', target_user_id_list: ['ben'] });
     const tooLate = fromGoneDesktop({ groupId: 'design', msg: 'Too late' });
     await desk.receive(tooLate);
     await answer(1, lastWords);
-    await answer(2, tooLate);
+    await answer(2, tooLate, lastWords);
     await eventually(() => expect(missed()).toEqual([]));
     expect(await desk.texts('design')).toEqual(expect.arrayContaining(['Last words']));
     expect(await desk.texts('design')).not.toContain('Too late');

@@ -3,6 +3,7 @@ import { ConversationListModel } from '@core/conversations/conversation-list.mod
 import { LoggerService } from '@core/logging/logger.service';
 import {
   type EncryptedInboxEnvelope,
+  MessageContentType,
   type PhoneConversation,
   QueryType,
   type RelayJson,
@@ -70,7 +71,7 @@ export class MissedMessages {
   async resume(): Promise<void> {
     await this.rows.open();
     await this.rows.prepare((id) => id.startsWith(PREFIX));
-    for (const conversationId of new Set(this.missed().map((message) => message.conversationId))) this.search(conversationId);
+    for (const conversationId of new Set(this.missed().map(([, message]) => message.conversationId))) this.search(conversationId);
   }
 
   /**
@@ -87,7 +88,8 @@ export class MissedMessages {
     const message = { ...place, messageId, conversationId, isGroup: !!groupId, members, lastArrival };
     if (this.rows.get(rowIdOf(message))) return;
     const listedId = this.listedIdOf(conversationId);
-    const isOneOfMany = this.missed().filter((other) => this.listedIdOf(other.conversationId) === listedId).length >= MOST_ROWS;
+    const isOneOfMany =
+      this.missed().filter(([, other]) => this.listedIdOf(other.conversationId) === listedId).length >= MOST_ROWS;
     this.note(isOneOfMany ? { ...message, messageId: ANY, conversationId: listedId } : message);
   }
 
@@ -124,8 +126,13 @@ export class MissedMessages {
     this.search(message.conversationId);
   }
 
-  private missed(): MissedMessage[] {
-    return this.rows.ids().flatMap((id) => (id.startsWith(PREFIX) ? (this.rows.get<MissedMessage>(id) ?? []) : []));
+  /** By row id. */
+  private missed(): [string, MissedMessage][] {
+    const ids = this.rows.ids().filter((id) => id.startsWith(PREFIX));
+    return ids.flatMap((id) => {
+      const message = this.rows.get<MissedMessage>(id);
+      return message ? [[id, message]] : [];
+    });
   }
 
   private listedIdOf(conversationId: string): string {
@@ -140,14 +147,12 @@ export class MissedMessages {
   }
 
   private async searchIn(conversationId: string): Promise<void> {
-    const messages = this.missed().filter((message) => message.conversationId === conversationId);
-    if (messages.length === 0) return;
+    const missed = this.missed().filter(([, message]) => message.conversationId === conversationId);
+    if (missed.length === 0) return;
     try {
-      await (conversationId === UNLISTED ? this.searchUnlisted() : this.searchFor(messages));
-      for (const message of messages) {
-        // Otherwise more has come meanwhile.
-        if (this.rows.get(rowIdOf(message)) === message) this.rows.remove(rowIdOf(message));
-      }
+      await (conversationId === UNLISTED ? this.searchUnlisted() : this.searchFor(missed.map(([, message]) => message)));
+      // Otherwise more has come meanwhile.
+      for (const [id, message] of missed) if (this.rows.get(id) === message) this.rows.remove(id);
       await this.rows.flush();
     } catch (error) {
       this.logger.error(`MissedMessages: the phone's copies for ${conversationId} could not be taken in`, error);
@@ -170,13 +175,15 @@ export class MissedMessages {
     const missing = new Set(messages.map(({ messageId }) => messageId));
     const lastArrival = Math.min(...messages.map((message) => message.lastArrival ?? 0));
     const { conversationId, isGroup } = messages[0];
-    const place = { conversationId, members: messages.flatMap(({ members = [] }) => members) };
     let lastMessageId = '';
     for (let searched = 0; searched < SEARCHED_MESSAGES; searched += HISTORY_PAGE_SIZE) {
       const query = historyQuery(conversationId, isGroup, lastMessageId);
       const { payloads, itemCount, oldestId } = await this.ask(query, this.phone.messageResponsePayload$);
-      for (const copy of payloads.toReversed())
-        if (missing.delete(copy.messageId) || missing.has(ANY)) await this.take(copy, place);
+      for (const copy of payloads.toReversed()) {
+        const meant = messages.filter(({ messageId }) => messageId === copy.messageId || messageId === ANY);
+        if (meant.length > 0) await this.take(copy, { conversationId, members: meant.flatMap(({ members = [] }) => members) });
+        missing.delete(copy.messageId);
+      }
       const oldestTime = payloads.at(-1)?.createAt ?? Infinity;
       if (missing.size === 0 || itemCount < HISTORY_PAGE_SIZE || oldestTime < lastArrival) return;
       lastMessageId = oldestId;
@@ -192,16 +199,21 @@ export class MissedMessages {
     return answer;
   }
 
-  /** Like any message that comes now, but for who has read it already. */
+  /** Like any message that comes now, but for who has read it already. Of a reaction nobody tells that, so it makes no noise. */
   private async take(copy: RelayJson, place: Place): Promise<void> {
     const admitted = await this.admission.admit(copy, { isPhoneCopy: true, place });
     if (!admitted) return;
     await this.messageInfoService.saveMsgStatusFromMessageResponsePayload([copy]);
-    await this.inbox.processInboxPayload(admitted, !this.messageInfoService.isReadByMe(copy.messageId));
+    const isReaction = copy.contentType === MessageContentType.reaction;
+    await this.inbox.processInboxPayload(admitted, !isReaction && !this.messageInfoService.isReadByMe(copy.messageId));
   }
 }
 
-/** Ids hold no "_", so no message has the row of a conversation. */
-function rowIdOf({ messageId, conversationId }: Pick<MissedMessage, 'messageId' | 'conversationId'>): string {
-  return PREFIX + (messageId === ANY ? `_${conversationId}` : messageId);
+/**
+ * Anybody can use the id of somebody else's message before it comes, so a row also says where and in whose name its message was
+ * written. `ANY` has one for each conversation.
+ */
+function rowIdOf({ messageId, conversationId, members = [] }: MissedMessage): string {
+  const writers = messageId === ANY ? [] : members.map(({ linkId }) => linkId);
+  return PREFIX + [messageId, conversationId, ...writers].join('_');
 }

@@ -59,7 +59,7 @@ export class InboxProcessor {
     const arrival = arrivalOf(record, stored);
     if (arrival === 'stale') return;
     const message = storedFormOf(await this.sequenced(record, stored), stored);
-    if (kind === 'reaction') return this.react(message, arrival !== 'repeat');
+    if (kind === 'reaction') return this.react(message, notify && arrival !== 'repeat');
     if (arrival === 'repeat') return void (await this.finish(stored!, Promise.resolve(stored!)));
 
     if (stored) await this.prepareChange(message, stored);
@@ -142,12 +142,12 @@ export class InboxProcessor {
     else if (this.messageInfoService.shouldPublishAckStatus(message)) await this.receipts.receivedHere(placeOf(message));
   }
 
-  private async react(reaction: RelayJson, isNews: boolean): Promise<void> {
+  private async react(reaction: RelayJson, notify: boolean): Promise<void> {
     const held = await this.reactions.storeReactionsToDB([reaction]);
     if (held.length === 0) return;
     await this.conversationService.getConversation(reaction.conversationRefId, !!reaction.groupId);
     void this.conversationService.constructLastMessageForConversation(reaction, reaction.conversationRefId);
-    if (isNews && !reaction.forwarded && !isTombstone(reaction)) this.notificationPayload$.next(reaction);
+    if (notify && !reaction.forwarded && !isTombstone(reaction)) this.notificationPayload$.next(reaction);
   }
 
   private async deleteMessage(record: RelayJson, stored: RelayJson | null): Promise<void> {
