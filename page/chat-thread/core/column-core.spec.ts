@@ -322,7 +322,7 @@ describe('Presence', () => {
     expect(presence.isOnline()).toBe(false);
   });
 
-  it('shows who types in this very column, until their notices pause', async () => {
+  it('shows who types in this very column, until their notices pause or their message comes', async () => {
     const { payloads } = await openColumn();
     const presence = TestBed.inject(Presence);
     useFakeClock();
@@ -336,5 +336,8 @@ describe('Presence', () => {
       expect(await nameAfter(1, elsewhere)).toBe('');
     }
     expect([await nameAfter(1000, {}), await nameAfter(1000, {}), await nameAfter(500)]).toEqual(['ana', 'ana', '']);
+    expect(await nameAfter(1, {})).toBe('ana');
+    await TestBed.inject(DbOperationService).messageTable.save(fromAna(1));
+    expect(presence.typingName()).toBe('');
   });
 });

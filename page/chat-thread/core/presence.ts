@@ -1,11 +1,21 @@
 import { computed, DestroyRef, effect, inject, Injectable, signal, untracked } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { UserService } from '@account/directory/user.service';
-import { MessagePayloadType, NonPersistentTopic, parseMqttTopic, type PresencePayload, type TypingPayload } from '@core/records';
+import {
+  MessagePayloadType,
+  NonPersistentTopic,
+  parseMqttTopic,
+  type PresencePayload,
+  type TypingPayload,
+  type User,
+} from '@core/records';
 import { UserState } from '@core/state/user-state';
+import { DbOperationService } from '@db/db-operation.service';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { PayloadProcessorService } from '@relay/dispatch/payload-processor.service';
+import { filter } from 'rxjs';
 import { ChatThreadState } from './chat-thread-state';
+import { MessageWindow } from './window/message-window';
 
 /** A device says that it is there every 30 s. */
 const STATUS_TTL_MS = 35_000;
@@ -22,8 +32,9 @@ export class Presence {
   readonly isOnline = signal(false);
   /** Epoch milliseconds. */
   readonly lastSeen = signal<number | null>(null);
+  private readonly writer = signal<Pick<User, 'linkId' | 'fullName'> | null>(null);
   /** Empty while nobody types. */
-  readonly typingName = signal('');
+  readonly typingName = computed(() => this.writer()?.fullName ?? '');
 
   private statusTimer?: ReturnType<typeof setTimeout>;
   private typingTimer?: ReturnType<typeof setTimeout>;
@@ -37,6 +48,14 @@ export class Presence {
     const { statusPayload$, typingPayload$ } = inject(PayloadProcessorService);
     statusPayload$.pipe(takeUntilDestroyed()).subscribe((payload) => void this.handleUserOnlineStatus(payload));
     typingPayload$.pipe(takeUntilDestroyed()).subscribe((payload) => void this.handleTyping(payload));
+    const window = inject(MessageWindow);
+    inject(DbOperationService)
+      .messageTable.onMessageDbChanges()
+      .pipe(
+        filter((message) => message.fromLinkId === this.writer()?.linkId && window.belongsHere(message)),
+        takeUntilDestroyed(),
+      )
+      .subscribe(() => this.writer.set(null));
     effect((onCleanup) => {
       const [id, isGroup] = [this.state.conversationId(), this.state.isGroup()];
       if (!this.isFollowed()) return;
@@ -57,7 +76,7 @@ export class Presence {
     clearTimeout(this.typingTimer);
     this.isOnline.set(false);
     this.lastSeen.set(null);
-    this.typingName.set('');
+    this.writer.set(null);
   }
 
   /** Tells the group, or each device of the peer, that the user is typing in this column. */
@@ -101,8 +120,8 @@ export class Presence {
     if (!(await this.userService.isTypingPayloadBelongsToCurrentThread(conversationId, rootId, notice))) return;
     const writer = this.users.getUserFromState(notice.fromLinkId) ?? (await this.userService.getUserDetails(notice.from));
     if (!writer || !isCurrent()) return;
-    this.typingName.set(writer.fullName ?? '');
+    this.writer.set(writer);
     clearTimeout(this.typingTimer);
-    this.typingTimer = setTimeout(() => this.typingName.set(''), TYPING_LAPSE_MS);
+    this.typingTimer = setTimeout(() => this.writer.set(null), TYPING_LAPSE_MS);
   }
 }
