@@ -24,7 +24,7 @@ const LONGEST_NAME = 25;
       <app-avatar size="lg" [name]="name()" [picture]="user()?.photo" />
       <label class="vm-field" [class.is-invalid]="isNameMissing()">
         <span class="vm-field__label">
-          Name <span aria-hidden="true">{{ name().length }} / {{ longestName }}</span>
+          Name <span aria-hidden="true">{{ name().length }}/{{ longestName }}</span>
         </span>
         <input
           #field

@@ -49,6 +49,7 @@ import { OverlayHandle } from '@ui/overlays';
       height: 36px;
       border-radius: var(--vm-r-md);
       box-shadow: inset 0 0 0 1px var(--vm-line-strong);
+      forced-color-adjust: none;
     }
     small {
       font: var(--vm-type-small);
