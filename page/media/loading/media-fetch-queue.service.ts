@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { environment } from '@core/environment';
 import { MediaCacheInstrumentation, messageOf } from './media-cache-instrumentation';
 
-export type LaneName = 'remote' | 'db' | 'conversion' | 'film';
+export type LaneName = 'remote' | 'db' | 'conversion' | 'photo' | 'film';
 
 interface Lane {
   readonly name: LaneName;
@@ -16,7 +16,7 @@ const USUAL_WINDOW_HEIGHT = 900;
 
 /**
  * Runs what is done with media first come, first served, a few at a time. What takes minutes has another lane than what takes a
- * moment: downloads, reads of the media store, the conversion of chosen files, and that of films.
+ * moment: downloads, reads of the media store, the conversion of chosen files, and that of photos and films.
  */
 @Injectable({ providedIn: 'root' })
 export class MediaFetchQueueService {
@@ -27,6 +27,8 @@ export class MediaFetchQueueService {
     db: { name: 'db', waiting: [], active: 0, width: dbLaneWidth },
     // Each takes a processor and a whole decoded picture.
     conversion: { name: 'conversion', waiting: [], active: 0, width: () => 2 },
+    // A JPEG is decoded no larger than it is needed, so that four together take less than one whole picture.
+    photo: { name: 'photo', waiting: [], active: 0, width: () => Math.min(4, navigator.hardwareConcurrency / 2) },
     film: { name: 'film', waiting: [], active: 0, width: () => 2 },
   };
 

@@ -4,9 +4,9 @@ import { LoggerService } from '@core/logging/logger.service';
 import { extensionOf } from '@core/messages/file-icons';
 import { contentOf, MediaType, MessageContentType as Type, type RelayJson } from '@core/records';
 import { Alerts, type AlertText } from '@ui/overlays';
-import { MediaFetchQueueService } from '../loading/media-fetch-queue.service';
+import { type LaneName, MediaFetchQueueService } from '../loading/media-fetch-queue.service';
 import { AttachmentRows, type WaitingMessage } from './attachment-rows';
-import { AttachmentPreparation, type Original } from './preparation/attachment-preparation';
+import { AttachmentPreparation } from './preparation/attachment-preparation';
 import { isPlainFile, kindOfFile, previewAtHand, previewOf } from './preparation/chosen-files';
 import { ShellMedia } from './preparation/shell-media';
 import { type FileType, type OnProgress, UploadAddresses } from './upload-addresses';
@@ -102,21 +102,16 @@ export class FileUploadService {
     const { name = '', type = '' } = contentOf(row);
     const path = row.absoluteFilePath ?? '';
     const read = async () => chosen ?? new File([copy ?? (await this.shell.read(path, signal))], name, { type });
-    // A film that is made smaller takes minutes, which nothing else should wait for.
-    const lane = row.preparation === 'smaller' && type.startsWith('video/') && !isPlainFile({ type }) ? 'film' : 'conversion';
-    return this.lanes.run(() => this.convert(row, { name, type, path, read }, signal, chosen), { lane });
-  }
-
-  private async convert(row: RelayJson, original: Original, signal: AbortSignal, chosen?: File): Promise<Transfer> {
-    signal.throwIfAborted();
     // A film takes long to convert, and has its picture meanwhile.
     if (chosen && row.contentType === Type.video && !row.isThumbExists)
       await this.rows.update(row, {}, { thumbnail: await previewOf(chosen) }, signal);
-    const prepared = await this.preparation.prepare(original, row.preparation === 'actual size', signal);
+    const isActualSize = row.preparation === 'actual size';
+    const prepare = () => this.preparation.prepare({ name, type, path, read }, isActualSize, signal);
+    const prepared = await this.lanes.run(prepare, { lane: isActualSize ? 'conversion' : laneFor(type) });
     const { contentType, content, file, thumbnail, isShowable } = prepared;
-    const copy = isShowable || !original.path || file.size <= MAX_COPIED_BYTES ? file : null;
-    const fields = { contentType, contentJson: content, preparation: undefined, isContentExists: !!copy && isShowable };
-    const ready = await this.rows.update(row, fields, { thumbnail, content: copy }, signal);
+    const kept = isShowable || !path || file.size <= MAX_COPIED_BYTES ? file : null;
+    const fields = { contentType, contentJson: content, preparation: undefined, isContentExists: !!kept && isShowable };
+    const ready = await this.rows.update(row, fields, { thumbnail, content: kept }, signal);
     return (...args) => this.transfer(ready, file, thumbnail, ...args);
   }
 
@@ -164,6 +159,12 @@ export class FileUploadService {
       return '';
     }
   }
+}
+
+/** A film that is made smaller takes minutes, which nothing else should wait for. */
+function laneFor(type: string): LaneName {
+  if (type.startsWith('video/') && !isPlainFile({ type })) return 'film';
+  return type === 'image/jpeg' ? 'photo' : 'conversion';
 }
 
 function failureText(names: readonly string[]): AlertText {

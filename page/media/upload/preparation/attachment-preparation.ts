@@ -41,6 +41,7 @@ export class AttachmentPreparation {
 
   /** Rejects only when the file can't be read, and after an abort: a picture or film that can't be decoded becomes a plain file. */
   async prepare(original: Original, isActualSize: boolean, signal: AbortSignal): Promise<PreparedFile> {
+    signal.throwIfAborted();
     let reading: Promise<File> | undefined;
     const read = () => (reading ??= original.read().then(withType));
     const form = await this.formOf({ ...original, read }, isActualSize, signal).catch(async (error): Promise<Form> => {
