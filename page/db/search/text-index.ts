@@ -6,13 +6,15 @@ const LONGEST_WORD = 24;
 /** Each emoji is a word, also one that is made of several. */
 const WORD =
   /\p{RI}{2}|\p{Extended_Pictographic}[\p{EMod}\ufe0f]*(?:\u200d\p{Extended_Pictographic}[\p{EMod}\ufe0f]*)*|[\p{L}\p{N}\p{M}]+/gu;
-/** Asks for an emoji to be drawn in colour. Not every keyboard writes it. */
-const COLOURED = /\ufe0f/g;
-/** "+49 170 1234567" is the same number as "+49 (170) 123-4567". */
-const GAP_IN_NUMBER = /(?<=\d)[\s()/.-]{1,3}(?=\d)/g;
-const GROUPED_NUMBER = /\d+(?:[\s()/.-]{1,3}\d+)+/g;
-/** Shorter ones are found by their groups. */
-const SHORTEST_WHOLE_NUMBER = 7;
+/** The colours of an emoji, which not every keyboard writes. */
+const COLOURS = /[\ufe0f\p{EMod}]/gu;
+/** "+49 (170) 123-4567" is the same number as "+49 170 1234567", "1.249" the same as "1249", and "e-mail" the same word as "email". */
+const IN_PIECES = /\d+(?:[\s()/.,'\p{Pd}]{1,3}\d+)+|\p{L}+(?:\p{Pd}\p{L}+)+/gu;
+const PIECE = /[\p{L}\p{N}]+/gu;
+/** What is shorter is found by its pieces. */
+const SHORTEST_JOINED = 4;
+/** An account's number, which is printed in groups of four. */
+const ACCOUNT = /(?=[A-Z]+\d)[A-Z\d]{12,}/g;
 const WRITTEN_WITHOUT_SPACES = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}]/u;
 
 const segmenter = new Intl.Segmenter(undefined, { granularity: 'word' });
@@ -36,7 +38,8 @@ export class TextIndex<Entry> {
     this.delete(id);
     const place = this.entries.push(entry) - 1;
     this.placeById.set(id, place);
-    for (const word of [...wordsOf(text), ...wholeNumbersOf(text)]) {
+    const plain = searchForm(text);
+    for (const word of [...wordsOf(plain), ...joinedPiecesOf(plain)]) {
       const places = this.placesByWord.get(word);
       if (places) places.push(place);
       else this.addWord(word, place);
@@ -50,7 +53,10 @@ export class TextIndex<Entry> {
 
   /** All that match, in no particular order. */
   find(query: string): Entry[] {
-    const places = new Set([query, query.replace(GAP_IN_NUMBER, '')].flatMap((form) => this.placesOfAll(wordsOf(form))));
+    const plain = searchForm(query);
+    const joined = plain.replace(IN_PIECES, (pieces) => pieces.match(PIECE)!.join(''));
+    const grouped = plain.replace(ACCOUNT, (number) => number.match(/.{1,4}/g)!.join(' '));
+    const places = new Set([plain, joined, grouped].flatMap((form) => this.placesOfAll(wordsOf(form))));
     return [...places].map((place) => this.entries[place]).filter((entry) => entry !== undefined);
   }
 
@@ -70,25 +76,24 @@ export class TextIndex<Entry> {
   }
 }
 
-function wordsOf(text: string): string[] {
-  const plain = searchForm(text);
+function wordsOf(plain: string): string[] {
   const runs: string[] = plain.match(WORD) ?? [];
   const words = WRITTEN_WITHOUT_SPACES.test(plain)
     ? runs.flatMap((run) => Array.from(segmenter.segment(run), ({ segment }) => segment))
     : runs;
-  return words.map((word) => word.replace(COLOURED, '').slice(0, LONGEST_WORD));
+  return words.map((word) => word.replace(COLOURS, '').slice(0, LONGEST_WORD));
 }
 
-/** From each of its groups on: the first ones are often left out. */
-function wholeNumbersOf(text: string): string[] {
-  return (text.match(GROUPED_NUMBER) ?? []).flatMap((number) => {
-    const groups = number.match(/\d+/g)!;
-    const numbers = groups.map((_, start) =>
-      groups
+/** From each piece on: the first ones are often left out. */
+function joinedPiecesOf(plain: string): string[] {
+  return (plain.match(IN_PIECES) ?? []).flatMap((run) => {
+    const pieces = run.match(PIECE)!;
+    const joined = pieces.slice(0, -1).map((_, start) =>
+      pieces
         .slice(start, start + LONGEST_WORD)
         .join('')
         .slice(0, LONGEST_WORD),
     );
-    return numbers.slice(0, -1).filter(({ length }) => length >= SHORTEST_WHOLE_NUMBER);
+    return joined.filter(({ length }) => length >= SHORTEST_JOINED);
   });
 }
