@@ -138,6 +138,7 @@ test('keys, buttons and pastes make the Markdown that the peer gets', async () =
     [`- a${next}{Tab}b${next}${next}c${next}${next}d`, '*   a\n    *   b\n*   c\n\nd'],
     [`1. a${next}{Backspace}b`, '1.  a\n\nb'],
     [`3. a${next}17. b${next}18. c${next}`, '3.  a\n17.  b\n18.  c'],
+    [`01. a${next}007. b`, '01. a\n007. b'],
     ['{Control+b}a @cle{Enter}b{Control+b} c', `**a @[${cleo}] b** c`],
     [`> a${next}b${next}${next}${next}c`, '>a\n>b\nc'],
     ['> {Backspace}a', 'a'],
@@ -188,6 +189,10 @@ test('keys, buttons and pastes make the Markdown that the peer gets', async () =
   await linkButton.click();
   await press('c.test{Enter}');
   await expectSent('1] that https://c.test');
+  await press(`\`\`\`${next}f(x){Control+Shift+ArrowLeft}{Control+Shift+ArrowLeft}`);
+  await linkButton.click();
+  await press('c.test{Enter}');
+  await expectSent('```\nf(x) https://c.test\n```');
 
   await press('x ');
   await paste(column, { 'text/plain': '**a** | b\n\n<i>c</i>' });

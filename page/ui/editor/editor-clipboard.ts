@@ -3,7 +3,6 @@ import type { EditorView } from '@tiptap/pm/view';
 import { toEditorHtml } from '../markdown/editor-html';
 import { getFirstLinkFromMsg } from '../markdown/links';
 import type { NameOf } from '../markdown/message-syntax';
-import { isOnlyTable } from './pasted-html';
 
 /** Reads pasted plain text as Markdown. False leaves the paste to the editor: HTML, and all that goes into code. */
 export function pastePlainText(view: EditorView, { clipboardData }: ClipboardEvent, nameOf: NameOf): boolean {
@@ -16,7 +15,7 @@ export function pastePlainText(view: EditorView, { clipboardData }: ClipboardEve
   }
   const html = clipboardData?.getData('text/html');
   // Some browsers put the page's title into the HTML of an address.
-  if (html && !isOnlyTable(html) && text !== getFirstLinkFromMsg(text)) return false;
+  if (html && text !== getFirstLinkFromMsg(text)) return false;
 
   const { body } = new DOMParser().parseFromString(toEditorHtml(text, nameOf, 'typed'), 'text/html');
   const { content } = EditorParser.fromSchema(schema).parse(body, { preserveWhitespace: true });

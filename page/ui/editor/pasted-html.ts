@@ -13,34 +13,36 @@ const NUMBER = /^(\d+)\.$/;
 /** One sign, in whatever font it becomes a bullet. An "a)" is a part of the text. */
 const BULLET = /^[^\p{L}\p{N}]$|^o$/u;
 
+const RAISED = 'sup, [style*="vertical-align: super"], [style*="vertical-align:super"]';
+const LOWERED = 'sub, [style*="vertical-align: sub"], [style*="vertical-align:sub"]';
+const PLAIN_SIGNS = ' 0123456789+-−=()nx';
+const RAISED_SIGNS = ' ⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁻⁼⁽⁾ⁿˣ';
+const LOWERED_SIGNS = ' ₀₁₂₃₄₅₆₇₈₉₊₋₋₌₍₎ₙₓ';
+
 /** Other programs' HTML in the forms that the editor knows, so that it arrives as it looked there. */
 export function adaptPastedHtml(html: string): string {
   if (html.includes('data-pm-slice')) return html;
   // Elsewhere paragraphs stand apart; here that takes an empty line.
   const spaced = HAS_OWN_EMPTY_LINES.test(html) ? html : html.replace(/<\/p>\s*<p(?=[\s>])/g, '</p><p></p><p');
   const body = bodyOf(spaced);
+  for (const raised of body.querySelectorAll(RAISED)) writeIn(RAISED_SIGNS, raised);
+  for (const lowered of body.querySelectorAll(LOWERED)) writeIn(LOWERED_SIGNS, lowered);
   adaptCode(body);
   adaptTables(body);
   adaptItems(body);
+  adaptNumbers(body);
   adaptLinks(body);
   // Beside what is seen, a formula holds its source.
   for (const formula of body.querySelectorAll('.katex')) {
     const source = formula.querySelector('annotation')?.textContent.trim();
     if (source) formula.replaceWith(`$${source}$`);
   }
+  for (const box of body.querySelectorAll('li [type="checkbox"]')) box.replaceWith(box.hasAttribute('checked') ? '[x] ' : '[ ] ');
   for (const picture of body.querySelectorAll('img')) if (EMOJI.test(picture.alt)) picture.replaceWith(picture.alt);
   for (const lineBreak of body.querySelectorAll('br')) {
     if (isLineOfItsOwn(lineBreak)) lineBreak.replaceWith(body.ownerDocument.createElement('p'));
   }
   return body.innerHTML;
-}
-
-/** Cells and nothing else, which the clipboard's plain text has too: a line for each row, and a tab between cells. */
-export function isOnlyTable(html: string): boolean {
-  const body = bodyOf(html);
-  const table = body.querySelector('table');
-  table?.remove();
-  return !!table && !body.textContent.trim();
 }
 
 function bodyOf(html: string): HTMLElement {
@@ -108,6 +110,26 @@ function adaptItems(body: HTMLElement): void {
     open[place].dataset['next'] = number ? `${Number(number) + 1}` : '';
     line.remove();
   }
+}
+
+/** An item can have a number of its own. Here a list begins with it. */
+function adaptNumbers(body: HTMLElement): void {
+  for (const item of body.querySelectorAll<HTMLLIElement>('ol > li[value]')) {
+    const list = item.parentElement as HTMLOListElement;
+    const place = [...list.children].indexOf(item);
+    if (list.start + place === item.value) continue;
+    const rest = list.cloneNode() as HTMLOListElement;
+    rest.start = item.value;
+    rest.append(...[...list.children].slice(place));
+    list.after(rest);
+    if (place === 0) list.remove();
+  }
+}
+
+/** "10⁵" would be another number without it. Words, as in "1st", stay as they are. */
+function writeIn(signs: string, element: Element): void {
+  const written = [...element.textContent].map((sign) => signs[PLAIN_SIGNS.indexOf(sign)]);
+  if (written.every((sign) => sign)) element.textContent = written.join('');
 }
 
 /** The editor has no form for a link: it stands there as it is typed. One among other words is these words, unless it is a message's own. */

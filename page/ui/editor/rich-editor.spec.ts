@@ -20,13 +20,21 @@ it.each([
   ['a picture and a script', '<p>a<img src=x><script>c</script></p><p><a href="https://a.test">b</a></p>', '', 'a\n\nb'],
   ['lines of a word processor', '<p class=MsoNormal>a</p>\n<p class=MsoNormal><b>b</b></p>', 'a\nb', 'a\n**b**'],
   ['empty lines', '<div>a</div><div><br></div><br>\n<div>b<br><br>c <img alt="😀" src="x"></div>', '', 'a\n\n\nb\n\nc 😀'],
-  ['cells', '<table>\n<tr><td>Rent</td> <td>3*4*5</td></tr></table>', 'Rent\t3*4*5\nPower\t45\n', 'Rent\t3*4*5\nPower\t45'],
+  ['cells', '<table>\n<tr><td>Rent</td> <td>3*4*5</td></tr><tr><td>Power<td>45</table>', 'x', 'Rent\t3*4*5\nPower\t45'],
   [
     'cells among text',
     '<b>May</b>:<table><tr><td>S<td><p>5</p><tr><td>M<td>6</table><ol><li>a</ol>',
     'x',
     '**May**:\nS\t5\nM\t6\n1.  a',
   ],
+  [
+    'raised and lowered signs',
+    '<b>1<sup>st</sup></b>: 10<sup>-5</sup> H<sub>2</sub>O<table><tr><td>4<span style="vertical-align: super">2 </span>m',
+    'x',
+    '**1st**: 10⁻⁵ H₂O\n4² m',
+  ],
+  ['numbers of items', '<ol start=3><li>a<li value=4>b<li value=9>c<li>d</ol>', 'x', '3.  a\n4.  b\n9.  c\n10.  d'],
+  ['ticks', '<ul><li><input type="checkbox" checked> a<li><p><input type="checkbox">b</ul>', 'x', '*   [x] a\n*   [ ] b'],
   ['a page laid out in cells', '<p>a</p><table><tr><td><h1>b</h1><td><ul><li>c</ul></table>', 'x', 'a\n# b\n*   c'],
   [
     'lines made by style',

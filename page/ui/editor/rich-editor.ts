@@ -44,7 +44,7 @@ export class RichEditor {
       element,
       injectCSS: false,
       enablePasteRules: false,
-      enableInputRules: [TypedMarks.name, TypedMarkers.name, 'codeBlock', 'blockquote', 'bulletList', 'orderedList', 'heading'],
+      enableInputRules: [TypedMarks.name, TypedMarkers.name, 'codeBlock', 'blockquote', 'bulletList', 'heading'],
       extensions: [
         StarterKit.configure({
           link: false,

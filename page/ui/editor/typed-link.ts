@@ -5,6 +5,8 @@ import { NAMED_LINK } from '../markdown/message-syntax';
 
 /** The editor has no form for links: they stand in it as they are typed, "[words](address)" or the address alone. */
 const TYPED_LINK = new RegExp(`${NAMED_LINK.source}|${WEB_ADDRESS.source}`, 'giu');
+/** In code an address is all that can be a link. */
+const LINK_IN_CODE = new RegExp(WEB_ADDRESS, 'gi');
 const PARTS = /^(!?\[).*(\]\()(\S+).*\)$/d;
 const IS_LINK = new RegExp(`^(?:${NAMED_LINK.source})$`, 'iu');
 /** An address right behind it would be read as a part of the word. */
@@ -33,7 +35,7 @@ export function linkAtCaret(state: EditorState): TypedLink | null {
   const { $head } = selectedText(state);
   const { parent, parentOffset } = $head;
   const text = parent.textBetween(0, parent.content.size, undefined, OBJECT);
-  for (const { 0: source, index } of text.matchAll(TYPED_LINK)) {
+  for (const { 0: source, index } of text.matchAll(parent.type.spec.code ? LINK_IN_CODE : TYPED_LINK)) {
     if (parentOffset < index || parentOffset > index + source.length) continue;
     const start = $head.start() + index;
     const whole = [start, start + source.length] as const;
@@ -56,7 +58,12 @@ export function setLink(state: EditorState, address: string): Transaction {
   if (link && address) tr.insertText(address, ...link.target);
   else if (link) for (const range of (link.brackets.length ? link.brackets : [link.whole]).toReversed()) tr.delete(...range);
   else if (!address) return tr;
-  else if (empty || !$from.sameParent($to) || !IS_LINK.test(`[${tr.doc.textBetween(from, to)}](${address})`))
+  else if (
+    empty ||
+    !$from.sameParent($to) ||
+    $from.parent.type.spec.code ||
+    !IS_LINK.test(`[${tr.doc.textBetween(from, to)}](${address})`)
+  )
     return insertApart(tr, $to, address);
   else tr.insert(to, schema.text(`](${address})`)).insert(from, schema.text('[')); // formats are the words' alone
   return tr.setSelection(TextSelection.create(tr.doc, tr.mapping.map(link?.whole[1] ?? to))).scrollIntoView();

@@ -1,4 +1,4 @@
-import { Extension, InputRule } from '@tiptap/core';
+import { Extension, InputRule, wrappingInputRule } from '@tiptap/core';
 
 /**
  * The marker of an item, typed where the editor has put one already: it takes that one's place. So "17. " begins a list of its own
@@ -9,6 +9,13 @@ export const TypedMarkers = Extension.create({
   addInputRules() {
     const find = /^(?:(\d{1,9})\.|[*+-])\s$/;
     return [
+      // Not "007. Bond".
+      wrappingInputRule({
+        find: /^(0|[1-9]\d{0,8})\.\s$/,
+        type: this.editor.schema.nodes['orderedList'],
+        getAttributes: ([, number]) => ({ start: Number(number) }),
+        joinPredicate: ([, number], { childCount, attrs }) => attrs['start'] + childCount === Number(number),
+      }),
       new InputRule({
         find,
         handler: ({ state: { tr, selection }, range, match: [, number] }) => {
