@@ -66,7 +66,7 @@ it.each<[string, ConversationLastMessage, string]>([
 });
 
 it.each<[ConversationLastMessage, string]>([
-  [{ groupId: 'g', from: 'ana-desk', msg: '**Hi** _all_\n- one\n- two' }, 'You: Hi all one two'],
+  [{ groupId: 'g', from: 'ana-desk', msg: '**Hi** _all_\n- one\n- two' }, 'You: Hi all - one - two'],
   [{ groupId: 'g', msg: '<img src=x onerror=y> & `a<b`' }, 'Ben &lt;B&gt;: &lt;img src=x onerror=y&gt; &amp; a&lt;b'],
   [{ groupId: 'g', from: 'alexandra', msg: 'Hi' }, 'Alexandra Konstan…: Hi'],
   [{ groupId: 'g', from: 'ana-desk', msg: 'שלום' }, '\u2068You\u2069: שלום'],

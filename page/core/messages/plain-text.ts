@@ -41,7 +41,7 @@ function textOf(tokens: (Token | MessageToken)[], separator = ''): string {
 }
 
 function textOfToken(token: MessageToken): string {
-  if (token.type === 'list') return token.items.map((item, index) => numberOf(token, index) + textOfToken(item)).join(' ');
+  if (token.type === 'list') return token.items.map((item, index) => markerOf(token, index) + textOfToken(item)).join(' ');
   if (token.type === 'list_item' || token.type === 'blockquote') return textOf(token.tokens, ' ');
   if ('tokens' in token && token.tokens) return textOf(token.tokens);
   if (token.type === 'br') return ' ';
@@ -49,7 +49,7 @@ function textOfToken(token: MessageToken): string {
   return token.type !== 'text' && 'text' in token ? token.text : token.raw;
 }
 
-/** "3. May" would be another day without it. */
-function numberOf({ ordered, start }: Tokens.List, index: number): string {
-  return ordered ? `${Number(start) + index}. ` : '';
+/** "3. May" would be another day without it, and "- 5 degrees" another weather. */
+function markerOf({ ordered, start }: Tokens.List, index: number): string {
+  return ordered ? `${Number(start) + index}. ` : '- ';
 }

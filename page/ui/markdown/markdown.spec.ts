@@ -153,6 +153,7 @@ describe('a message as it is read', () => {
     ['SELECT *, count(*) FROM orders; const _a = 1, b_ = 2; f(*x*); .*a.*'],
     ['*innen und Lehrer*innen ^_^ and ^_^ "*" or "*"'],
     ['(>_<) (;_;) (._.) (^_-) (^_-) ♥*♥*♥'],
+    ['\\(^o^)/ (;_:) (;_:) (/_\\) (/_\\) :_( :_('],
     ['Name | Price\n---|---\nBread | 3 Euro | today only!'],
     [
       `{"user_id":0,"total":"5*3*2"} by @[ben] `.repeat(200).trim(),

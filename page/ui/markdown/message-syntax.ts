@@ -67,13 +67,14 @@ export const WORD_JOINER = '\u2060';
 const UNWRITTEN_LINE = new RegExp(String.raw`^(?:[\s>*.\d]*${WORD_JOINER}|[\s>]*)$`);
 /**
  * A format hugs words and stands outside of them. So these signs are text: in a word, as in "5*3*2" and "snake_case"; around
- * nothing, as in "*, count(*)", "*.ts" and "^_^"; in faces and ornaments, as in "(>_<) (._.)" and "♥*♥*♥"; and the underscores of
- * names, as in "__init__" and "_a = 1, b_ = 2".
+ * nothing, as in "*, count(*)", "*.ts" and "^_^"; in faces and ornaments, as in ">_<" and "♥*♥*♥"; alone in brackets, as in "(;_:)";
+ * and the underscores of names, as in "__init__" and "_a = 1, b_ = 2".
  */
 const IDLE_SIGNS = new RegExp(
   [
     /(?<=([^\s\p{L}\p{N}\p{Cf}*_]))[*_](?=\1)/u,
-    /(?<=[<>^\-=;´°])_(?=[<>^\-=;´°])/u,
+    /(?<=[<>^\-=:;´°])_(?=[<>^\-=;´°(])/u,
+    /(?<=\([^\s()*_]{0,9})[*_](?=[^\s()*_]{0,9}\))/u,
     /(?<=[\p{LC}\p{N}\p{Pe}\p{Sc}%/])[*_]+(?=[\p{LC}\p{N}])/u,
     /(?<=(?:^|[\s\p{Ps}/\\^])["']?)[*_]+(?=["']?(?:$|[\s\p{Pe}.,;:!?/\\^]))/u,
     /_{2,}|_(?=[^_]* = [^_]*_)/u,
@@ -87,8 +88,11 @@ const BEGINNING = /(?<![\p{LC}\p{N}\p{Pe}\p{Sc}%/.*]\p{Ps}*)[*_]/uy;
 /** "it`s five o`clock" */
 const APOSTROPHE = /[\p{LC}\p{N}\p{Pe}]`+/u;
 const SHRUG = /¯\\_\(ツ\)_\/¯/;
-/** The rest of a word like "C:\new\_old" or "\\server\share", as a phone sends it. A desktop would have doubled each backslash. */
-const UNESCAPED = /(?!(?:\\[!-/:-@[-`{-~]|[^\\\s@`])*(?:[\s@`]|$))\\[^\s@`]*/;
+/**
+ * The rest of a word like "C:\new\_old", "\\server\share" or "\(^o^)/", as a phone sends it. A desktop would have doubled each
+ * backslash, and puts one only before signs of Markdown.
+ */
+const UNESCAPED = /(?!(?:\\[\\`*_~$[\]|#+\-=>]|(?<=\d)\\[.)]|[^\\\s@`])*(?:[\s@`]|$))\\[^\s@`]*/;
 
 /** Not ">= 5", and ">_<" and ">:(" are faces. */
 export const QUOTED_LINES = /^(?: {0,3}>(?!=|[.:;_]['-]?[<>()|/DPO](?:\s|$)).*(?:\n|$))+/;
