@@ -24,7 +24,11 @@ test('logging out of all devices ends both desktops, however busy, and leaves no
   await row(first.page, 'Ben Ode').getByText(FLOOD).waitFor();
   await holdDatabase(first.page);
   await flood();
+  // The word of it is lost on the way to the other one, which is refused when its line is back.
+  await backend.control.switch('offline', 'broker');
   await logOut(first.page, 'All Devices');
+  await welcomeShown(first.page);
+  await backend.control.reset('offline');
   for (const desktop of desktops) {
     await welcomeShown(desktop.page);
     expect(await secretsOf(desktop)).toEqual([]);

@@ -16,6 +16,7 @@ const HOUR = 3_600_000;
 const userEvents$ = new Subject<unknown>();
 const logOut = vi.fn();
 const restart = vi.fn();
+const getNewAccessToken = vi.fn(() => Promise.reject(new Error('401')));
 
 const expire = (device_id: string) => userEvents$.next({ type: 'session_expired', data: { device_id } });
 const push = (user_id: string) =>
@@ -37,7 +38,7 @@ beforeEach(() => {
     providers: [
       SessionWatchers,
       { provide: LogoutService, useValue: { logOut, restart } },
-      { provide: AuthService, useValue: { dropRegistration: () => true } },
+      { provide: AuthService, useValue: { dropRegistration: () => true, getNewAccessToken } },
       { provide: CompatibilityDialogs, useValue: {} },
       { provide: Resynchronisation, useValue: { offer: () => Promise.resolve(false) } },
       { provide: PayloadProcessorService, useValue: { userEvents$ } },
@@ -69,12 +70,17 @@ it.each<[string, () => unknown, boolean]>([
   ['the relay is back after 647 hours', () => stayOffline(647), false],
   ['the relay is back after 648 hours', () => stayOffline(648), true],
   ['two shorter absences add up to more', () => [stayOffline(400), stayOffline(400)], false],
-  ['the relay keeps refusing this device', () => TestBed.inject(ConnectionState).relayRefusal$.next(), true],
+  ['the relay keeps refusing this device', () => TestBed.inject(ConnectionState).relayRefusal$.next(true), true],
 ])('when %s, starts anew and signs nobody out: %s', (_, happen, startsAnew) => {
   happen();
   expect([restart.mock.calls.length, getUnprocessedMessages(), logOut.mock.calls.length]).toEqual(
     startsAnew ? [1, 1, 0] : [0, 0, 0],
   );
+});
+
+it('asks the back end whether this device is still signed in when the relay begins to refuse it', () => {
+  TestBed.inject(ConnectionState).relayRefusal$.next(false);
+  expect([getNewAccessToken.mock.calls.length, restart.mock.calls.length]).toEqual([1, 0]);
 });
 
 it('leaves no offline mark when the connection ends because the program closes', () => {

@@ -51,6 +51,14 @@ export class SessionWatchers {
         void this.logoutService.logOut(false);
       });
 
+    // A device that was signed out elsewhere while its line was down hears of it in no other way.
+    this.connections.relayRefusal$
+      .pipe(
+        filter((isLasting) => !isLasting),
+        takeUntilDestroyed(this.destroyRef),
+      )
+      .subscribe(() => void this.auth.getNewAccessToken().catch(() => undefined));
+
     merge(this.returnsAfterTooLong(), this.refusals(), this.wishForHistory())
       .pipe(take(1), takeUntil(this.windowEvents.appClosedCall), takeUntilDestroyed(this.destroyRef))
       .subscribe((reason) => {
@@ -84,7 +92,7 @@ export class SessionWatchers {
   /** The start then asks the back end, which ends the session or gives new access. */
   private refusals(): Observable<string> {
     return this.connections.relayRefusal$.pipe(
-      filter(() => this.auth.dropRegistration()),
+      filter((isLasting) => isLasting && this.auth.dropRegistration()),
       map(() => 'the relay refuses this device'),
     );
   }

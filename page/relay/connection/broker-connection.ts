@@ -12,8 +12,8 @@ export interface BrokerConnectionSettings {
   /** True at every connection, false at every loss and failed attempt. */
   readonly onStatus?: (isConnected: boolean) => void;
   readonly onError: (error: unknown) => void;
-  /** The broker has answered every attempt of the last minutes that it does not know this client. It is still asked. */
-  readonly onRefused: () => void;
+  /** The broker says that it does not know this client: told once, and again when it has said nothing else for minutes. It is still asked. */
+  readonly onRefused: (isLasting: boolean) => void;
 }
 
 interface Publication {
@@ -170,10 +170,12 @@ export class BrokerConnection {
   }
 
   private noteRefusal(isRefused: boolean): void {
-    const since = this.refusedSince ?? performance.now();
-    const isLasting = isRefused && performance.now() - since >= LONGEST_REFUSAL_MS;
+    const now = performance.now();
+    const isFirst = this.refusedSince === undefined;
+    const since = this.refusedSince ?? now;
+    const isLasting = now - since >= LONGEST_REFUSAL_MS;
     this.refusedSince = isRefused && !isLasting ? since : undefined;
-    if (isLasting && !this.isClosed) this.settings.onRefused();
+    if (isRefused && (isFirst || isLasting) && !this.isClosed) this.settings.onRefused(isLasting);
   }
 
   private noteLoss(): void {

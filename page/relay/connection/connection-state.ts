@@ -10,8 +10,8 @@ export class ConnectionState {
   /** Every change of the connection to the relay. */
   readonly mqttConnectionStatus$ = new Subject<boolean>();
   readonly mqttConnected = toSignal(this.mqttConnectionStatus$, { initialValue: true });
-  /** The relay is there, and keeps refusing this device. */
-  readonly relayRefusal$ = new Subject<void>();
+  /** The relay is there, and refuses this device: false at first, true when it has kept to that for minutes. */
+  readonly relayRefusal$ = new Subject<boolean>();
   /** Every change of the acknowledgement channel. */
   readonly websocketConnectionStatus$ = new Subject<boolean>();
   readonly websocketConnected = toSignal(this.websocketConnectionStatus$, { initialValue: true });

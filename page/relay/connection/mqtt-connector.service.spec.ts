@@ -117,10 +117,10 @@ describe('MqttConnectorService', () => {
   });
 
   it.each([
-    ['keeps refusing the password', [4, 4, 4], 1],
-    ['is started anew, and refuses everybody at first', [4, undefined, 4], 0],
-    ['has no room', [3, 3, 3], 0],
-  ])('reports a relay that refuses this device for minutes: one that %s', async (_, answers, reports) => {
+    ['keeps refusing the password', [4, 4, 4], [false, true]],
+    ['is started anew, and refuses everybody at first', [4, undefined, 4], [false, false]],
+    ['has no room', [3, 3, 3], []],
+  ])('reports a relay that refuses this device, and whether it has for minutes: one that %s', async (_, answers, reports) => {
     const refusals = vi.fn();
     device.get(ConnectionState).relayRefusal$.subscribe(refusals);
     const now = vi.spyOn(performance, 'now');
@@ -130,7 +130,7 @@ describe('MqttConnectorService', () => {
       vi.advanceTimersByTime(5000);
     }
     now.mockRestore();
-    expect(refusals).toHaveBeenCalledTimes(reports);
+    expect(refusals.mock.calls.flat()).toEqual(reports);
   });
 
   it('gives up a publication on which the relay keeps closing the connection', async () => {
