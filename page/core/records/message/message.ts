@@ -1,5 +1,5 @@
 import { tryParse } from '../json';
-import type { NoteChange } from './note-versions';
+import type { NoteChange, PhoneVersion } from './note-versions';
 
 /** The fields that a message has in both of its forms. A sender leaves out what does not apply. */
 export interface MessageFields {
@@ -102,8 +102,8 @@ export interface LocalMessageFields {
   contactNumber?: string;
   /** Those who are to send a note anew, since its newest version lacks something. */
   joiners?: readonly string[];
-  /** What went into the latest version of a note that each phone has made: it doesn't tell. */
-  phoneVersions?: Readonly<Record<string, readonly NoteChange[]>>;
+  /** The latest version of a note that each phone has made, which doesn't tell of itself. */
+  phoneVersions?: Readonly<Record<string, PhoneVersion>>;
   /** What was known of a note's changes before they travelled with it. */
   versions?: unknown;
 }

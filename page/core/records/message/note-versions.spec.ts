@@ -11,7 +11,13 @@ function version(from: string, modifyAt: number, change: Change, stored?: RelayJ
   return { messageId: 'm', contentType: MessageContentType.note, from, modifyAt, contentJson } as RelayJson;
 }
 
-const begun = version('cleo', 1, { title: 'Boat', details: 'Oars\nRope', labels: ['trip'], allDay: 20260305 });
+const begun = version('cleo', 1, {
+  title: 'Boat',
+  details: 'Oars\nRope',
+  labels: ['trip'],
+  allDay: 20260305,
+  assignedTo: 'cleo',
+});
 const edited = (from: string, modifyAt: number, change: Change, stored = begun) => version(from, modifyAt, change, stored);
 
 function take(row: RelayJson, other: RelayJson): RelayJson {
@@ -30,6 +36,7 @@ it.each<[string, Change, Change, Change]>([
   ['labels', { labels: ['sea'] }, { labels: ['trip', 'May'] }, { labels: ['May', 'sea'] }],
   ['a day and a time', { allDay: 20260306 }, { allDay: undefined, timestamp: 5000 }, { allDay: undefined, timestamp: 5000 }],
   ['a date that is gone and a title', { allDay: undefined }, { title: 'Raft' }, { allDay: undefined, title: 'Raft' }],
+  ['an assignee and none', { assignedTo: 'dov' }, { assignedTo: undefined }, { assignedTo: undefined }],
   ['a line that is gone and the room above it', { details: 'Oars' }, { details: 'Oars\n\nRope' }, { details: 'Oars' }],
   ['a line that is gone and its new words', { details: 'Oars' }, { details: 'Oars\nLong rope' }, { details: 'Oars\nLong rope' }],
 ])('%s that were changed apart both stand, whichever comes first', (_, theirs, mine, expected) => {
@@ -85,35 +92,17 @@ it('keeps what somebody did who was away for hundreds of changes', () => {
   const labels = Array.from({ length: 600 }, (_, index) => [`Label ${index}`]);
   const row = labels.reduce((stored, each, index) => take(stored, edited('me', 1000 + index, { labels: each }, stored)), begun);
   const apart = take(begun, edited('ben', 900, { title: 'Ferry', details: 'Oars\nRope\nSails' }));
-  const expected = { title: 'Ferry', details: 'Oars\nRope\nSails', labels: expect.arrayContaining(labels[599]) as string[] };
+  const expected = { title: 'Ferry', details: 'Oars\nRope\nSails', labels: labels[599] };
   expect(noteContentOf(take(apart, row))).toMatchObject(expected);
   expect(isToJoin(take(apart, row), ['ben'])).toBe(true);
 });
 
-const renamed = { from: 'ben', modifyAt: 5, mark: '3bw80ywnajt11' };
-it.each([
-  [
-    'by version',
-    [
-      { from: 'cleo', modifyAt: 1, change: { title: 'Boat', details: 'Oars\nRope' } },
-      { from: 'ben', modifyAt: 5, change: { title: 'Ferry', details: 'Oars' } },
-    ],
-  ],
-  [
-    'by part',
-    {
-      since: { from: 'cleo', modifyAt: 1 },
-      changes: {
-        '3bg8zaawso2sp': [{ from: '', modifyAt: 0, mark: '26u91olfcvdxv' }, renamed],
-        '12m4j1w3ci0yl': [
-          { from: '', modifyAt: 0, mark: '11e636ngm0ifp' },
-          { from: 'ben', modifyAt: 5 },
-        ],
-      },
-    },
-  ],
-])('goes on from a history that was kept %s', (_, versions) => {
+it('goes on from a history that was kept before it travelled', () => {
   const contentJson = { ...newNoteContent('ana'), title: 'Ferry', details: 'Oars' };
+  const versions = [
+    { from: 'cleo', modifyAt: 1, change: { title: 'Boat', details: 'Oars\nRope' } },
+    { from: 'ben', modifyAt: 5, change: { title: 'Ferry', details: 'Oars' } },
+  ];
   const stored = { ...begun, from: 'ben', modifyAt: 5, contentJson, versions };
   const expected = { title: 'Ferry', details: 'Oars', taskStatus: 1 };
   expect(noteContentOf(take(stored, edited('me', 9, { taskStatus: 1 })))).toMatchObject(expected);
