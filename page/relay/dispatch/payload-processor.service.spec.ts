@@ -1,6 +1,7 @@
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { DownloadWorker } from '@core/files/testing/download-worker';
 import {
+  contentOf,
   type ConversationRecord,
   EventActionType,
   EventType,
@@ -263,6 +264,15 @@ describe('a change', () => {
     for (const message of [old, held, editedBeforeItLeft])
       await desk.receive(desk.change(message, { quoteType: QuoteType.edited }, { msg: `${message.msg}, edited` }));
     expect(announced).toEqual([held.msg, `${editedBeforeItLeft.msg}, edited`]);
+  });
+
+  it('of a note is announced when it says something new', async () => {
+    const announced: unknown[] = [];
+    desk.get(NotificationSources).notificationPayload$.subscribe((message) => announced.push(contentOf(message).title));
+    const note = desk.message({ contentType: MessageContentType.note, contentJson: { title: 'Boat' } });
+    const renamed = desk.change(note, EDIT, { contentJson: { title: 'Ferry' } });
+    await desk.receive(note, renamed, desk.change(renamed, EDIT, { modifyAt: renamed.modifyAt + 1 }));
+    expect(announced).toEqual(['Boat', 'Ferry']);
   });
 
   it('that deletes leaves no trace, whichever of message and deletion comes first or twice', async () => {

@@ -10,6 +10,7 @@ import {
   quoteOf,
   QuoteType,
   type RelayJson,
+  saysTheSame,
 } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { constructConversationFromUser } from '@core/conversations/conversation-records';
@@ -67,7 +68,7 @@ export class InboxProcessor {
     // The phone's list of conversations has brought each one's last message.
     const isKnown = !!stored || conversation?.lastMessageId === message.messageId;
     const row = await this.finish(message, this.store(message, conversation)).catch(unlessDeleted);
-    if (row && notify && isWorthTelling(row, isKnown)) this.notificationPayload$.next(row);
+    if (row && notify && isWorthTelling(row, isKnown, stored)) this.notificationPayload$.next(row);
   }
 
   /** Needs no admission and no receipt: a system message made here, or a call that the own phone passed on. False for a repeat. */
@@ -168,11 +169,11 @@ export class InboxProcessor {
 }
 
 /**
- * Of all changes only that of a note is news. But a message may have been edited before it left, and then its edit comes alone:
+ * Of all changes only that of a note is news, unless it only joins what is here already. But a message may have been edited before it left, and then its edit comes alone:
  * it is as new as any other, unless it is from before all that is held here.
  */
-function isWorthTelling(message: RelayJson, isKnown: boolean): boolean {
+function isWorthTelling(message: RelayJson, isKnown: boolean, stored: RelayJson | null): boolean {
   const isEdited = quoteOf(message).quoteType === QuoteType.edited;
   if (!isKnown && !(isEdited && message.hasGapAfter)) return !isTombstone(message);
-  return isEdited && message.contentType === MessageContentType.note;
+  return isEdited && message.contentType === MessageContentType.note && !(stored && saysTheSame(stored, message));
 }

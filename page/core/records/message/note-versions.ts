@@ -69,6 +69,12 @@ export function isToJoin({ joiners }: RelayJson, userIds: readonly string[]): bo
   return !!joiners?.some((id) => userIds.includes(id));
 }
 
+/** Whether both say the same to whoever reads them. */
+export function saysTheSame(one: RelayJson, other: RelayJson): boolean {
+  const [marks, otherMarks] = [one, other].map((note) => [...partsOf(note).keys()].join());
+  return marks === otherMarks;
+}
+
 /** The content of a version of a note that is made from the stored one, if there is any. */
 export function withChanges(content: NoteContentJson, sent: Sent, stored?: RelayJson): NoteContentJson {
   const parts = partsOf({ contentJson: content });
