@@ -314,12 +314,19 @@ it('draws only the first of thousands of labels, and edits such a task whole, in
 });
 
 it('keeps text that a full disk refused, and text that is being typed when the program quits or is killed', async () => {
-  const task = await receiveTask({ title: 'Oil the gate' });
-  await openTask('Oil the gate');
+  const [task, saved] = [await receiveTask({ title: 'Oil the gate' }), await receiveTask({ title: 'Grease the lock' })];
+  await openTask('Grease the lock');
   const freeSpace = await fillDisk(shared.page, 'messages');
+  const refusal = shared.page.getByText('Could not save the note');
+  await title(hero()).fill('Grease both locks');
+  await press('Control+w');
+  await refusal.waitFor();
+  await refusal.waitFor({ state: 'detached' });
+
+  await openTask('Oil the gate');
   await title(hero()).fill('Oil both gates');
   await description(hero()).click();
-  await shared.page.getByText('Could not save the note').waitFor();
+  await refusal.waitFor();
   await freeSpace();
   await press('Control+End');
   await type(' Today.');
@@ -329,13 +336,16 @@ it('keeps text that a full disk refused, and text that is being typed when the p
   await expect
     .poll(() => cleosCopyOf(task))
     .toMatchObject({ title: 'Oil both gates', details: 'For four, from **six**. Today.' });
+  await expect.poll(() => cleosCopyOf(saved)).toMatchObject({ title: 'Grease both locks' });
 
   await openTask('Oil both gates');
   await description(hero()).click();
   await press('Control+End');
   await type(' Or now.');
   const details = 'For four, from **six**. Today. Or now.';
-  await expect.poll(() => storedRow(shared.page, 'drafts', task.messageId)).toMatchObject({ noteTexts: { details } });
+  await expect
+    .poll(() => storedRow(shared.page, 'drafts', task.messageId))
+    .toMatchObject({ noteTexts: { details, isSaved: false } });
   await shared.desktop.kill();
   const bensChange = async (change: Partial<MessageContent>) => {
     const edit = (await heldBy(cleo, design)).find(({ messageId }) => messageId === task.messageId)!;

@@ -1,4 +1,4 @@
-import { afterNextRender, ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
+import { afterNextRender, ChangeDetectionStrategy, Component, computed, inject, Injector } from '@angular/core';
 import { ChatLayout, ChatThreadInfoList, shows, TOTAL_COLUMN_SIZE } from '@core/columns';
 import { FileDownloadService, ToastDisplayService, UploadBatches } from '@media';
 import { ColumnCell } from './columns/column-cell';
@@ -82,7 +82,11 @@ export class VelmoraPage {
 
   constructor() {
     // The list stands before the editor and all else that conversations need is loaded.
-    afterNextRender(() => void import('@chat-thread'));
+    const injector = inject(Injector);
+    afterNextRender(() => {
+      void import('@chat-thread');
+      void import('@notes').then(({ NoteService }) => injector.get(NoteService).resumeInterrupted());
+    });
     inject(ChatLayout).restore();
     inject(PageInput);
     inject(SidePanels);

@@ -57,6 +57,7 @@ export class Drafts {
   /** Sends that are not settled. Until then the store leaves the drafts as they were, since the messages could be lost with the program. */
   private readonly leaving = new Map<string, Promise<unknown>>();
   private readonly messageDraft = signal<ReadonlyMap<string, MessageDraft>>(new Map());
+  readonly all = this.messageDraft.asReadonly();
 
   /** The ids of drafts whose edit went with its message. An open composer still has its text. */
   readonly editsEnded$ = new Subject<string>();

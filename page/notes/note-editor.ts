@@ -13,18 +13,11 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import type { Conversation } from '@core/conversations/conversation';
-import {
-  type NoteContentJson,
-  noteContentOf,
-  type NoteTexts,
-  rebasedChange,
-  type RelayJson,
-  withNoteChange,
-} from '@core/records';
+import { type NoteContentJson, noteContentOf, type NoteTexts, type RelayJson, withNoteChange } from '@core/records';
 import { Drafts } from '@db/drafts';
 import { auditTime, fromEvent } from 'rxjs';
 import { NotesPreviewEditComponent } from './form/notes-preview-edit.component';
-import { NoteService } from './note.service';
+import { missingIn, NoteService, textsOf } from './note.service';
 
 /** Who types without a pause loses no more than this when the program is killed. */
 const SAVE_INTERVAL_MS = 1000;
@@ -83,13 +76,13 @@ export class NoteEditor implements OnDestroy {
   constructor() {
     fromEvent(inject<ElementRef<HTMLElement>>(ElementRef).nativeElement, 'input')
       .pipe(auditTime(SAVE_INTERVAL_MS), takeUntilDestroyed())
-      .subscribe(() => this.keepTexts({ ...this.refused(), ...textsOf(this.form()?.typedTexts() ?? {}) }));
+      .subscribe(() => this.keepTexts(textsOf(this.form()?.typedTexts() ?? {})));
   }
 
   ngOnDestroy(): void {
     if (this.unsaved().length > 0) return;
     if (this.hasRefused()) void this.updateNote({});
-    else this.keepTexts({});
+    else this.keepTexts();
   }
 
   protected async updateNote(made: Partial<NoteContentJson>): Promise<void> {
@@ -101,32 +94,21 @@ export class NoteEditor implements OnDestroy {
     const before = { ...this.form()?.noteContentJson(), ...(this.hasRefused() && this.storedTexts()) };
     this.unsaved.update((changes) => [...changes, change]);
     // A long note takes a while to store, and a quit may not wait for it.
-    if (Object.keys(textsOf(change)).length > 0) this.keepTexts(textsOf(change));
+    this.keepTexts();
     const row = await this.noteService.updateNoteMessageHandler(this.message(), change, before);
     if (row) {
       this.refused.set({});
       this.stored.update((held) => (row.modifyAt > held.modifyAt ? row : held));
-      this.keepTexts({});
     } else this.refused.update((texts) => ({ ...texts, ...textsOf(change) }));
     this.unsaved.update((changes) => changes.slice(1));
+    this.keepTexts();
   }
 
-  /** Until they are stored with the note. */
-  private keepTexts(texts: NoteTexts): void {
-    const noteTexts = Object.keys(texts).length > 0 ? { ...texts, before: this.storedTexts() } : null;
+  /** Until they are stored with the note. What was saved, and is not typed on, leaves at the next start at the latest. */
+  private keepTexts(typed: NoteTexts = {}): void {
+    const texts = { ...this.refused(), ...textsOf(this.unsaved().reduce(withNoteChange, {})), ...typed };
+    const isSaved = Object.keys(typed).length === 0 && (this.unsaved().length > 0 || !!this.keptTexts()?.isSaved);
+    const noteTexts = Object.keys(texts).length > 0 ? { ...texts, before: this.storedTexts(), isSaved } : null;
     if (noteTexts || this.keptTexts()) this.drafts.setDraft(this.message().messageId, { noteTexts });
   }
-}
-
-function textsOf({ title, details }: Partial<NoteContentJson>): NoteTexts {
-  return { ...(title !== undefined && { title }), ...(details !== undefined && { details }) };
-}
-
-/** What is left to store of texts that were typed over `before`. Of two titles the stored one stays. */
-function missingIn(stored: NoteTexts, texts: NoteTexts, before: NoteTexts): NoteTexts {
-  const { title, details } = rebasedChange(texts, before, stored);
-  return textsOf({
-    title: before.title === stored.title && title !== stored.title ? title : undefined,
-    details: details === stored.details ? undefined : details,
-  });
 }

@@ -1,7 +1,9 @@
 import { inject, Injectable } from '@angular/core';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { LoggerService } from '@core/logging/logger.service';
-import { type NoteContentJson, rebasedChange, type RelayJson, toggledStatus } from '@core/records';
+import { type NoteContentJson, noteContentOf, type NoteTexts, rebasedChange, type RelayJson, toggledStatus } from '@core/records';
+import { DbOperationService } from '@db/db-operation.service';
+import { Drafts } from '@db/drafts';
 import { OutgoingMessages } from '@relay/outgoing/outgoing-messages';
 import { Toasts } from '@ui/overlays';
 
@@ -15,6 +17,8 @@ const RETRY_OFFER_MS = 10_000;
 export class NoteService {
   private readonly outgoing = inject(OutgoingMessages);
   private readonly conversations = inject(ConversationListModel);
+  private readonly messageTable = inject(DbOperationService).messageTable;
+  private readonly drafts = inject(Drafts);
   private readonly toasts = inject(Toasts);
   private readonly loggerService = inject(LoggerService);
 
@@ -36,6 +40,18 @@ export class NoteService {
     return this.edit(task, toggledStatus);
   }
 
+  /** Sends what was saved just before the last run ended, and is not in its note yet. Needs the stored conversations in memory. */
+  async resumeInterrupted(): Promise<void> {
+    for (const [messageId, { noteTexts }] of this.drafts.all()) {
+      if (!noteTexts?.isSaved) continue;
+      const note = await this.messageTable.getStoredById(messageId);
+      const stored = note && textsOf(noteContentOf(note));
+      const missing = stored ? missingIn(stored, noteTexts, noteTexts.before ?? stored) : {};
+      if (Object.keys(missing).length > 0 && !(await this.updateNoteMessageHandler(note!, missing, stored!))) continue;
+      this.drafts.setDraft(messageId, { noteTexts: null });
+    }
+  }
+
   /** For an edit that takes the place of a failed one, whose "Try again" would bring older text back. */
   withdrawRetryOffer(): void {
     this.toasts.dismiss(NOT_SAVED);
@@ -53,4 +69,17 @@ export class NoteService {
       return null;
     }
   }
+}
+
+export function textsOf({ title, details }: Partial<NoteContentJson>): NoteTexts {
+  return { ...(title !== undefined && { title }), ...(details !== undefined && { details }) };
+}
+
+/** What is left to store of texts that were typed over `before`. Of two titles the stored one stays. */
+export function missingIn(stored: NoteTexts, texts: NoteTexts, before: NoteTexts): NoteTexts {
+  const { title, details } = rebasedChange(texts, before, stored);
+  return textsOf({
+    title: before.title === stored.title && title !== stored.title ? title : undefined,
+    details: details === stored.details ? undefined : details,
+  });
 }

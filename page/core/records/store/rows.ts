@@ -117,6 +117,6 @@ export interface DraftRecord {
   edit: { message: RelayJson; text: string } | null;
   /** A new note that is not posted, and where it is meant to go. */
   note?: { content: NoteContentJson; conversationId: string } | null;
-  /** What is being typed into the saved note of this id, and what that held before. */
-  noteTexts?: (NoteTexts & { before?: NoteTexts }) | null;
+  /** What is being typed into the note of this id, or was saved and is not stored with it yet, and what that held before. */
+  noteTexts?: (NoteTexts & { before?: NoteTexts; isSaved?: boolean }) | null;
 }
