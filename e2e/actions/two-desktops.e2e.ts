@@ -133,41 +133,43 @@ test('a message marked unread counts on both desktops although it is on screen, 
   ]);
 });
 
-test("a member's name leads to a new chat; a chat is deleted for oneself, or for the peer too", async () => {
+test("a member's name leads to a new chat; a chat is deleted for oneself, or for the peer too, also when the program quits", async () => {
   const { control } = shared.backend;
-  const { page } = here;
   const textsAt = async (person: string, conversation: string) =>
     (await control.history({ person, conversation })).map(({ msg }) => msg);
   const deleteChat = async (id: string, option?: string) => {
+    const { page } = here;
     await row(here, id).click({ button: 'right' });
     await page.getByRole('menuitem', { name: 'Delete chat', exact: true }).click();
     if (option) await page.getByRole('checkbox', { name: option }).check();
     await page.getByRole('button', { name: 'Yes' }).click();
+    if (option) await here.restart();
     await onBoth((desktop) => new Column(desktop.page, id).root.waitFor({ state: 'detached' }));
   };
   const sendToDov = async (text: string) => {
-    await send(new Column(page, dov).root, text);
+    await send(new Column(here.page, dov).root, text);
     // With it the row comes to the top, and one that moves under the pointer is not clicked.
     await row(there, dov).getByText(text).waitFor();
     const column = await Column.open(there.page, dov);
     await onBoth(({ page }) => expect.poll(new Column(page, dov).texts).toEqual([text]));
     await expect.poll(() => column.statusOf(text)).toBe('delivered');
   };
-  await Column.open(page, weekend);
+  await Column.open(here.page, weekend);
   await control.write({ from: dov, to: weekend, text: 'Write to me' });
   await message(here, 'Write to me').getByText('Dov Lindqvist').click();
-  await page.getByRole('menuitem', { name: 'Send Message', exact: true }).click();
+  await here.page.getByRole('menuitem', { name: 'Send Message', exact: true }).click();
 
   await sendToDov('First');
   await deleteChat(dov);
   await expect.poll(() => textsAt(ana, dov)).toEqual([]);
 
-  await Column.open(page, dov);
+  await Column.open(here.page, dov);
   await sendToDov('Second');
   expect(await textsAt(dov, ana)).toEqual(['First', 'Second']);
   await deleteChat(dov, 'Also delete for Dov Lindqvist?');
   await expect.poll(() => textsAt(dov, ana)).toEqual([]);
   expect((await control.received({ person: dov })).at(-1)!.msg).toBe('');
+  await onBoth(async (desktop) => expect(await (await Column.open(desktop.page, dov)).texts()).toEqual([]));
 
   // Of this chat the desktops know only the preview.
   const [preview] = (await textsAt(ana, design)).slice(-1);

@@ -4,6 +4,7 @@ import type { Conversation } from '@core/conversations/conversation';
 import { LoggerService } from '@core/logging/logger.service';
 import { MentionNames } from '@core/messages/mention-names';
 import { EDIT_HEADER, isGroupOwnerOrAdmin, QuoteType, type RelayJson } from '@core/records';
+import { ClosingWork } from '@core/state/closing-work';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { MessageDeletionService } from '@relay/incoming/message-deletion.service';
@@ -23,20 +24,17 @@ export class ChatDeleteService {
   private readonly users = inject(UserState);
   private readonly mentionNames = inject(MentionNames);
   private readonly columns = inject(ChatThreadInfoList);
+  private readonly closingWork = inject(ClosingWork);
   private readonly overlays = inject(Overlays);
   private readonly toasts = inject(Toasts);
   private readonly loggerService = inject(LoggerService);
 
-  /** Asks first, and tells whether the chat was deleted. Nothing is deleted here before the other devices are sure to hear of it. */
+  /** Asks first, and tells whether the chat was deleted. It is deleted here in the step that makes sure that the others hear of it. */
   async deleteChat(conversation: Conversation): Promise<boolean> {
     const choice = await this.ask(conversation);
     if (!choice) return false;
     try {
-      await this.sendDeleteMessage(conversation, choice.deleteForOther);
-      await this.messageInfoService.markAsRead(conversation.id);
-      // First, or it would seem taken away by somebody else.
-      this.columns.remove(conversation.id);
-      await this.deletionService.deleteChatHistory(conversation.id);
+      await this.closingWork.hold(this.deleteHistory(conversation, choice.deleteForOther));
       return true;
     } catch (error) {
       this.loggerService.error('ChatDeleteService: chat not deleted', conversation.id, error);
@@ -60,13 +58,18 @@ export class ChatDeleteService {
   }
 
   /** The marker is not stored as a message: its pending copies carry it. */
-  private async sendDeleteMessage(conversation: Conversation, deleteForOther: boolean): Promise<void> {
+  private async deleteHistory(conversation: Conversation, deleteForOther: boolean): Promise<void> {
     const origin = originOf(conversation, this.users.getCurrentUserId(), this.users.getCurrentUserLinkId());
     const last = conversation.lastMessageId ? await this.messageTable.getById(conversation.lastMessageId) : null;
     const marker = last
       ? this.mentionNames.setMentionUsersTargetAndSenderInfo(markerAt(last, origin))
       : markerOfEmptyChat(conversation, origin, deleteForOther);
-    await this.messageService.publishNewMessageToMqtt({ ...marker, deleteForOther }, conversation);
+    await this.messageInfoService.markAsRead(conversation.id);
+    // First, or it would seem taken away by somebody else.
+    this.columns.remove(conversation.id);
+    await this.messageService.publishNewMessageToMqtt({ ...marker, deleteForOther }, conversation, (copies) =>
+      this.deletionService.deleteChatHistory(conversation.id, undefined, copies),
+    );
   }
 }
 

@@ -4,6 +4,7 @@ import { ThreadNavigation } from '@chat-thread/navigation';
 import type { Conversation } from '@core/conversations/conversation';
 import { LoggerService } from '@core/logging/logger.service';
 import { isThreadAttachmentMessage, isTombstone, isUploadUnfinished, quoteOf, QuoteType, type RelayJson } from '@core/records';
+import { ClosingWork } from '@core/state/closing-work';
 import { DbOperationService } from '@db/db-operation.service';
 import { UploadQueue } from '@media';
 import { MessageDeletionService } from '@relay/incoming/message-deletion.service';
@@ -21,6 +22,7 @@ export class MessageDeletion {
   private readonly uploads = inject(UploadQueue);
   private readonly messageTable = inject(DbOperationService).messageTable;
   private readonly threadTable = inject(DbOperationService).threadTable;
+  private readonly closingWork = inject(ClosingWork);
   private readonly overlays = inject(Overlays);
   private readonly toasts = inject(Toasts);
   private readonly loggerService = inject(LoggerService);
@@ -36,17 +38,25 @@ export class MessageDeletion {
   /** For everyone and without asking; attachments go whoever attached them. A failure ends it, and is said. */
   async deleteMessages(messages: readonly RelayJson[], conversation: Conversation, includeAttachments: boolean): Promise<void> {
     try {
-      const attachments = includeAttachments ? await Promise.all(messages.map((message) => this.attachmentsOf(message))) : [];
-      const byId = new Map([...messages, ...attachments.flat()].map((message) => [message.messageId, message]));
-      const sent: RelayJson[] = [];
-      for (const message of byId.values()) if (!(await this.discardUnsent(message))) sent.push(message);
-      if (sent.length > 0) await this.outgoing.deleteMessages(conversation, sent);
+      await this.closingWork.hold(this.deleteAll(messages, conversation, includeAttachments));
       // For everybody else the replies stay open below "Message was deleted".
       if (messages.some(({ messageId }) => this.state.isCurrentThreadRootMessage(messageId))) this.navigation.closeThread();
     } catch (error) {
       this.loggerService.error(`ChatThread: deleting in ${conversation.id} failed`, error);
       this.toasts.presentToast('Could not delete the message');
     }
+  }
+
+  private async deleteAll(
+    messages: readonly RelayJson[],
+    conversation: Conversation,
+    includeAttachments: boolean,
+  ): Promise<void> {
+    const attachments = includeAttachments ? await Promise.all(messages.map((message) => this.attachmentsOf(message))) : [];
+    const byId = new Map([...messages, ...attachments.flat()].map((message) => [message.messageId, message]));
+    const sent: RelayJson[] = [];
+    for (const message of byId.values()) if (!(await this.discardUnsent(message))) sent.push(message);
+    if (sent.length > 0) await this.outgoing.deleteMessages(conversation, sent);
   }
 
   /** Those that could not be forwarded count too, such as one whose file is still going up. */

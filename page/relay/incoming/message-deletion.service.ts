@@ -3,7 +3,14 @@ import { ChatThreadInfoList } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { appendThumbPrefix } from '@core/files/media-rules';
-import { type ConversationLastMessage, MediaType, MessageContentType, quoteOf, type RelayJson } from '@core/records';
+import {
+  type ConversationLastMessage,
+  MediaType,
+  MessageContentType,
+  type PendingPublication,
+  quoteOf,
+  type RelayJson,
+} from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { DbOperationService } from '@db/db-operation.service';
 import { Drafts } from '@db/drafts';
@@ -46,9 +53,12 @@ export class MessageDeletionService {
     this.dataShareService.singleMessageDelete$.next(messageId);
   }
 
-  /** Everything, or up to the bound. The caller marks the conversation read before, and closes its column. */
-  async deleteChatHistory(conversationId: string, upTo?: HistoryBound): Promise<void> {
-    const messageIds = await this.db.deleteChatHistory(conversationId, upTo);
+  /**
+   * Everything, or up to the bound; `copies`, which tell others of it, are stored in the same step. The caller marks the conversation
+   * read before, and closes its column.
+   */
+  async deleteChatHistory(conversationId: string, upTo?: HistoryBound, copies?: readonly PendingPublication[]): Promise<void> {
+    const messageIds = await this.db.deleteChatHistory(conversationId, upTo, copies);
     const conversation = this.conversations.getConversationById(conversationId);
     if (conversation) conversation.phoneLastMessageObj = undefined;
     const last = conversation?.lastMessageObj;

@@ -42,10 +42,14 @@ export class MessageService {
   private readonly users = inject(UserState);
   private readonly logger = inject(LoggerService);
 
-  /** Resolves once the pending tasks are stored: from then on the message will go out. Rejects when they cannot be. */
-  async publishNewMessageToMqtt(record: RelayJson, conversation: Addressee): Promise<void> {
+  /** Resolves once `store` has stored the copies: from then on the message will go out. Rejects when they cannot be. */
+  async publishNewMessageToMqtt(
+    record: RelayJson,
+    conversation: Addressee,
+    store: (copies: PendingPublication[]) => Promise<unknown>,
+  ): Promise<void> {
     const copies = this.copiesOf(record, conversation);
-    await this.pendingTasks.save(copies);
+    await this.pendingTasks.save(copies, () => store(copies));
     this.publish(record, copies);
   }
 

@@ -1,6 +1,7 @@
 import { type Observable, Subject } from 'rxjs';
 import { MessageContentType, type RelayJson } from '@core/records';
-import { type HistoryBound, messageRange, TableName } from '../../stores';
+import { messageRange, TableName } from '../../stores';
+import type { HistoryQuery } from '../../worker/deletion-operations';
 import type { Belongings, SavedMessage } from '../../worker/message-operations';
 import type { LastMessage } from '../../worker/message-places';
 import { WorkerTable } from '../worker-table';
@@ -233,8 +234,7 @@ export class MessageTable extends WorkerTable<TableName.messageDB> {
   }
 
   /** See `DbOperationService.deleteChatHistory`. */
-  async deleteHistoryWithDependents(convId: string, upTo?: HistoryBound): Promise<string[]> {
-    const query = { convId, upTo };
+  async deleteHistoryWithDependents(query: HistoryQuery): Promise<string[]> {
     const { messageIds, ...threads } = await this.write('deleteChatHistory', { query }, DELETE_CONVERSATION_FAILED);
     this.threadTable.announce(threads);
     return messageIds;

@@ -3,6 +3,7 @@ import { canShowDragForwardHandle, ChatThreadState } from '@chat-thread/core';
 import { ChatThreadInfoList } from '@core/columns';
 import { getDragForwardPreviewSnippet } from '@core/messages/message-snippet';
 import type { RelayJson } from '@core/records';
+import { ClosingWork } from '@core/state/closing-work';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import {
@@ -34,6 +35,7 @@ export class MessageDrag {
   private readonly overlay = inject(DragOverlay);
   private readonly columns = inject(ChatThreadInfoList);
   private readonly users = inject(UserState);
+  private readonly closingWork = inject(ClosingWork);
   private readonly messageTable = inject(DbOperationService).messageTable;
   private readonly element = inject<ElementRef<Element>>(ElementRef).nativeElement;
 
@@ -103,22 +105,24 @@ export class MessageDrag {
   }
 
   private async handleDragForwardDelete(dragged: readonly RelayJson[], at: DropPlace, signal: AbortSignal): Promise<boolean> {
-    const conversation = this.state.currentSelectedConversation();
     const isSingle = dragged.length === 1;
     const text = isSingle ? 'Delete this message?' : `Delete ${dragged.length} messages?`;
     const option = isSingle ? 'Include attachments' : 'Include attachments for all';
     const includeAttachmentsLabel = (await this.deletion.haveAttachments(dragged)) ? option : undefined;
     const answer = await this.overlay.ask({ at, mode: 'delete', text, includeAttachmentsLabel }, signal);
-    if (!answer) return false;
+    if (answer) await this.closingWork.hold(this.delete(dragged, at, !!includeAttachmentsLabel && answer.includeAttachments));
+    return !!answer;
+  }
 
-    // Rights and messages may have gone since the drag began.
+  /** Rights and messages may have gone since the drag began. */
+  private async delete(dragged: readonly RelayJson[], at: DropPlace, includeAttachments: boolean): Promise<void> {
+    const conversation = this.state.currentSelectedConversation();
     const stored = await Promise.all(dragged.map(({ messageId }) => this.messageTable.getById(messageId).catch(() => null)));
     const messages = stored.flatMap((message) => (message && this.menu.canDeleteMessageWithMenuRules(message) ? message : []));
     if (messages.length < dragged.length) {
       this.actions.refuse({ text: 'Delete not available' }, at, 'You cannot delete the selected message(s)');
     } else {
-      await this.deletion.deleteMessages(messages, conversation, !!includeAttachmentsLabel && answer.includeAttachments);
+      await this.deletion.deleteMessages(messages, conversation, includeAttachments);
     }
-    return true;
   }
 }
