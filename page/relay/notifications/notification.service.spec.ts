@@ -110,6 +110,19 @@ describe('NotificationService', () => {
     await eventually(() => expect(clicks).toMatchObject([click]));
   });
 
+  it('does not tell of what was read elsewhere while this computer was off', async () => {
+    const desk = await TestDesktop.start();
+    desk.get(NotificationService).init();
+    let catchUp!: () => void;
+    const caughtUp = new Promise<void>((resolve) => (catchUp = resolve));
+    desk.idle = () => caughtUp;
+    const seen = desk.message();
+    await desk.receive(seen, desk.message({ msg: 'Not seen' }));
+    await desk.receipt(MessagePayloadType.ackRead, 'ana', seen);
+    catchUp();
+    await eventually(() => expect(shown.map(({ options }) => options.body)).toEqual(['Not seen']));
+  });
+
   it('does not show the text of a message that was deleted while its notification was held back', async () => {
     const desk = await TestDesktop.start();
     desk.get(NotificationService).init();

@@ -17,6 +17,7 @@ import { getAppName } from '@core/device/stored-keys';
 import { DbOperationService } from '@db/db-operation.service';
 import { buffer, debounceTime, mergeAll, mergeMap, Subject, Subscription } from 'rxjs';
 import { Directory } from '../directory';
+import { InboxQueue } from '../encryption/inbox-queue';
 import { MessageInfoService } from '../receipts/message-info.service';
 import { limitBursts } from './limit-bursts';
 import { type Notice, noticeFor } from './notification-rules';
@@ -56,6 +57,7 @@ export class NotificationService {
   private readonly shellBridge = inject(ShellBridge);
   private readonly directory = inject(Directory);
   private readonly messageInfoService = inject(MessageInfoService);
+  private readonly inboxQueue = inject(InboxQueue);
   private readonly sources = inject(NotificationSources);
   private readonly open = inject(OpenNotifications);
   private readonly announcer = inject(LiveAnnouncer);
@@ -74,6 +76,8 @@ export class NotificationService {
     this.subscriptions = this.sources.notificationPayload$
       .pipe(
         mergeMap(async (message) => {
+          // What has been read elsewhere since says so behind it.
+          await this.inboxQueue.caughtUp();
           const notice = await this.noticeFor(message).catch(drop(message));
           return notice ? [{ message, notice }] : [];
         }),
