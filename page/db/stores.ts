@@ -2,6 +2,7 @@ import type {
   ContactRecord,
   ConversationLabelRecord,
   ConversationRow,
+  DeletedHistoryRecord,
   DownloadState,
   DraftRecord,
   HeldSinceRecord,
@@ -52,7 +53,7 @@ export interface Rows {
   contacts: ContactRecord;
   users: User;
   medias: MediaRecord;
-  versions: VersionRecord | HeldSinceRecord;
+  versions: VersionRecord | HeldSinceRecord | DeletedHistoryRecord;
   downloads: DownloadState;
   msgStatus: MessageStatusRecord;
   pendingTasks: PendingTask;

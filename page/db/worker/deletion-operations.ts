@@ -21,7 +21,10 @@ export function deletionOperations(db: AppDatabase) {
   const atomically = (work: () => Promise<Deletion>) =>
     db.transaction(
       'rw',
-      [db.messages, db.threads, db.msgStatus, db.medias, db.reactions, db.conversationLabels, db.searchIndex, db.pendingTasks],
+      [
+        ...[db.messages, db.threads, db.msgStatus, db.medias, db.reactions, db.conversationLabels, db.searchIndex],
+        ...[db.pendingTasks, db.versions],
+      ],
       work,
     );
 
@@ -44,6 +47,8 @@ export function deletionOperations(db: AppDatabase) {
         const statuses = await statusesOfConversation(db.msgStatus, convId).toArray();
         await db.msgStatus.bulkDelete(statuses.filter(({ messageId }) => !upTo || deleted.has(messageId)).map(({ id }) => id));
         const messageIds = await deleteMessages(db, [...deleted]);
+        const time = Math.max(await deletedUntil(db, convId), Math.min(upTo?.createAt ?? Infinity, Date.now()));
+        await db.versions.put({ id: `deleted_${convId}`, time });
 
         const happenings = new ThreadHappenings();
         for (const { id, threadInfo } of threads) {
@@ -53,7 +58,15 @@ export function deletionOperations(db: AppDatabase) {
         }
         return { messageIds, ...(await happenings.deleted(history).apply(db)) };
       }),
+
+    deletedUntil: ({ query }: { query: { convId: string } }) => deletedUntil(db, query.convId),
   };
+}
+
+/** What was written there until then has been deleted. */
+export async function deletedUntil(db: AppDatabase, conversationId: string): Promise<number> {
+  const noted = await db.versions.get(`deleted_${conversationId}`);
+  return noted && 'time' in noted ? noted.time : 0;
 }
 
 /**

@@ -1,6 +1,7 @@
 import {
   DELIVERED_COUNT,
   type DraftRecord,
+  isTombstone,
   joinedNote,
   type MediaRecord,
   MessageStatus,
@@ -13,6 +14,7 @@ import type { Table } from 'dexie';
 import { MessageDeletedError } from '../db-errors';
 import { type KeyRange, messageRange, PAGE_SIZE, TableName } from '../stores';
 import type { AppDatabase, RowUpdate } from './app-database';
+import { deletedUntil } from './deletion-operations';
 import { type LastMessage, markGapBefore, MessagesInHand, settlePlace, type StoredPlace, withPlace } from './message-places';
 import { beginAnew, noteHeldSince, repairOrder, separatePlaces } from './order-repair';
 import { indexNotes } from './note-index';
@@ -98,12 +100,29 @@ export function messageOperations(db: AppDatabase) {
     /** Stores all of the rows as they are, or none. */
     putMessages: ({ payload }: { payload: RelayJson[] }) => putMessages(db, payload),
 
-    /** Writes nothing when the fields are as stored. */
+    /**
+     * A page of the phone's history. Whatever has been deleted stays away: what was written before its chat was, and what was `held`
+     * when the page was compared with the store, and is there no more. Answers the ids of the others.
+     */
+    putHistory: ({ payload, query }: { payload: RelayJson[]; query: { held: readonly string[] } }) =>
+      withDependents(db, async () => {
+        const found = await db.messages.bulkGet(payload.map(({ messageId }) => messageId));
+        const rows: RelayJson[] = [];
+        for (const [place, row] of payload.entries()) {
+          const isDeleted = query.held.includes(row.messageId) || row.createAt <= (await deletedUntil(db, row.conversationRefId));
+          if (found[place] || !isDeleted) rows.push(row);
+        }
+        return { result: rows.map(({ messageId }) => messageId), written: await putAndRead(db, rows) };
+      }),
+
+    /** Writes nothing when the fields are as stored. A deleted message can be moved, and nothing else becomes known of it. */
     updateMessage: ({ query, payload }: { query: { id: string }; payload: Partial<RelayJson> }) =>
       withDependents(db, async () => {
-        const update = await db.updateRow<RelayJson>(TableName.messageDB, query.id, (stored) =>
-          hasMeaningfulMessageUpdates(stored, payload) ? payload : undefined,
-        );
+        const update = await db.updateRow<RelayJson>(TableName.messageDB, query.id, (stored) => {
+          const { orderId = stored.orderId, sortingId = stored.sortingId } = payload;
+          const fields = isTombstone(stored) ? { orderId, sortingId } : payload;
+          return hasMeaningfulMessageUpdates(stored, fields) ? fields : undefined;
+        });
         return { result: update, written: update.after ? [update.after] : [] };
       }),
 
@@ -227,12 +246,14 @@ export async function saveMessages(db: AppDatabase, saves: MessageSave[]): Promi
 }
 
 export async function putMessages(db: AppDatabase, rows: RelayJson[]): Promise<ThreadChanges> {
-  const { threads } = await withDependents(db, async () => {
-    await db.putRows(TableName.messageDB, rows);
-    const written = await db.messages.bulkGet(rows.map(({ messageId }) => messageId));
-    return { result: undefined, written: written.filter((row) => !!row) };
-  });
+  const { threads } = await withDependents(db, async () => ({ result: undefined, written: await putAndRead(db, rows) }));
   return threads;
+}
+
+async function putAndRead(db: AppDatabase, rows: RelayJson[]): Promise<RelayJson[]> {
+  await db.putRows(TableName.messageDB, rows);
+  const written = await db.messages.bulkGet(rows.map(({ messageId }) => messageId));
+  return written.filter((row) => !!row);
 }
 
 function storesOfMessages(db: AppDatabase): Table[] {

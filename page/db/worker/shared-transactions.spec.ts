@@ -6,6 +6,7 @@ import { DbOperationService } from '../db-operation.service';
 import { mediaRowOf } from '../tables/messages/media.table';
 import { testMessage } from '../testing/rows';
 import { provideTestDatabase } from '../testing/test-database';
+import { toStoredMessage } from './message-places';
 
 describe('requests that share a transaction', () => {
   it('still see each other in order, and one at fault fails alone', async () => {
@@ -71,6 +72,11 @@ describe('a change that was made before the deletion of its message', () => {
     ['an edit', ({ messageTable }, stored) => messageTable.save({ ...stored, ...secret })],
     ['an edit that moves', ({ messageTable }, stored) => messageTable.save({ ...stored, ...secret, orderId: '' })],
     ['an upload', ({ messageTable }, stored) => messageTable.saveTogether([{ ...stored, ...secret }], { copies: [copy] })],
+    [
+      'what an upload tells',
+      ({ messageTable }, { messageId }) => messageTable.updateFieldsInMessageDB({ messageId, msg: 'secret' }),
+    ],
+    ['a page of history', ({ messageTable }, stored) => messageTable.saveHistory([{ ...stored, ...secret }], ['m001'])],
     ['a download', ({ mediaTable }, stored) => mediaTable.save(stored, new Blob(['secret']), MediaType.content)],
   ];
 
@@ -92,6 +98,15 @@ describe('a change that was made before the deletion of its message', () => {
       expect(told).not.toHaveBeenCalled();
     },
   );
+
+  it('stays away also when only the phone had it, up to the time of its deletion', async () => {
+    TestBed.configureTestingModule({ providers: [provideTestDatabase()] });
+    const db = TestBed.inject(DbOperationService);
+    await db.deleteChatHistory('chat', { createAt: 5 });
+    const page = [4, 5, 6].map((number) => toStoredMessage(testMessage(number)));
+    expect(await db.messageTable.saveHistory(page, [])).toEqual([page[2]]);
+    expect(await db.messageTable.getAllMessages()).toEqual([page[2]]);
+  });
 });
 
 describe('writes', () => {

@@ -18,6 +18,7 @@ import type { HistoryBound } from '@db/stores';
 import { Subject } from 'rxjs';
 import { PendingTasks } from '../connection/pending-tasks';
 import { ConversationRows } from '../conversation-rows';
+import { KeyedQueue } from '../keyed-queue';
 import { MessageInfoService } from '../receipts/message-info.service';
 import { MessageReactionService } from '../reactions/message-reaction.service';
 import { MessageThreadService } from '../threads/message-thread.service';
@@ -42,6 +43,8 @@ export class MessageDeletionService {
   /** The id of a conversation whose history has just been deleted. */
   readonly historyDeleted$ = new Subject<string>();
 
+  private readonly histories = new KeyedQueue();
+
   /** Its replies stay. Whatever shows it hears of this on `singleMessageDelete$`. */
   async deleteSingleMessage(messageId: string): Promise<void> {
     const message = await this.db.messageTable.getById(messageId);
@@ -53,24 +56,17 @@ export class MessageDeletionService {
     this.dataShareService.singleMessageDelete$.next(messageId);
   }
 
+  /** For work that writes about messages in several steps: a deletion of the conversation's history comes before all of them, or after. */
+  apartFromDeletions<Result>(conversationId: string, work: () => Promise<Result>): Promise<Result> {
+    return this.histories.run(conversationId, work);
+  }
+
   /**
    * Everything, or up to the bound; `copies`, which tell others of it, are stored in the same step. The caller marks the conversation
    * read before, and closes its column.
    */
-  async deleteChatHistory(conversationId: string, upTo?: HistoryBound, copies?: readonly PendingPublication[]): Promise<void> {
-    const messageIds = await this.db.deleteChatHistory(conversationId, upTo, copies);
-    const conversation = this.conversations.getConversationById(conversationId);
-    if (conversation) conversation.phoneLastMessageObj = undefined;
-    const last = conversation?.lastMessageObj;
-    // The phone's list of conversations brings last messages that were never stored here.
-    const isLastWithin = !upTo || (last?.createAt ?? 0) <= upTo.createAt;
-    const isLastGone = last?.messageId && isLastWithin && !(await this.db.messageTable.getById(last.messageId));
-    if (!upTo) await this.messageInfoService.clearUnreadCount(conversationId);
-    await this.forget(conversationId, isLastGone ? [...messageIds, last.messageId!] : messageIds);
-    // Nothing can come into a group that the person has left, so its row would stay empty.
-    if (conversation?.hasLeftGroup && !conversation.lastMessageId)
-      this.conversations.deleteConversationFromStateAndDB(conversationId);
-    this.historyDeleted$.next(conversationId);
+  deleteChatHistory(conversationId: string, upTo?: HistoryBound, copies?: readonly PendingPublication[]): Promise<void> {
+    return this.histories.run(conversationId, () => this.deleteHistory(conversationId, upTo, copies));
   }
 
   /** The conversation itself goes too, from the list and from its store. */
@@ -111,6 +107,26 @@ export class MessageDeletionService {
   async deleteMedias(messageId: string): Promise<void> {
     const ids = Object.values(MediaType).map((kind) => appendThumbPrefix(messageId, kind));
     await Promise.allSettled(ids.map((id) => this.db.mediaTable.deleteAttachment(id)));
+  }
+
+  private async deleteHistory(
+    conversationId: string,
+    upTo: HistoryBound | undefined,
+    copies: readonly PendingPublication[] | undefined,
+  ): Promise<void> {
+    const messageIds = await this.db.deleteChatHistory(conversationId, upTo, copies);
+    const conversation = this.conversations.getConversationById(conversationId);
+    if (conversation) conversation.phoneLastMessageObj = undefined;
+    const last = conversation?.lastMessageObj;
+    // The phone's list of conversations brings last messages that were never stored here.
+    const isLastWithin = !upTo || (last?.createAt ?? 0) <= upTo.createAt;
+    const isLastGone = last?.messageId && isLastWithin && !(await this.db.messageTable.getById(last.messageId));
+    if (!upTo) await this.messageInfoService.clearUnreadCount(conversationId);
+    await this.forget(conversationId, isLastGone ? [...messageIds, last.messageId!] : messageIds);
+    // Nothing can come into a group that the person has left, so its row would stay empty.
+    if (conversation?.hasLeftGroup && !conversation.lastMessageId)
+      this.conversations.deleteConversationFromStateAndDB(conversationId);
+    this.historyDeleted$.next(conversationId);
   }
 
   private async forget(conversationId: string, messageIds: string[]): Promise<void> {

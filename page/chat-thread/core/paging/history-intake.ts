@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
-import { isThreadReply, MessageContentType, type RelayJson } from '@core/records';
+import { isThreadReply, MessageContentType, quoteOf, type RelayJson } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { Admission } from '@relay/incoming/admission';
@@ -30,10 +30,13 @@ export class HistoryIntake {
   readonly stored$ = new Subject<{ conversationId: string; messages: RelayJson[] }>();
 
   /** Gives the messages that were not held, or not as the phone has them. Rejects when none of them could be written. */
-  async storeMessageResponseInDB(conversation: Conversation, answer: HistoryAnswer): Promise<RelayJson[]> {
-    const texts = answer.payloads.filter(
-      (record) => record.contentType !== MessageContentType.reaction && !this.admission.wasDeleted(record, null),
-    );
+  storeMessageResponseInDB(conversation: Conversation, answer: HistoryAnswer): Promise<RelayJson[]> {
+    return this.deletion.apartFromDeletions(conversation.id, () => this.takeIn(conversation, answer));
+  }
+
+  private async takeIn(conversation: Conversation, answer: HistoryAnswer): Promise<RelayJson[]> {
+    const isStanding = (record: RelayJson) => !this.admission.wasDeleted(record, null);
+    const texts = answer.payloads.filter((record) => record.contentType !== MessageContentType.reaction && isStanding(record));
     const rows = await Promise.all(texts.map((record) => this.storedCopyOf(record)));
     const news = texts.flatMap((record, index) => {
       const row = rows[index];
@@ -42,9 +45,15 @@ export class HistoryIntake {
 
     const oldest = texts.findLast((record) => !isThreadReply(record));
     if (oldest) await this.messageTable.markGapBefore(oldest);
-    const messages = await this.store(news);
-    await this.messageInfoService.saveMsgStatusFromMessageResponsePayload(texts.filter((_, index) => !rows[index]));
-    await this.messageReactionService.storeReactionsFromMobileMessageResponseIntoDB(answer);
+    const held = rows.flatMap((row) => row?.messageId ?? []);
+    const messages = await this.store(news.filter(isStanding), held);
+    const missing = new Set(news.map(({ messageId }) => messageId));
+    for (const { messageId } of messages) missing.delete(messageId);
+    await this.messageInfoService.saveMsgStatusFromMessageResponsePayload(
+      texts.filter(({ messageId }, index) => !rows[index] && !missing.has(messageId)),
+    );
+    const payloads = answer.payloads.filter((record) => !missing.has(quoteOf(record).sourceMessageId ?? ''));
+    await this.messageReactionService.storeReactionsFromMobileMessageResponseIntoDB({ ...answer, payloads });
     this.stored$.next({ conversationId: conversation.id, messages });
 
     for (const message of messages) {
@@ -56,15 +65,13 @@ export class HistoryIntake {
   }
 
   /** One message that the table refuses takes none of its page along. */
-  private async store(messages: RelayJson[]): Promise<RelayJson[]> {
+  private async store(messages: RelayJson[], held: string[]): Promise<RelayJson[]> {
     try {
-      await this.messageTable.bulkPut(messages);
-      return messages;
+      return await this.messageTable.saveHistory(messages, held);
     } catch (error) {
-      const outcomes = await Promise.allSettled(messages.map((message) => this.messageTable.bulkPut([message])));
-      const stored = messages.filter((_, index) => outcomes[index].status === 'fulfilled');
-      if (stored.length === 0) throw error;
-      return stored;
+      const outcomes = await Promise.allSettled(messages.map((message) => this.messageTable.saveHistory([message], held)));
+      if (outcomes.every(({ status }) => status === 'rejected')) throw error;
+      return outcomes.flatMap((outcome) => (outcome.status === 'fulfilled' ? outcome.value : []));
     }
   }
 

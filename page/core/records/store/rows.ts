@@ -63,6 +63,12 @@ export interface HeldSinceRecord {
   time: number;
 }
 
+/** Until when a conversation's history has been deleted. The phone may not have heard of it, or answers a question from before. */
+export interface DeletedHistoryRecord {
+  id: `deleted_${string}`;
+  time: number;
+}
+
 /** One attempt to save an attachment to the disk. */
 export interface DownloadState {
   id: string;

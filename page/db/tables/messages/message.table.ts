@@ -66,11 +66,20 @@ export class MessageTable extends WorkerTable<TableName.messageDB> {
   async bulkPut(records: readonly RelayJson[]): Promise<void> {
     if (this.warnsOfNothing(records, 'bulk save')) return;
     this.threadTable.announce(await this.write('putMessages', { payload: [...records] }, INSERT_FAILED));
-    for (const record of records) {
-      this.searchIndexChanges$.next(record);
-      if (record.contentType === MessageContentType.reaction) this.changes$.next(record);
-      this.textChanges$.next(record);
-    }
+    this.announceBulk(records);
+  }
+
+  /**
+   * The same for a page of the phone's history that was compared with the rows of the messages `held`. Answers it without those that
+   * have been deleted, here or since then.
+   */
+  async saveHistory(records: readonly RelayJson[], held: readonly string[]): Promise<RelayJson[]> {
+    const page = { payload: [...records], query: { held } };
+    const { result: ids, threads } = await this.write('putHistory', page, INSERT_FAILED);
+    this.threadTable.announce(threads);
+    const stored = records.filter(({ messageId }) => ids.includes(messageId));
+    this.announceBulk(stored);
+    return stored;
   }
 
   /** Answers the row as it is stored afterwards, null when there is none. Fields that change nothing are not announced. */
@@ -240,12 +249,25 @@ export class MessageTable extends WorkerTable<TableName.messageDB> {
     return messageIds;
   }
 
+  /** What was written in the conversation until then has been deleted; 0 when nothing was. Passes a failure on. */
+  deletedUntil(convId: string): Promise<number> {
+    return this.send('deletedUntil', { query: { convId } }, READ_FAILED);
+  }
+
   private announceSaved(record: RelayJson, { hasNewText, threads, ...place }: SavedMessage): RelayJson {
     this.threadTable.announce(threads);
     const row: RelayJson = { ...record, ...place, readCount: 0, deliveredCount: 0 };
     delete row.messageStatus;
     if (row.sequenceId) this.announce(row, hasNewText);
     return row;
+  }
+
+  private announceBulk(records: readonly RelayJson[]): void {
+    for (const record of records) {
+      this.searchIndexChanges$.next(record);
+      if (record.contentType === MessageContentType.reaction) this.changes$.next(record);
+      this.textChanges$.next(record);
+    }
   }
 
   private announce(row: RelayJson, hasNewText: boolean): void {
