@@ -20,6 +20,8 @@ export abstract class Directory {
   abstract getUserById(id: string, sharePreKey?: boolean): Promise<User | null>;
   /** Like `getUserById`, but null only when the account is gone: any other failure rejects, and may be repeated. */
   abstract fetchUser(id: string, sharePreKey?: boolean): Promise<User | null>;
+  /** For a registration that has ended: it goes from memory and from the store. */
+  abstract removeUser(id: string): Promise<void>;
   /** The id itself when nobody is found. */
   abstract getLinkIdFromUserId(userId: string): Promise<string>;
   abstract getLinkedUserIds(linkId: string): string[];

@@ -15,7 +15,7 @@ import {
 } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
-import { DbOperationService } from '@db/db-operation.service';
+import { ConversationRows } from '@relay/conversation-rows';
 import type { GroupDirectory } from '@relay/directory';
 import type { Observable } from 'rxjs';
 import { BackendApi, path, statusOf } from '../backend-api';
@@ -49,7 +49,7 @@ export class GroupService implements GroupDirectory {
   private readonly progress = inject(SyncProgress);
   private readonly conversations = inject(ConversationListModel);
   private readonly users = inject(UserState);
-  private readonly db = inject(DbOperationService);
+  private readonly conversationRows = inject(ConversationRows);
   private readonly logger = inject(LoggerService);
 
   /** Pages count from 1. */
@@ -127,10 +127,17 @@ export class GroupService implements GroupDirectory {
 
   /** Lists and stores all of the account's groups, and gives their topics. Groups listed before a failure stay. */
   async loadGroupList(): Promise<TopicLists> {
+    const gone = new Set<string>();
+    const departures = this.conversations.discarded$.subscribe((id) => gone.add(id));
+    return this.loadGroups(gone).finally(() => departures.unsubscribe());
+  }
+
+  /** Not those that are `gone` since they were asked for. */
+  private async loadGroups(gone: ReadonlySet<string>): Promise<TopicLists> {
     const groups: ConversationRecord[] = [];
     for (let page = 1, totalPages = 1; page <= totalPages; page++) {
       const { group_list, total_page, total_count } = (await this.getGroupList(page)).success;
-      await Promise.all(group_list.map((group) => this.listGroup(group)));
+      await Promise.all(group_list.map((group) => this.listGroup(group, gone)));
       groups.push(...group_list);
       totalPages = total_page;
       this.progress.currentOnGoingOperationMsg.set(`Fetching groups (${groups.length}/${total_count})`);
@@ -149,12 +156,13 @@ export class GroupService implements GroupDirectory {
    * Members first: a group that is listed without them counts as one that the user has left. Those that the list or the last run
    * knows will do, since `GroupMemberSyncService` asks for the current ones of all groups that the user is in.
    */
-  private async listGroup({ members, ...group }: ConversationRecord): Promise<void> {
+  private async listGroup({ members, ...group }: ConversationRecord, gone: ReadonlySet<string>): Promise<void> {
     const listed = () => this.conversations.getConversationById(group.id);
     const known = listed()?.members ?? members;
     const isMember = known?.includes(this.users.getCurrentUserId());
     const record = { ...group, ...(isMember ? { members: known } : await this.getGroupMembersByGroupId(group.id)) };
+    if (gone.has(group.id)) return;
     const conversation = this.conversations.addOrUpdate(listed() ? record : constructConvoJsonFromGroupDetail(record));
-    await this.db.conversationTable.save(conversation.mapToDbInterface());
+    await this.conversationRows.save(conversation);
   }
 }

@@ -59,8 +59,7 @@ export class TeamService implements TeamDirectory {
   /** Gives the teams' topics; their members follow in the background. */
   async loadTeamList(): Promise<TopicLists> {
     const teams = ((await this.getAllTeams()).success.team_list ?? []).filter(({ team_id }) => team_id).map(teamOf);
-    this.teams.teamListMapById.update((held) => ({ ...held, ...byId(teams) }));
-    await this.db.teamTable.bulkPut(teams);
+    await this.db.teamTable.bulkPut(this.teams.take(teams));
     for (const { id } of teams)
       this.loadTeamMembers(id).catch((error: unknown) => this.logger.warn('TeamService: members not loaded', id, error));
     this.dataShare.pendingTaskExecutionObserver.next();
@@ -72,7 +71,7 @@ export class TeamService implements TeamDirectory {
   }
 
   private async keepMembers(members: TeamMemberRecord[]): Promise<void> {
-    this.teams.teamMemberMapById.update((held) => ({ ...held, ...byId(members) }));
+    this.teams.teamMemberMapById.update((held) => ({ ...held, ...Object.fromEntries(members.map((row) => [row.id, row])) }));
     await this.db.teamMemberTable.bulkPut(members);
   }
 }
@@ -95,8 +94,4 @@ function teamOf(team: RestTeam): TeamRecord {
 
 function memberOf(teamId: string, linkId: string, userRole: string): TeamMemberRecord {
   return { id: teamMemberId(teamId, linkId), teamId, linkId, userRole };
-}
-
-function byId<Row extends { id: string }>(rows: Row[]): Record<string, Row> {
-  return Object.fromEntries(rows.map((row) => [row.id, row]));
 }

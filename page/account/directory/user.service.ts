@@ -104,6 +104,10 @@ export class UserService implements Directory {
     }
   }
 
+  removeUser(id: string): Promise<void> {
+    return this.records.remove(id);
+  }
+
   /** Null when there is nobody, or the request fails. */
   async getUserByPhoneOrEmail(search: UserSearch): Promise<Success<FoundUser> | null> {
     try {

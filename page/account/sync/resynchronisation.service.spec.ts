@@ -6,7 +6,6 @@ import {
   setHistoryUnwanted,
   setLastAppCloseTime,
 } from '@core/device/stored-keys';
-import { TableName } from '@db/stores';
 import { testMessage } from '@db/testing/rows';
 import { TestDatabase } from '@db/testing/test-database';
 import { AccountDialogs } from '../dialogs/account-dialogs.service';
@@ -52,7 +51,7 @@ it('still has what waits for its upload when the disk was full in the middle', a
   await messageTable.save(testMessage(2, { messageId: 'upload', uploadStatus: 'failed' }));
   setHistoryUnwanted(true);
   const [database, resynchronisation] = [TestBed.inject(TestDatabase), TestBed.inject(Resynchronisation)];
-  database.failsWhen = ({ dbName, payload }) => dbName === TableName.messageDB && !!payload;
+  database.failsWhen = ({ operationType }) => operationType === 'beginAnew';
   await expect(resynchronisation.carryOut()).rejects.toThrow();
 
   database.failsWhen = () => false;

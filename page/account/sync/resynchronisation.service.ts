@@ -53,16 +53,14 @@ export class Resynchronisation {
     const isPublication = ({ query }: PendingTask) => query === PendingTaskQuery.pendingMsgPublish;
     const unsentIds = [...new Set(tasks.filter(isPublication).map(messageIdOf))];
     const ownLinkId = this.users.getCurrentUserLinkId();
-    const messages = await Promise.all(unsentIds.map((id) => messageTable.getStoredById(id)));
     const uploads = await messageTable.getUnfinishedUploads();
-    const statuses = await Promise.all(unsentIds.map((id) => messageStatusTable.getById(`${id}_${ownLinkId}`)));
 
     this.conversations.clear();
     await Promise.all([
       conversationTable.clear(),
       pendingTaskTable.bulkDelete(tasks.filter((task) => !isPublication(task)).map(({ id }) => id)),
-      messageTable.beginAnew([...messages.filter((row) => !!row), ...uploads]),
-      messageStatusTable.clear().then(() => messageStatusTable.bulkPut(statuses.filter((row) => !!row))),
+      messageTable.beginAnew([...unsentIds, ...uploads.map(({ messageId }) => messageId)]),
+      messageStatusTable.clearBut(unsentIds.map((id) => `${id}_${ownLinkId}`)),
     ]);
   }
 }

@@ -30,6 +30,7 @@ export function genericOperations<Row>(db: AppDatabase, dbName: TableName) {
     delete: ({ query }: { query: { id: string } }) => table.delete(query.id),
     bulkDelete: ({ query }: { query: { idList: string[] } }) => table.bulkDelete(query.idList),
     clear: () => table.clear(),
+    clearBut: ({ query }: { query: { keptIds: string[] } }) => table.where(':id').noneOf(query.keptIds).delete(),
 
     /** Empties all of the stores, or none. */
     clearStores: ({ query }: { query: { stores: TableName[] } }) =>

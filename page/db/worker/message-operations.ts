@@ -75,7 +75,7 @@ export function messageOperations(db: AppDatabase) {
       }),
 
     noteHeldSince: () => noteHeldSince(db),
-    beginAnew: ({ payload }: { payload: RelayJson[] }) => beginAnew(db, payload),
+    beginAnew: ({ query }: { query: { keptIds: string[] } }) => beginAnew(db, query.keptIds),
     repairOrder: () => repairOrder(db),
     separatePlaces: () => separatePlaces(db),
 

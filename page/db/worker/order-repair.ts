@@ -91,11 +91,12 @@ export function noteHeldSince(db: AppDatabase): Promise<void> {
 }
 
 /** Those that are kept say nothing of the time since which others' messages are held. */
-export function beginAnew(db: AppDatabase, kept: RelayJson[]): Promise<void> {
+export function beginAnew(db: AppDatabase, keptIds: string[]): Promise<void> {
   return db.transaction('rw', db.messages, db.versions, async () => {
+    const kept = await db.messages.bulkGet(keptIds);
     await db.messages.clear();
     await noteHeldSince(db);
-    await db.messages.bulkPut(kept);
+    await db.messages.bulkPut(kept.filter((row) => !!row));
   });
 }
 

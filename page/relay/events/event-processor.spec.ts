@@ -238,6 +238,8 @@ describe('other events', () => {
 
     await desk.event(EventType.teamMemberRemoved, { team_id: 'studio', target_user_id_list: ['ana'] });
     await eventually(async () => expect(await desk.db.conversationTable.getAllConversation()).toEqual([]));
+    // What was asked before the removal may be answered after it.
+    await desk.event(EventType.teamUpdated, { team_id: 'studio' });
     expect([await desk.texts('design'), await desk.db.teamTable.getAllTeam(), desk.info.getUnreadCount('design')]).toEqual([
       [],
       [],

@@ -25,7 +25,10 @@ export class TeamEventHandler {
     const { action_type: action, target_user_id: linkId, target_role: userRole } = data;
     if (type === EventType.teamUpdated) {
       const isEntry = action === EventActionType.created || action === EventActionType.memberAdded;
-      if (isEntry) this.mqttConnectorService.subscribeTeamTopicsOnAddedToTeam(teamId);
+      if (isEntry) {
+        this.teamState.enter(teamId);
+        this.mqttConnectorService.subscribeTeamTopicsOnAddedToTeam(teamId);
+      }
       await this.refresh(teamId);
       await this.teams.loadTeamMembers(teamId);
     } else if (type === EventType.teamMemberRoleUpdated) {
@@ -41,14 +44,12 @@ export class TeamEventHandler {
     const ofTeam = this.conversations.list.filter(({ team }) => team?.teamId === teamId);
     // At their turn: an earlier event about one of them would list it again.
     await Promise.all(ofTeam.map(({ id }) => this.queue.run(id, () => this.deletion.deleteConversation(id))));
-    this.teamState.teamListMapById.update((teams) => Object.fromEntries(Object.entries(teams).filter(([id]) => id !== teamId)));
+    this.teamState.leave(teamId);
     await this.db.teamTable.deleteById(teamId);
   }
 
   private async refresh(teamId: string): Promise<void> {
     const team = await this.teams.getTeamById(teamId);
-    if (!team) return;
-    this.teamState.teamListMapById.update((teams) => ({ ...teams, [team.id]: team }));
-    await this.db.teamTable.save(team);
+    if (team) await this.db.teamTable.bulkPut(this.teamState.take([team]));
   }
 }

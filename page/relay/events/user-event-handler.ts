@@ -43,12 +43,8 @@ export class UserEventHandler {
   async processUserUpdate({ user_id: userId, action_type: action }: EventData): Promise<void> {
     if (!userId) return;
     await this.signalManager.markOutdated(userId);
-    if (action === EventActionType.userDelete) {
-      await this.db.userTable.deleteById(userId);
-      this.dataShareService.userDeleted$.next({ isUserDeleted: true, userId });
-    } else if (!action) {
-      void this.signalManager.renewKeys(userId, () => this.renew(userId));
-    }
+    if (action === EventActionType.userDelete) await this.directory.removeUser(userId);
+    else if (!action) void this.signalManager.renewKeys(userId, () => this.renew(userId));
   }
 
   async processConversationPreferencePayload(event: EventPayload, targetId: string, targetType: 'user' | 'group'): Promise<void> {

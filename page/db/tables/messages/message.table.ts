@@ -123,9 +123,9 @@ export class MessageTable extends WorkerTable<TableName.messageDB> {
     await this.write('noteHeldSince', {}, 'MessageTable:- error in noteHeldSince');
   }
 
-  /** Leaves only the given rows, or all as it was. Whatever is written from now on comes here by itself. */
-  async beginAnew(kept: readonly RelayJson[]): Promise<void> {
-    await this.write('beginAnew', { payload: [...kept] }, 'MessageTable:- error in beginAnew');
+  /** Leaves only these messages, or all as it was. Whatever is written from now on comes here by itself. */
+  async beginAnew(keptIds: string[]): Promise<void> {
+    await this.write('beginAnew', { query: { keptIds } }, 'MessageTable:- error in beginAnew');
   }
 
   /** For rows that were stored before their place could be known. Announces those that turn out to be followed by a gap. */
