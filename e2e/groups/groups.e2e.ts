@@ -197,7 +197,16 @@ test("the owner's changes show on a member's desktop, whose rights follow their 
 
   // A large group's topic brings only what is written after the entry has been heard of; her phone has the rest.
   await backend.control.behave({ person: cleo, manner: 'receives' });
-  await cleosDesktop.stop();
+  // Beside that, she has just pressed "Create", and the back end is slow.
+  await backend.control.switch('delay', 60_000, { match: 'add-group-member' });
+  await chooseInListMenu(cleos, 'New group');
+  await dialog(cleos).getByRole('option', { name: 'Dov Lindqvist' }).click();
+  await button(cleos, 'Next (1)').click();
+  await cleos.locator('new-group').getByLabel('Group name').fill('Crew');
+  await cleos.locator('new-group').getByLabel('Group name').press('Enter');
+  const crew = await createdGroup(cleos, 'Crew');
+  await cleosDesktop.kill();
+  await backend.control.reset();
   const fleet = { group_id: crypto.randomUUID(), group_name: 'Fleet', group_category: 'large' };
   const asAna = (path: string, body: object) => backend.control.request({ person: ana, method: 'POST', path, body });
   await asAna('/v2/group', fleet);
@@ -211,6 +220,7 @@ test("the owner's changes show on a member's desktop, whose rights follow their 
   const { root } = await Column.open(cleosDesktop.page, fleet.group_id);
   const lines = () => root.locator('app-message-list app-message-text').allInnerTexts();
   await expect.poll(lines).toEqual(['You and Ana Ruiz were added', 'Cast off 1', 'Cast off 2', 'Under way']);
+  await expect.poll(() => recordOf(crew.id)).toMatchObject({ member_count: 2 });
   await new Sidebar(page).row(design).getByText('You left').waitFor();
 });
 

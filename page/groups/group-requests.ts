@@ -1,5 +1,7 @@
+import { HttpErrorResponse } from '@angular/common/http';
 import { inject, Injectable } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
+import { retry } from '@relay/retry';
 import { Toasts } from '@ui/overlays';
 
 const TOAST_MS = 2000;
@@ -26,6 +28,13 @@ export class GroupRequests {
       this.tell(failureText);
       return undefined;
     }
+  }
+
+  /** Repeats the request for as long as the back end can't be reached. */
+  untilAnswered<Answer>(request: () => Promise<Answer>): Promise<Answer> {
+    return retry(request, (error) => {
+      if (!(error instanceof HttpErrorResponse) || error.status > 0) throw error;
+    });
   }
 
   tell(text: string): void {

@@ -51,6 +51,7 @@ export class Resynchronisation {
     const { messageTable, messageStatusTable, conversationTable, pendingTaskTable } = this.db;
     const tasks = await pendingTaskTable.getAllPendingTask();
     const isPublication = ({ query }: PendingTask) => query === PendingTaskQuery.pendingMsgPublish;
+    const isOrder = (task: PendingTask) => isPublication(task) || task.query === PendingTaskQuery.newGroup;
     const unsentIds = [...new Set(tasks.filter(isPublication).map(messageIdOf))];
     const ownLinkId = this.users.getCurrentUserLinkId();
     const uploads = await messageTable.getUnfinishedUploads();
@@ -58,7 +59,7 @@ export class Resynchronisation {
     this.conversations.clear();
     await Promise.all([
       conversationTable.clear(),
-      pendingTaskTable.bulkDelete(tasks.filter((task) => !isPublication(task)).map(({ id }) => id)),
+      pendingTaskTable.bulkDelete(tasks.filter((task) => !isOrder(task)).map(({ id }) => id)),
       messageTable.beginAnew([...unsentIds, ...uploads.map(({ messageId }) => messageId)]),
       messageStatusTable.clearBut(unsentIds.map((id) => `${id}_${ownLinkId}`)),
     ]);

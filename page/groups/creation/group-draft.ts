@@ -5,6 +5,8 @@ export type EnteredGroup = ReturnType<GroupDraft['entered']>;
 
 /** What the person has entered for a group that is yet to be made. Picker and form write here, so it outlasts both. */
 export class GroupDraft {
+  /** The group's, however often its creation is tried. */
+  private readonly groupId: string = crypto.randomUUID();
   readonly members = signal<readonly User[]>([]);
   readonly groupName = signal('');
   readonly groupCategory = signal(GroupCategory.small);
@@ -12,6 +14,7 @@ export class GroupDraft {
 
   entered() {
     return {
+      groupId: this.groupId,
       /** Link ids, without the own. */
       memberIds: this.members().map(({ linkId }) => linkId),
       groupName: this.groupName().trim(),

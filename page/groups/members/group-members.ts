@@ -33,7 +33,7 @@ export class GroupMembers {
   async add(groupId: string, linkIds: readonly string[]): Promise<number> {
     let count = 0;
     for (const members of getParticipantsChunksList(linkIds)) {
-      const request = this.chatService.addGroupMemberV2({ members }, groupId);
+      const request = this.requests.untilAnswered(() => this.chatService.addGroupMemberV2({ members }, groupId));
       count += (await this.requests.attempt(request, 'Could not add member to the group!'))?.added?.length ?? 0;
     }
     return count;

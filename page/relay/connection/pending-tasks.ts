@@ -38,11 +38,13 @@ export class PendingTasks {
     }
   }
 
-  /** All stored tasks that nobody has in hand. They are in the caller's from now on. */
-  async takeLeftOvers(): Promise<PendingTask[]> {
+  /** The stored tasks of these kinds that nobody has in hand. They are in the caller's from now on. */
+  async takeLeftOvers<Query extends PendingTaskQuery>(...queries: Query[]): Promise<Extract<PendingTask, { query: Query }>[]> {
     // One that is finished during the read may still be in its answer.
     const inHandBefore = new Set(this.inHand.keys());
-    const tasks = (await this.table.getAllPendingTask()).filter(({ id }) => !inHandBefore.has(id) && !this.inHand.has(id));
+    const isMeant = (task: PendingTask): task is Extract<PendingTask, { query: Query }> =>
+      queries.some((query) => query === task.query) && !inHandBefore.has(task.id) && !this.inHand.has(task.id);
+    const tasks = (await this.table.getAllPendingTask()).filter(isMeant);
     this.take(tasks);
     return tasks;
   }

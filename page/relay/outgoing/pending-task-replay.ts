@@ -80,14 +80,15 @@ export class PendingTaskReplay {
   }
 
   private async replay(): Promise<void> {
-    const tasks = await this.pendingTasks.takeLeftOvers();
+    const { msgStatusReset, pendingMsgPublish, ackPublish } = PendingTaskQuery;
+    const tasks = await this.pendingTasks.takeLeftOvers(msgStatusReset, pendingMsgPublish, ackPublish);
     if (tasks.length === 0) return;
     this.logger.info(`PendingTask executePendingTask(): ${tasks.length} tasks`);
     try {
       // Resets come first, or they would take away the ticks that the copies bring.
       await this.repeatResets(tasks);
-      await this.repeatCopies(tasks.filter((task) => task.query === PendingTaskQuery.pendingMsgPublish));
-      this.repeatReceipts(tasks.filter((task) => task.query === PendingTaskQuery.ackPublish));
+      await this.repeatCopies(tasks.filter((task) => task.query === pendingMsgPublish));
+      this.repeatReceipts(tasks.filter((task) => task.query === ackPublish));
     } catch (error) {
       this.pendingTasks.leave(tasks);
       throw error;

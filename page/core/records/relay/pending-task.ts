@@ -3,12 +3,13 @@ import type { RelayJson } from '../message/message';
 import type { AckPayload } from '../message/receipts';
 
 /** Work that is written down before it is tried, and repeated until it is done. */
-export type PendingTask = PendingReceipt | PendingStatusReset | PendingPublication;
+export type PendingTask = PendingReceipt | PendingStatusReset | PendingPublication | PendingGroup;
 
 export enum PendingTaskQuery {
   ackPublish = 'ackPublish',
   msgStatusReset = 'msgStatusReset',
   pendingMsgPublish = 'pendingMsgPublish',
+  newGroup = 'newGroup',
 }
 
 export interface PendingReceipt {
@@ -36,6 +37,20 @@ export interface PendingPublication {
   deleteChat: boolean;
   /** Serves when the message is no longer stored. */
   relayJson?: RelayJson;
+}
+
+/** A new group, with what has yet to be done for it. */
+export interface PendingGroup {
+  /** The group's id and "newGroup", joined by "_". */
+  id: string;
+  query: PendingTaskQuery.newGroup;
+  groupId: string;
+  groupName: string;
+  groupCategory: GroupCategory;
+  teamId?: string;
+  /** Link ids of those who are to be added. */
+  memberIds: readonly string[];
+  photo?: { picture: Blob; format: 'jpeg' };
 }
 
 export interface PublicationTarget {
