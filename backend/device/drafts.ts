@@ -158,3 +158,9 @@ function sourceQuote(source: RelayJson): MessageQuote {
     ...(isThreadReply(source) && { threadId: source.threadId }),
   };
 }
+
+/** The line that a phone writes into a group's history. */
+export function systemMessage(messageId: string, msg: string, placement: Placement): RelayJson {
+  const draft = { messageId, msg, contentType: MessageContentType.systemMessage, type: 'system' };
+  return completed(draft, { userId: '', linkId: '', fullName: '' }, placement);
+}

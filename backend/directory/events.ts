@@ -32,7 +32,7 @@ export class Events {
   }
 
   toDevices(devices: Device[], type: EventType, data: EventData): void {
-    const event = { id: randomUUID(), type, data };
+    const event = { id: randomUUID(), time: Date.now(), type, data };
     this.later(() => devices.forEach(({ userId }) => this.relay.publish(parseMqttTopic('events', userId), event)));
   }
 
@@ -42,12 +42,13 @@ export class Events {
 
   /** To a group or team, see `publishToCircle`. */
   toCircle(id: string, linkIds: string[], type: EventType, data: EventData): void {
-    this.later(() => this.publishToCircle(id, linkIds, type, data));
+    const time = Date.now();
+    this.later(() => this.publishToCircle(id, linkIds, type, data, time));
   }
 
   /** At once: on the topic of the group or team, and singly to those devices of the people that don't listen there. */
-  publishToCircle(id: string, linkIds: string[], type: EventType, data: EventData): void {
-    const event = { id: randomUUID(), type, data };
+  publishToCircle(id: string, linkIds: string[], type: EventType, data: EventData, time: number): void {
+    const event = { id: randomUUID(), time, type, data };
     const topic = parseMqttTopic('events', id);
     const unreached = this.registeredDevicesOf(linkIds).filter((device) => !this.relay.isSubscribed(device, topic));
     this.relay.publish(topic, event);

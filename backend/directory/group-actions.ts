@@ -43,11 +43,12 @@ export class GroupActions {
     if (this.groups.find(given.id) || this.accounts.device(given.id)) refuse(409, 'the id is taken');
     const { id, owner } = this.groups.create(given);
     this.unannounced.add(id);
+    const time = Date.now();
     this.events.later(() => {
       this.unannounced.delete(id);
       const members = this.groups.find(id)?.members ?? [];
       const data = { action_type: EventActionType.created, group_id: id, ...this.naming(owner, members) };
-      this.events.publishToCircle(id, members, EventType.groupUpdated, data);
+      this.events.publishToCircle(id, members, EventType.groupUpdated, data, time);
     });
     return this.groups.get(id);
   }

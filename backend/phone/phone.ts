@@ -2,6 +2,9 @@ import { randomUUID } from 'node:crypto';
 import {
   type EventPayload,
   EventType,
+  groupEventLines,
+  isOwnEntry,
+  lineIdOf,
   type MarkAsUnreadPayload,
   MessagePayloadType,
   type PhoneContact,
@@ -12,12 +15,11 @@ import {
   type RelayPayload,
 } from '@core/records';
 import type { PhoneFault } from '../control/switches';
-import { callLine } from '../device/drafts';
+import { callLine, systemMessage } from '../device/drafts';
 import { type ScriptedDevice, takesReceipts } from '../device/scripted-device';
 import type { Stage } from '../device/stage';
 import type { Table } from '../store';
 import { History, type HistoryEntry } from './history';
-import { systemMessage, textOfEvent } from './system-messages';
 
 const PAGE_SIZE = 25;
 const VERSION = 'android_9.0.0';
@@ -168,14 +170,21 @@ export class Phone {
   }
 
   private async noteEvent(event: EventPayload): Promise<void> {
-    const { group_id: conversationId, target_user_id: target } = event.data;
+    const { group_id: conversationId, target_user_id: target, updated_by: actor } = event.data;
     if (!conversationId) return;
     if (event.type === EventType.groupDeleted) return this.history.deleteConversation(conversationId);
-    const group = this.device.addressBook.knownGroup(conversationId);
-    const placement = { conversationId, isGroup: true, sequenceId: this.stage.sequenceId, time: Date.now() };
-    const targetName = target && (await this.device.addressBook.user(target))?.full_name;
-    const text = group && textOfEvent(event, group, targetName ?? '', this.linkId);
-    if (text) this.history.apply(systemMessage(event.id ?? randomUUID(), text, placement));
+    const { addressBook } = this.device;
+    const group = addressBook.knownGroup(conversationId);
+    if (!group) return;
+    const users = await Promise.all([actor, target].flatMap((id) => (id ? addressBook.user(id) : [])));
+    const names = new Map(users.flatMap((user) => (user ? [[user.link_id, user.full_name]] : [])));
+    const nameOf = (linkId: string) => this.contacts.get(linkId)?.fullName ?? names.get(linkId);
+    const named = { name: group.group_name, description: group.description, ackEnabled: group.ack_enabled ?? true };
+    const texts = groupEventLines(event, named, { ownLinkId: this.linkId, nameOf });
+    const placement = { conversationId, isGroup: true, sequenceId: this.stage.sequenceId, time: event.time ?? Date.now() };
+    const isEntry = isOwnEntry(event, this.linkId);
+    for (const [index, text] of texts.entries())
+      this.history.apply({ ...systemMessage(lineIdOf(event, index), text, placement), isEntry });
   }
 
   private tell(payload: RelayPayload, suffix: 'relay/downstream' | 'relay/live_downstream' = 'relay/downstream'): Promise<void> {

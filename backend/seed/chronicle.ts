@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { generateMessageOrderId, type RelayJson, updatePayloadBeforePublishing } from '@core/records';
-import { completed, type Draft } from '../device/drafts';
+import { completed, type Draft, systemMessage } from '../device/drafts';
 import { takesReceipts } from '../device/scripted-device';
+import type { Group } from '../directory/groups';
 import type { Stage } from '../device/stage';
 import type { Phone } from '../phone/phone';
-import { systemMessage } from '../phone/system-messages';
 import type { Services } from '../services';
 
 /** Writes a past that never passed the relay straight into the phones, as read by everybody. */
@@ -26,9 +26,15 @@ export class Chronicle {
     return message;
   }
 
-  note(groupId: string, time: number, text: string): void {
-    const message = systemMessage(randomUUID(), text, { conversationId: groupId, isGroup: true, sequenceId: 0, time });
-    this.lines.push({ message, people: this.services.groups.get(groupId).members });
+  noteCreation({ id, owner, members }: Group, time: number): void {
+    const placement = { conversationId: id, isGroup: true, sequenceId: 0, time };
+    const begin = (who: string, people: string[]) =>
+      this.lines.push({ message: systemMessage(randomUUID(), `${who} created the group`, placement), people });
+    begin('You', [owner]);
+    begin(
+      this.services.accounts.nameOf(owner),
+      members.filter((linkId) => linkId !== owner),
+    );
   }
 
   /** Numbers all lines by their time, and puts each into those of the phones whose owners took part. */

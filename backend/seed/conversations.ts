@@ -43,9 +43,7 @@ export async function seedConversations(services: Services, stage: Stage, cast: 
     return (linkId, draft) =>
       chronicle.write(linkId, linkId === conversationId ? ana : conversationId, (time += BETWEEN_LINES), draft);
   };
-  for (const { id, owner } of services.groups.of(ben)) {
-    chronicle.note(id, Date.now() - GROUP_AGE, `${services.accounts.nameOf(owner)} created the group`);
-  }
+  for (const group of services.groups.of(ben)) chronicle.noteCreation(group, Date.now() - GROUP_AGE);
   writeAnaAndBen(sitting, files);
   writeOtherPeople(sitting, files);
   writeGroups(sitting, files, services.groups.get(seeded.allHands).members.slice(MAIN_PEOPLE.length));

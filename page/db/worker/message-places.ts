@@ -53,7 +53,9 @@ export async function withPlace(hand: MessagesInHand, record: RelayJson, last?: 
   if (followsMessage(record, last)) return toStoredMessage(record, isLastHeld ? previous : last);
   // Two who write at the same moment just after the sign-in hide nothing of each other; an edit that comes alone is older.
   const beginning = (await heldSince(hand.db)) + (record.isEdited ? MOST_CLOCK_ERROR_MS : 0);
-  const hasGapAfter = !isThreadReply(record) && (!isLastHeld || record.createAt < beginning);
+  // Whatever is written in a group from the own entry on comes by itself.
+  const mayHaveGapAfter = !isThreadReply(record) && !record.isEntry;
+  const hasGapAfter = mayHaveGapAfter && (!isLastHeld || record.createAt < beginning);
   return { ...toStoredMessage(record, previous), ...(hasGapAfter && { hasGapAfter }) };
 }
 

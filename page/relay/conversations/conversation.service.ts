@@ -134,7 +134,8 @@ export class ConversationService {
 
   private async store(conversation: Conversation): Promise<void> {
     const { phoneLastMessageObj } = conversation;
-    if (phoneLastMessageObj) await this.db.messageTable.markGapBefore(phoneLastMessageObj);
+    // A line comes by its event.
+    if (phoneLastMessageObj?.from) await this.db.messageTable.markGapBefore(phoneLastMessageObj);
     // Those of a group came with its record.
     if (conversation.type !== 'group') void this.applyPreferences(conversation);
     await this.rows.save(conversation);

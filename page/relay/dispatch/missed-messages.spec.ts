@@ -44,7 +44,9 @@ describe('a message that no key in use proves', () => {
   it('is taken when the phone holds it, however much has come since; a forged one stays out', async () => {
     await desk.receive(desk.message({ msg: 'Before' }));
     await desk.get(OutgoingMessages).sendText(desk.conversation('ben')!, 'Written while the old ones still arrive');
-    await desk.get(SystemMessages).write({ type: EventType.userPreferenceUpdate, data: {} }, ['You unblocked Ben'], 'ben');
+    await desk
+      .get(SystemMessages)
+      .write({ type: EventType.userPreferenceUpdate, data: {} }, ['You unblocked Ben'], { conversationId: 'ben' });
     const [honest, forged] = [fromGoneDesktop({ msg: 'Honest' }), fromGoneDesktop({ msg: 'Forged' })];
     await desk.receive(honest, forged);
     const since = Array.from({ length: 25 }, () => desk.message({ msg: 'Since' }));

@@ -49,6 +49,15 @@ describe('an event of a group', () => {
     expect(notices.map(({ notificationMessage }) => notificationMessage)).toEqual(expected);
   });
 
+  it('that brings the user in has its line above what was written to them since, though that came first', async () => {
+    desk.groups.set('weekend', { id: 'weekend', name: 'Weekend', members: ['ben', 'ana', 'ana-desk'] });
+    const welcome = desk.message({ groupId: 'weekend', msg: 'Welcome' });
+    await desk.receive(welcome);
+    const data = { action_type: Action.memberAdded, updated_by: 'ben', group_id: 'weekend', target_user_id_list: ['ana'] };
+    await desk.event(EventType.groupUpdated, data, 'e1', welcome.createAt - 1);
+    expect(await desk.texts('weekend')).toEqual(['You were added', 'Welcome']);
+  });
+
   it('that removes the user holds even while the back end is down', async () => {
     desk.isBackEndDown = true;
     await desk.event(EventType.groupMemberRemoved, {

@@ -3,19 +3,19 @@ import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { constructConversationPayload } from '@core/conversations/conversation-records';
 import {
-  isAddedToANewGroupEvent,
-  isGroupCreatedEvent,
-  isGroupMemberRemovedEvent,
-  isGroupNameUpdatedEvent,
-} from '@core/conversations/group-events';
-import {
   type ConversationRecord,
   EventActionType,
   type EventData,
   type EventPayload,
   EventType,
   GroupCategory,
+  groupEventLines,
   GroupUpdatedField,
+  isAddedToANewGroupEvent,
+  isGroupCreatedEvent,
+  isGroupMemberRemovedEvent,
+  isGroupNameUpdatedEvent,
+  isOwnEntry,
   parseMqttTopic,
   TopicSuffix,
 } from '@core/records';
@@ -29,7 +29,6 @@ import { NotificationSources } from '../notifications/notification-sources';
 import { ConversationRows } from '../conversation-rows';
 import { ConversationService } from '../conversations/conversation.service';
 import { MessageInfoService } from '../receipts/message-info.service';
-import { groupEventLines } from './system-message-texts';
 import { SystemMessages } from './system-messages';
 
 /** What an event says is applied at once; the group as the back end has it now then has the last word. */
@@ -62,7 +61,7 @@ export class GroupEventHandler {
     const isCreated = isGroupCreatedEvent(event);
     const hasNewMembers = isCreated || isAddedToANewGroupEvent(event);
     const namesMe = !!data.target_user_id_list?.includes(this.ownLinkId);
-    const isMyEntry = isCreated || (hasNewMembers && namesMe);
+    const isMyEntry = isOwnEntry(event, this.ownLinkId);
 
     const listed = this.conversations.getConversationById(groupId);
     const lastArrival = listed?.lastMessageObj?.createAt ?? 0;
@@ -87,7 +86,7 @@ export class GroupEventHandler {
 
     if (data.updated_fields === GroupUpdatedField.ackEnabled) await this.switchReceipts(group, event);
     if (hasNewMembers) void this.groupMembers.fetchGroupMembersDetails(group.members, groupId, group.groupCategory);
-    if ((await this.writeSystemMessages(event, group)) && isMyEntry) await this.tellOfEntry(data, group, isCreated);
+    if ((await this.writeSystemMessages(event, group, isMyEntry)) && isMyEntry) await this.tellOfEntry(data, group, isCreated);
   }
 
   private async saveAndAnnounce(group: Conversation): Promise<void> {
@@ -109,14 +108,14 @@ export class GroupEventHandler {
   }
 
   /** False when the event has been here before. */
-  private async writeSystemMessages(event: EventPayload, group: Conversation): Promise<boolean> {
+  private async writeSystemMessages(event: EventPayload, group: Conversation, isEntry: boolean): Promise<boolean> {
     const { updated_by, target_user_id } = event.data;
     await Promise.all([updated_by, target_user_id].flatMap((id) => (id ? this.directory.getUserDetails(id) : [])));
     const nameOf = (linkId: string) => this.users.getUserFromState(linkId)?.fullName ?? undefined;
     const lines = groupEventLines(event, group, { ownLinkId: this.ownLinkId, nameOf });
     // Each of several quick renames finds the last name, which then has been told.
     if (isGroupNameUpdatedEvent(event) && group.lastMessageObj?.msg === lines[0]) return false;
-    return this.systemMessages.write(event, lines, group.id, group.id);
+    return this.systemMessages.write(event, lines, { conversationId: group.id, groupId: group.id, isEntry });
   }
 
   private async tellOfEntry({ updated_by }: EventData, group: Conversation, isCreated: boolean): Promise<void> {

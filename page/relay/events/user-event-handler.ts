@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import {
+  blockText,
   ContactType,
   EventActionType,
   type EventData,
@@ -20,7 +21,6 @@ import { SignalManagerService } from '../encryption/signal-manager.service';
 import { ConversationRows } from '../conversation-rows';
 import { ConversationService } from '../conversations/conversation.service';
 import { MessageInfoService } from '../receipts/message-info.service';
-import { blockText } from './system-message-texts';
 import { SystemMessages } from './system-messages';
 
 /** Follows changes of people, of the phone's address book, and of the user's preferences for a conversation. */
@@ -59,7 +59,7 @@ export class UserEventHandler {
     await this.updatePerson(conversation.id, () => ({ blocked: !!preferences.blocked, muted: !!preferences.muted }));
     const { prefs } = event.data;
     if (hasValue(prefs, 'blocked'))
-      await this.systemMessages.write(event, [blockText(user?.fullName, !!prefs!.blocked)], conversation.id);
+      await this.systemMessages.write(event, [blockText(user?.fullName, !!prefs!.blocked)], { conversationId: conversation.id });
   }
 
   /** A contact was added, renamed or removed on the phone. */

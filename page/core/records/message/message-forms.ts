@@ -14,6 +14,7 @@ const STORED_ONLY = {
   retrying: true,
   isEdited: true,
   isSynced: true,
+  isEntry: true,
   uploadStatus: true,
   absoluteFilePath: true,
   preparation: true,

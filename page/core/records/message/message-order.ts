@@ -2,7 +2,7 @@
 import { MessageContentType, MessageLayout, type RelayJson } from './message';
 
 type Placed = Pick<RelayJson, 'threadId' | 'orderId'> & { messageId?: string; id?: string; conversationRefId?: string };
-type Written = Partial<Pick<RelayJson, 'orderId' | 'sequenceId' | 'createAt' | 'from' | 'contentType'>>;
+type Written = Partial<Pick<RelayJson, 'orderId' | 'sequenceId' | 'createAt' | 'from' | 'contentType' | 'isEntry'>>;
 /** A message in a thread: `threadId` is its root's. */
 export type Reply = RelayJson & { threadId: string };
 type Ranked = { pinned?: boolean | null; lastMsgUpdateTime?: number; modifiedAt?: number };
@@ -14,11 +14,12 @@ export function generateMessageOrderId(sequenceId: number, createAt: number): st
 /**
  * Whether a message that has no place yet stands after one that has. It does when its author had seen that one, since a
  * sequence id is higher than all that its device has seen. An author who hadn't, such as a newcomer to a group, counts from
- * anywhere, and then the later time decides. What one device sends in the same moment stands as it has counted it.
+ * anywhere, and then the later time decides. What one device sends in the same moment stands as it has counted it. A line stands
+ * after all that is there, but the one about the own entry only after what is older.
  */
 export function followsMessage(message: Written, placed: Written): boolean {
-  if (isLine(message)) return true;
   const { sequenceId = 0, createAt = 0 } = message;
+  if (isLine(message)) return !message.isEntry || createAt >= placedTime(placed);
   const isFromSameDevice = !!message.from && message.from === placed.from;
   return (
     sequenceId > placedSequenceId(placed) ||

@@ -89,6 +89,8 @@ export interface LocalMessageFields {
   retrying?: boolean;
   isEdited?: boolean;
   isSynced?: boolean;
+  /** A line that tells of the user's own entry into the group. Whatever was written to them there came after it. */
+  isEntry?: boolean;
   /** A file on its way up is "pending", the picture of a link "inProgress". */
   uploadStatus?: 'pending' | 'inProgress' | 'completed' | 'failed';
   absoluteFilePath?: string;

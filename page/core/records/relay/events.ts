@@ -4,6 +4,8 @@ import type { Preferences } from '../directory/conversation';
 export interface EventPayload {
   /** Becomes the id of the system message that the event gives. */
   id?: string;
+  /** When it happened, by the back end's clock. It may have waited since, behind messages that are newer. */
+  time?: number;
   type: EventType;
   data: EventData;
 }

@@ -107,6 +107,15 @@ describe('MessageTable', () => {
       'abcd',
     ],
     [
+      'the line about the own entry before what was written to the user since',
+      [
+        ['a', 7, 10],
+        ['c', 8, 30],
+        ['b', 900, 20, { ...LINE, isEntry: true }],
+      ],
+      'abc',
+    ],
+    [
       'a message that was held up where it was written',
       [
         ['a', 1, 1],

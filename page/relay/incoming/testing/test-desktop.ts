@@ -189,8 +189,8 @@ export class TestDesktop {
     return this.deliver('ana-desk/read', { type, messageId, groupId, threadId: message.threadId, ...people });
   }
 
-  event(type: EventType, data: EventData, id: string = crypto.randomUUID()): Promise<void> {
-    return this.deliver('ana-desk/events', { id, type, data });
+  event(type: EventType, data: EventData, id: string = crypto.randomUUID(), time?: number): Promise<void> {
+    return this.deliver('ana-desk/events', { id, type, data, time });
   }
 
   fromPhone(payload: RelayPayload): Promise<void> {

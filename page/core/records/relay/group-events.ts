@@ -1,5 +1,5 @@
 /** Questions on the back end's events. None holds of an event that names no group. */
-import { EventActionType, type EventPayload, EventType, GroupUpdatedField } from '../records';
+import { EventActionType, type EventPayload, EventType, GroupUpdatedField } from './events';
 
 export const isGroupCreatedEvent = (event: EventPayload) => isGroupUpdate(event, EventActionType.created);
 export const isAddedToANewGroupEvent = (event: EventPayload) => isGroupUpdate(event, EventActionType.memberAdded);
@@ -9,6 +9,12 @@ export const isGroupDescriptionUpdatedEvent = (event: EventPayload) => isFieldUp
 export const isGroupAvatarUpdatedEvent = (event: EventPayload) => isFieldUpdate(event, GroupUpdatedField.profilePhoto);
 export const isGroupAckEnabledUpdatedEvent = (event: EventPayload) => isFieldUpdate(event, GroupUpdatedField.ackEnabled);
 export const isGroupMemberRoleUpdatedEvent = (event: EventPayload) => isGroupEvent(event, EventType.groupMemberRoleUpdated);
+
+/** From then on the person gets what is written there. */
+export function isOwnEntry(event: EventPayload, ownLinkId: string): boolean {
+  const namesMe = !!event.data.target_user_id_list?.includes(ownLinkId);
+  return isGroupCreatedEvent(event) || (isAddedToANewGroupEvent(event) && namesMe);
+}
 
 export function isGroupMemberRemovedEvent(event: EventPayload): boolean {
   return isGroupEvent(event, EventType.groupMemberRemoved) || isGroupEvent(event, EventType.groupMemberLeft);

@@ -1,7 +1,7 @@
-import { EventActionType as Action, type EventData, EventType as Type } from '@core/records';
-import { groupEventLines, type People } from './system-message-texts';
+import { groupEventLines, type KnownPeople } from './event-lines';
+import { EventActionType as Action, type EventData, EventType as Type } from './events';
 
-const people: People = { ownLinkId: 'ana', nameOf: (linkId) => ({ ben: 'Ben', cleo: 'Cleo' })[linkId] };
+const people: KnownPeople = { ownLinkId: 'ana', nameOf: (linkId) => ({ ben: 'Ben', cleo: 'Cleo' })[linkId] };
 const field = (updated_fields: string): EventData => ({ action_type: Action.fieldUpdated, updated_fields });
 const added = (...list: string[]): EventData => ({ action_type: Action.memberAdded, target_user_id_list: list });
 const role = (updated_by: string, target_user_id: string, target_role: string) => ({ updated_by, target_user_id, target_role });

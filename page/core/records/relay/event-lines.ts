@@ -1,8 +1,9 @@
 /** The lines that tell of a change in a conversation. They are plain text. */
-import * as events from '@core/conversations/group-events';
-import { type ConversationRecord, EventActionType, type EventData, type EventPayload, EventType } from '@core/records';
+import type { ConversationRecord } from '../directory/conversation';
+import { EventActionType, type EventData, type EventPayload, EventType } from './events';
+import * as events from './group-events';
 
-export interface People {
+export interface KnownPeople {
   ownLinkId: string;
   /** The name under which the user knows the person, when there is one. */
   nameOf(linkId: string): string | undefined;
@@ -15,7 +16,7 @@ const MAX_NAMES = 10;
 const nameList = new Intl.ListFormat('en', { type: 'conjunction' });
 
 /** None when there is nothing to tell. `group` is the record as it stands after the change. */
-export function groupEventLines(event: EventPayload, group: Group, people: People): string[] {
+export function groupEventLines(event: EventPayload, group: Group, people: KnownPeople): string[] {
   const { updated_by, target_user_id_list } = event.data;
   if (!events.isGroupCreatedEvent(event) || updated_by !== people.ownLinkId)
     return [textOf(event, group, people)].filter(Boolean);
@@ -25,7 +26,7 @@ export function groupEventLines(event: EventPayload, group: Group, people: Peopl
   return ['You created the group', additions].filter(Boolean);
 }
 
-function textOf(event: EventPayload, group: Group, people: People): string {
+function textOf(event: EventPayload, group: Group, people: KnownPeople): string {
   const { type, data } = event;
 
   if (events.isGroupNameUpdatedEvent(event)) return `Group name changed to "${group.name}"`;
@@ -44,11 +45,16 @@ function textOf(event: EventPayload, group: Group, people: People): string {
   return events.isGroupMemberRoleUpdatedEvent(event) ? roleText(data, people) : '';
 }
 
+/** The same event gives each line once, on whichever device. */
+export function lineIdOf({ id }: EventPayload, index: number): string {
+  return id ? `${id}${index || ''}` : crypto.randomUUID();
+}
+
 export function blockText(name: string | null | undefined, isBlocked: boolean): string {
   return `You ${isBlocked ? 'blocked' : 'unblocked'} ${name || 'this contact'}`;
 }
 
-function membersText(data: EventData, whatHappened: string, people: People): string {
+function membersText(data: EventData, whatHappened: string, people: KnownPeople): string {
   const linkIds = [...new Set(data.target_user_id_list)];
   if (linkIds.length === 0) return '';
   const others = linkIds.filter((linkId) => linkId !== people.ownLinkId).map((linkId) => nameIn(data, linkId, people));
@@ -58,7 +64,7 @@ function membersText(data: EventData, whatHappened: string, people: People): str
   return `${nameList.format(shown)} ${isSingular ? whatHappened.replace('were', 'was') : whatHappened}`;
 }
 
-function roleText(data: EventData, people: People): string {
+function roleText(data: EventData, people: KnownPeople): string {
   const { target_user_id: target, target_role: role, updated_by: actor } = data;
   if (!target) return '';
   const isMe = target === people.ownLinkId;
@@ -70,6 +76,6 @@ function roleText(data: EventData, people: People): string {
   return isPromoted ? `${actorName} made ${name} ${title}` : `${actorName} dismissed ${name} as admin`;
 }
 
-function nameIn(data: EventData, linkId: string, people: People): string {
+function nameIn(data: EventData, linkId: string, people: KnownPeople): string {
   return people.nameOf(linkId) || data.group_member_info?.find((member) => member.link_id === linkId)?.full_name || UNKNOWN_NAME;
 }
