@@ -30,7 +30,6 @@ const isTime: Check = (value) => typeof value === 'number' && Math.abs(value) < 
 /** Senders mix numbers and texts, but turning a record into either can throw. */
 const isSimple: Check = (value) => typeof value !== 'object';
 const isIdOrEmpty: Check = (value) => value === '' || isId(value);
-const isDetails: Check = (value) => value === '' || isJson(tryParse(value).value) || value === 'null';
 const isMentions: Check = (value) =>
   isJson(value) && Object.values(value).every((user) => isJson(user) && (user['name'] == null || isText(user['name'])));
 
@@ -44,9 +43,9 @@ const RECORD_FIELDS = [
   ...each(isTextList, 'receivers', 'target', 'contentUrls', 'thumbUrls', 'contentRemoteFileIds', 'thumbRemoteFileIds'),
   ...each(isCount, 'sequenceId'),
   ...each(isTime, 'modifyAt'),
-  ...each(isDetails, 'contentJson', 'quoteJson'),
-  ...each(isMentions, 'mentionUsers'),
 ];
+/** Whatever is odd in these costs nobody the message itself. */
+const ADDED_FIELDS = each(isMentions, 'mentionUsers');
 const CONTENT_FIELDS = [
   ...each(isText, 'title', 'details', 'name', 'url', 'baseUrl', 'description', 'type', 'assignedTo'),
   ...each(isTextList, 'labels', 'followers'),
@@ -74,10 +73,10 @@ export function readRecord(input: unknown): RelayJson | undefined {
   if (typeof input !== 'string' && JSON.stringify(fields).length > MAX_RECORD_LENGTH) return undefined;
   if (!isId(fields['messageId']) || !isText(fields['contentType']) || !isOrderNumber(fields['createAt'])) return undefined;
 
-  const record = withoutLocalFields(fields as unknown as RelayJson);
-  const content = contentOf(record);
-  const quote: MessageQuote = { ...quoteOf(record) };
-  if (!hasFewLevels([content, quote]) || !fits(content, CONTENT_FIELDS) || !fits(quote, QUOTE_FIELDS)) return undefined;
+  const record = fitted(withoutLocalFields(fields as unknown as RelayJson), ADDED_FIELDS);
+  const content = fitted(contentOf(record), CONTENT_FIELDS);
+  const quote: MessageQuote = fitted(quoteOf(record), QUOTE_FIELDS);
+  if (!hasFewLevels([content, quote])) return undefined;
   delete quote.sourceThumbURL;
   delete record.messageStatus;
   // The directory has the sender's picture. Of an unknown thread there is only this one, which must not lie at a stranger's.
@@ -120,4 +119,15 @@ function fits(record: object, checks: (readonly [string, Check])[]): boolean {
     const value = (record as Record<string, unknown>)[key];
     return value == null || check(value);
   });
+}
+
+/** A copy in which a number is a text where that is asked for, and without what fits nobody. */
+function fitted<Fields extends object>(record: Fields, checks: (readonly [string, Check])[]): Fields {
+  const odd = checks.filter((check) => !fits(record, [check]));
+  const mended = odd.map(([key, check]) => {
+    const value = (record as Record<string, unknown>)[key];
+    const text = isSimple(value) ? String(value) : undefined;
+    return [key, check(text) ? text : undefined] as const;
+  });
+  return { ...record, ...Object.fromEntries(mended) };
 }

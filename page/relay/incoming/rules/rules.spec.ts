@@ -37,15 +37,20 @@ describe('readRecord', () => {
     ['no creation time', { ...text, createAt: undefined }],
     ['a sequence id that is no whole number', { ...text, sequenceId: 1.5 }],
     ['a text that is none', { ...text, msg: { length: 1 } }],
-    ['a quote that does not parse', { ...text, quoteJson: '{"quoteType"' }],
-    ['a title that is no text', { ...text, contentJson: '{"title":7}' }],
-    ['labels that are no list', { ...text, contentJson: { labels: 'a' } }],
-    ['a due day that throws when it is compared', { ...text, contentJson: { allDay: { toString: 0 } } }],
-    ['a mention without a record', { ...text, mentionUsers: { ana: null } }],
     ['a field of thousands of levels', { ...text, someday: nested(5000) }],
     ['a content of thousands of levels', { ...text, contentJson: JSON.stringify({ someday: nested(2400) }) }],
     ['a huge record', { ...text, msg: 'x'.repeat(MAX_RECORD_LENGTH) }],
   ])('refuses %s', (_, input) => expect(readRecord(input)).toBeUndefined());
+
+  it.each<[string, object, object]>([
+    ['a quote that does not parse', { quoteJson: '{"quoteType"' }, { quoteJson: {} }],
+    ['a title that is a number', { contentJson: '{"title":7}' }, { contentJson: { title: '7' } }],
+    ['labels that are no list', { contentJson: { labels: 'a', name: 'b' } }, { contentJson: { name: 'b' } }],
+    ['a due day that throws when it is compared', { contentJson: { allDay: { toString: 0 } } }, { contentJson: {} }],
+    ['a mention without a record', { mentionUsers: { ana: null } }, {}],
+  ])('takes a message in spite of %s', (_, odd, taken) => {
+    expect(readRecord({ ...text, ...odd })).toEqual({ ...text, contentJson: '', quoteJson: '', ...taken });
+  });
 
   it('believes nothing that only this device can know', () => {
     const forged = {
