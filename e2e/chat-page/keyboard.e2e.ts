@@ -300,10 +300,37 @@ test('a click among the messages leaves the text its Enter, its caret and the sy
   await page.keyboard.press('ArrowLeft');
   await clickBeside();
   await editor.and(page.locator(':focus')).waitFor();
-  for (const text of ['ㅎ', '하', '한'])
-    await browser.send('Input.imeSetComposition', { text, selectionStart: 1, selectionEnd: 1 });
-  await browser.send('Input.insertText', { text: '한' });
+  const compose = async () => {
+    const begun = { key: 'Process', code: 'KeyG', windowsVirtualKeyCode: 229 };
+    await browser.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...begun });
+    for (const text of ['ㅎ', '하', '한'])
+      await browser.send('Input.imeSetComposition', { text, selectionStart: 1, selectionEnd: 1 });
+    await browser.send('Input.insertText', { text: '한' });
+  };
+  await compose();
   await expect.poll(() => editor.innerText()).toBe('<한>');
+
+  // Elsewhere there is no text to begin them in.
+  const leaveText: Record<string, () => Promise<unknown>> = {
+    'to a message': async () => {
+      await clickBeside();
+      await page.keyboard.press('ArrowUp');
+      await picture.getByRole('article').and(page.locator(':focus')).waitFor();
+    },
+    'for words to be marked': () => words.locator('.vm-text__line').dblclick({ position: { x: 3, y: 5 } }),
+    'to the row of the chat': async () => {
+      await sidebar.box.click();
+      await escape();
+      await sidebar.row(allHands).and(page.locator(':focus')).waitFor();
+    },
+  };
+  for (const leave of Object.values(leaveText)) {
+    await editor.fill('');
+    await leave();
+    await compose();
+    await compose();
+    await expect.poll(() => editor.innerText()).toBe('한한');
+  }
   await editor.fill('');
   await browser.detach();
 });

@@ -1,7 +1,8 @@
 import { ElementRef, inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { clicksAround } from '@ui/clicks-around';
 import { isArrowShortcut, isCloseShortcut } from '@core/columns';
-import { isCharacter, isInTextEntry, KeyboardOwner, ShortcutRank } from '@ui/keyboard';
+import { isInTextEntry, KeyboardOwner, ShortcutRank } from '@ui/keyboard';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { Overlays } from '@ui/overlays';
 import { fromEvent } from 'rxjs';
@@ -29,8 +30,7 @@ export class ColumnKeys {
     const keyboard = inject(KeyboardOwner);
     keyboard.addShortcut(ShortcutRank.Column, (event) => !this.state.isCurrentColumnDisabled() && this.handleKeyDown(event));
     keyboard.addShortcut(ShortcutRank.Overlay, (event) => this.isInTopDialog(event) && this.handleKeyDown(event));
-    keyboard
-      .clicksAround(this.element)
+    clicksAround(this.element)
       .pipe(takeUntilDestroyed())
       .subscribe(({ event, isInside, isInOverlay }) => {
         if (isInside || !isInOverlay) this.clickOut(isInside ? event.target : null);
@@ -46,7 +46,6 @@ export class ColumnKeys {
       if (!event.repeat) this.navigation.closeThread();
       return true;
     }
-    if (isCharacter(event)) return this.writeOn(event);
     if (event.altKey) return !event.repeat && this.handleThreadKeyboardShortcuts(event);
     const pages = { PageUp: -1, PageDown: 1 }[event.key];
     if (pages) return this.turnPage(event, pages);
@@ -63,15 +62,6 @@ export class ColumnKeys {
     if (isInTextEntry(event) && scrollHeight > clientHeight) return false;
     this.scroll.scrollByPage(pages);
     return true;
-  }
-
-  /** A message has no use for letters, so they lead back to the text, which the browser then puts them into. */
-  private writeOn({ target }: Event): false {
-    if (this.walk.isAt(target)) {
-      this.highlights.selection.set(null);
-      this.editor.focusTextArea();
-    }
-    return false;
   }
 
   private handleThreadKeyboardShortcuts(event: KeyboardEvent): boolean {

@@ -77,12 +77,6 @@ export class ListKeyboard {
       showSearchResult: this.search.showSearchResult(),
     }));
     this.keyboard.addShortcut(ShortcutRank.List, (event) => this.handleKeyDown(event));
-    // A click in one of the list's menus falls outside it, but has handed the focus back by then.
-    this.keyboard
-      .clicksAround(this.element)
-      .pipe(takeUntilDestroyed())
-      .subscribe(({ isInside }) => isInside || this.element.contains(document.activeElement) || this.release());
-
     inject(ListOpening)
       .opened$.pipe(takeUntilDestroyed())
       .subscribe(({ id }) => {

@@ -13,6 +13,7 @@ import { type ThreadOpenRequest, ThreadViews } from '@core/state/thread-views';
 import { ContactListComponent, type ContactPick } from '@groups';
 import { type NotificationClickEvent, NotificationService } from '@relay/notifications/notification.service';
 import { MessageThreadService } from '@relay/threads/message-thread.service';
+import { KeyboardOwner } from '@ui/keyboard';
 import { Overlays } from '@ui/overlays';
 import type { ListEntry } from './rows/row-values';
 
@@ -29,6 +30,7 @@ export class ListOpening {
   private readonly groupCreation = inject(GroupCreation);
   private readonly model = inject(ConversationListModel);
   private readonly jumps = inject(MessageJumps);
+  private readonly keyboard = inject(KeyboardOwner);
   private readonly overlays = inject(Overlays);
   private readonly threadViews = inject(ThreadViews);
   private readonly threadService = inject(MessageThreadService);
@@ -131,6 +133,7 @@ export class ListOpening {
   /** A reply's conversation opens behind its thread, unless a floating window is there to show the thread. */
   private followNotification({ conversation, thread, targetMessage }: NotificationClickEvent): void {
     this.overlays.makeWay();
+    this.keyboard.release();
     if (!thread) return this.awaitedId.set(conversation.id);
     if (!this.threadViews.floatingRoot() && !this.columns.isVisibleInUI(conversation.id))
       this.onConversationSelectEmit(conversation);

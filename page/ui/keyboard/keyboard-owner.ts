@@ -1,7 +1,8 @@
 import { ApplicationRef, DOCUMENT, DestroyRef, Injectable, inject } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
-import { fromEvent, map, share } from 'rxjs';
+import { fromEvent } from 'rxjs';
 import { Overlays } from '../overlays/overlays';
+import { ComposingPlace } from './composing-place';
 import { edits, endsWriting, isCharacter, isInTextEntry, isLeading, writes } from './keys';
 import { ShortcutRank } from './shortcut-rank';
 
@@ -44,14 +45,13 @@ export class KeyboardOwner {
   private readonly application = inject(ApplicationRef);
   private readonly document = inject(DOCUMENT);
   private readonly overlays = inject(Overlays);
-  private readonly clicks$ = fromEvent<MouseEvent>(this.document, 'click').pipe(share());
 
   private readonly targets = new Set<FocusTarget>();
   /** By rank. */
   private readonly shortcuts: Set<ShortcutHandler>[] = [];
   /** One in the page and one in each dialog, so that what closes uncovers the former. */
   private readonly seats = new WeakMap<Element, Seat>();
-  /** The text that the person's last press or key went to, or the place with a text where it led. */
+  /** The text that the person's last press or key went to. */
   private text: Element | null = null;
   /** On a clock that nobody can set. */
   private wroteAt = -Infinity;
@@ -61,6 +61,8 @@ export class KeyboardOwner {
   private isTabbing = false;
   /** The keyboard may be with nobody, after a press or for another reason, and somebody is still to be found for it. */
   private loss?: 'by press' | 'by change';
+  /** For whoever writes with an input method. */
+  private composingPlace?: ComposingPlace;
 
   constructor() {
     const listen = <Type extends keyof DocumentEventMap>(
@@ -71,12 +73,12 @@ export class KeyboardOwner {
 
     // A press hits once, leaves the keyboard in the text where one writes, and gives it back there if it took it.
     for (const type of ['mousedown', 'click', 'dblclick'] as const) listen(type, (event) => this.dropStrayHalf(event));
-    listen('pointerdown', (event) => this.beginPress(event));
+    listen('pointerdown', () => this.beginPress());
     listen('mousedown', (event) => keepFromControls(event), false);
     for (const type of ['pointerup', 'pointercancel'] as const) listen(type, () => this.endPress());
     listen('click', (event) => this.goOnAt(event));
     // With the copy, a selection has served.
-    listen('copy', () => setTimeout(() => this.isWithNobody() && this.giveToText()));
+    listen('copy', () => setTimeout(() => this.isWithNobody() && this.give()));
 
     // A key goes to whoever has the keyboard by now. What writes nothing there may be a shortcut.
     fromEvent<KeyboardEvent>(window, 'keydown', { capture: true })
@@ -84,14 +86,12 @@ export class KeyboardOwner {
       .subscribe((event) => this.aim(event));
     listen('keydown', (event) => this.offer(event), false);
     listen('keyup', () => (this.isTabbing = false));
+    listen('compositionstart', () => (this.composingPlace ??= new ComposingPlace()));
 
     // A focus that is lost to nobody goes back to whoever had it last, or on to what is in use now.
     listen('focusin', (event) => this.follow(event));
     listen('focusout', ({ relatedTarget }) => relatedTarget || this.lose('by change'));
     this.overlays.closed$.pipe(takeUntilDestroyed()).subscribe(() => this.giveBack());
-    fromEvent(window, 'blur')
-      .pipe(takeUntilDestroyed())
-      .subscribe(() => this.release());
   }
 
   addTarget(target: FocusTarget, owner = inject(DestroyRef)): void {
@@ -112,7 +112,6 @@ export class KeyboardOwner {
     const isAtWork = this.isSelecting(place) || place.querySelector(':focus-visible')?.checkVisibility();
     if (!this.mayMove() || !target.isOpen() || !place.isConnected || !this.layer.contains(place) || isAtWork) return;
     target.take();
-    if (target.isText) this.text = place;
   }
 
   /** What lay over the page has closed: whoever had the keyboard beneath it has it again. */
@@ -126,7 +125,7 @@ export class KeyboardOwner {
     const { element, path } = this.seat;
     this.seat = { path };
     element?.blur();
-    this.give();
+    this.give(false);
   }
 
   /** Takes the keyboard from where it is for nobody. */
@@ -165,17 +164,6 @@ export class KeyboardOwner {
     for (let frame = 0; frame < 3 || this.isPressing; frame++) await new Promise(requestAnimationFrame);
   }
 
-  /** Every click on the page, and whether it fell inside the element, even if it has removed its own target since, or in a dialog or menu. */
-  clicksAround(element: Element) {
-    const isLayer = (target: EventTarget) => target instanceof Element && target.matches('.cdk-overlay-container');
-    const describe = (event: MouseEvent, path = event.composedPath()) => ({
-      event,
-      isInside: path.includes(element),
-      isInOverlay: path.some(isLayer),
-    });
-    return this.clicks$.pipe(map((event) => describe(event)));
-  }
-
   /** The second half of a double click is meant for what the first one hit, not for what that has opened or uncovered. */
   private dropStrayHalf(event: MouseEvent): void {
     const scene = { layer: (event.target as Element).closest('.cdk-overlay-container > *'), stack: this.overlays.stack() };
@@ -185,12 +173,11 @@ export class KeyboardOwner {
     } else if (event.type === 'mousedown') this.scene = scene;
   }
 
-  private beginPress({ target }: Event): void {
+  private beginPress(): void {
     this.isPressing = true;
     this.isTabbing = false;
     this.isByMouse = true;
-    this.seat.isWithdrawn = false;
-    this.text = textAt(target);
+    this.composingPlace?.close();
   }
 
   /** A press that selects nothing leaves the keyboard in the text: an input method needs it there before the next key. */
@@ -202,6 +189,7 @@ export class KeyboardOwner {
   /** Whoever presses something in a place that is in use goes on there, and not where the keyboard was before. */
   private goOnAt(event: Event): void {
     const path = event.composedPath();
+    this.seat.isWithdrawn = false;
     this.text = textAt(event.target);
     const isNew = ({ place }: FocusTarget) => path.includes(place) && !this.seat.path.includes(place);
     const target = [...this.targets].find((other) => isNew(other) && other.isOpen());
@@ -220,7 +208,7 @@ export class KeyboardOwner {
       this.isTabbing = event.key === 'Tab';
       this.application.tick();
       this.settle();
-      if (writes(event)) this.writeOn();
+      if (writes(event)) this.writeOn(event);
       else if (edits(event) && this.isWithNobody()) this.give();
       if (isLeading(event)) this.isByMouse = false;
       const now = this.document.activeElement;
@@ -229,12 +217,20 @@ export class KeyboardOwner {
     this.followText(event);
   }
 
-  /** Typed words don't choose in what a click has opened, where the next blank would press a button. They go on in the text. */
-  private writeOn(): void {
-    const [top, { element, isText }] = [this.overlays.getTop(), this.seat];
-    const isAnswerable = isText || element?.matches('[role="alertdialog"]');
+  /**
+   * Words go on in the text. They don't choose in what a click has opened, where the next blank would press a button, and nothing
+   * but a text has a use for them: only a blank presses the button that has the keyboard.
+   */
+  private writeOn({ key }: KeyboardEvent): void {
+    if (key === 'Process' && this.composingPlace?.isAt(this.document.activeElement)) return;
+    const top = this.overlays.getTop();
+    const isAnswerable = this.seat.isText || this.seat.element?.matches('[role="alertdialog"]');
     if (this.isByMouse && top?.kind === 'popover' && !isAnswerable) void top.dismiss();
-    if (this.document.activeElement !== this.seat.element) this.give();
+
+    const { element, isText, path } = this.seat;
+    if (!element || element !== this.document.activeElement) return this.give();
+    if (isText || (key === ' ' && element.matches(CONTROL))) return;
+    [...this.targets].find((target) => target.isText && target.isOpen() && path.includes(target.place))?.take();
   }
 
   private followText(event: KeyboardEvent): void {
@@ -256,14 +252,18 @@ export class KeyboardOwner {
 
   private follow(event: FocusEvent): void {
     const [path, element] = [event.composedPath(), event.target as HTMLElement];
+    if (this.composingPlace?.isAt(element)) return;
     const [focused] = path as HTMLElement[];
     const layer = element.closest(DIALOG) ?? this.document.body;
     // Beneath a dialog all stays as it was.
     for (const { place, follow } of this.targets) if (layer.contains(place)) follow?.(path.includes(place) ? focused : null);
     const isText = focused.matches(TEXT);
     // The frame of a dialog only stands in for what it holds.
-    if (element === layer) this.lose('by change');
-    else if (!this.isPressing || isText) this.seats.set(layer, { element, isText, path });
+    if (element === layer) return this.lose('by change');
+    if (this.isPressing && !isText) return;
+    this.seats.set(layer, { element, isText, path });
+    if (isText) this.composingPlace?.close();
+    else this.composingPlace?.open(element);
   }
 
   /** Whoever takes the keyboard on purpose, an embedded page among them, has it by the end of the task. */
@@ -279,35 +279,31 @@ export class KeyboardOwner {
     const { loss } = this;
     if (!loss || this.isPressing) return;
     this.loss = undefined;
-    if (!this.isWithNobody() || this.isSelecting()) return;
-    if (loss === 'by change') return this.give([...this.targets], true);
-    this.giveToText();
-    // It is still where one writes.
-    this.text = textAt(this.document.activeElement);
-  }
-
-  private giveToText(): void {
-    this.give([...this.targets].filter(({ isText }) => isText));
+    if (!this.isWithNobody()) return;
+    if (this.isSelecting()) this.composingPlace?.openAtSelection();
+    else this.give(loss === 'by press');
   }
 
   /** First whoever had it last gets it back, then what lies around that, then others. Mostly only a text does: a blank presses a button. */
-  private give(targets = [...this.targets], isAnyGood = false): void {
+  private give(isForWords = true): void {
     if (!this.mayMove()) return;
     const { element, isText, path } = this.seat;
     const isAround = ({ place }: FocusTarget) => path.includes(place);
     const around = [...this.targets].filter(isAround);
-    if (element && (isAnyGood || isText) && (around.length === 0 || around.some((target) => target.isOpen()))) {
+    if (element && (isText || !isForWords) && (around.length === 0 || around.some((target) => target.isOpen()))) {
       element.focus({ preventScroll: true });
       if (this.document.activeElement === element) return;
     }
-    const open = targets.filter((target) => target.isOpen() && this.layer.contains(target.place));
-    (open.find(isAround) ?? open.at(0))?.take();
+    const open = [...this.targets].filter((target) => target.isOpen() && this.layer.contains(target.place));
+    const fit = open.filter((target) => target.isText || !isForWords);
+    (fit.find(isAround) ?? fit.at(0))?.take();
   }
 
   /** What a press has brought onto a link counts for nothing. */
   private isWithNobody(): boolean {
     const { activeElement } = this.document;
-    return !activeElement || activeElement.matches(`body, ${DIALOG}${this.isByMouse ? ', a' : ''}`);
+    const standsIn = this.composingPlace?.isAt(activeElement) && activeElement !== this.seat.element;
+    return !activeElement || standsIn || activeElement.matches(`body, ${DIALOG}${this.isByMouse ? ', a' : ''}`);
   }
 
   /** Somebody marks words that can't be changed, to copy them. */

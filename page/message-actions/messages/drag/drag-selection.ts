@@ -1,6 +1,7 @@
 import { ElementRef, inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { canShowDragForwardHandle, ChatThreadState, MessageWindow } from '@chat-thread/core';
+import { clicksAround } from '@ui/clicks-around';
 import { KeyboardOwner, ShortcutRank } from '@ui/keyboard';
 import { MessageLayout, type RelayJson } from '@core/records';
 import { fromEvent } from 'rxjs';
@@ -19,9 +20,9 @@ export class DragSelection {
   private anchorId: string | null = null;
 
   constructor() {
-    const keyboard = inject(KeyboardOwner);
     const element = inject<ElementRef<Element>>(ElementRef).nativeElement;
-    keyboard.addShortcut(ShortcutRank.DragSelection, ({ key }) => key === 'Escape' && this.clearDragForwardMultiSelect());
+    const clear = ({ key }: KeyboardEvent) => key === 'Escape' && this.clearDragForwardMultiSelect();
+    inject(KeyboardOwner).addShortcut(ShortcutRank.DragSelection, clear);
     // Beside a picture, the viewer would take the press before the dispatcher sees it.
     fromEvent<KeyboardEvent>(element, 'keydown')
       .pipe(takeUntilDestroyed())
@@ -29,8 +30,7 @@ export class DragSelection {
         const isMeant = event.key === 'Escape' && !event.defaultPrevented && this.state.threadShell() === 'modal';
         if (isMeant && this.clearDragForwardMultiSelect()) event.preventDefault();
       });
-    keyboard
-      .clicksAround(element)
+    clicksAround(element)
       .pipe(takeUntilDestroyed())
       .subscribe(({ isInside, isInOverlay }) => isInside || isInOverlay || this.clearDragForwardMultiSelect());
     this.window.removed$.pipe(takeUntilDestroyed()).subscribe((messageId) => this.untick(messageId));
