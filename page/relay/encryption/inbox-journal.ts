@@ -54,9 +54,14 @@ export class InboxJournal {
     }
   }
 
+  /** From then on, whatever comes is announced at once. */
+  ready(): Promise<void> {
+    return this.rows.open();
+  }
+
   /** To be awaited before the entries are asked for. */
   async open(): Promise<void> {
-    await this.rows.open();
+    await this.ready();
     await this.rows.prepare(isEntryId);
   }
 

@@ -111,7 +111,7 @@ export class InboxQueue {
   /** Settles when everything that had arrived is taken in, or postponed. */
   async caughtUp(): Promise<void> {
     // What arrives while the journal is being opened is not in the queue yet.
-    await this.journal.open().catch(() => undefined);
+    await this.journal.ready().catch(() => undefined);
     while (this.isWorking) await this.lastWork;
   }
 
