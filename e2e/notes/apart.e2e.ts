@@ -96,10 +96,26 @@ class OpenTask {
     for (const key of ['Home', 'Shift+End', 'Backspace', 'Backspace', 'Escape']) await this.page.keyboard.press(key);
   }
 
+  async assign(name: string): Promise<void> {
+    await this.hero.getByRole('button', { name: 'Add assignee' }).click();
+    await this.page.getByRole('option', { name }).click();
+  }
+
+  async setDay(day: number): Promise<void> {
+    await this.hero.getByRole('button', { name: 'Add date' }).click();
+    await this.page.locator('.mat-calendar-body-cell', { hasText: new RegExp(`^\\s*${day}\\s*$`) }).click();
+  }
+
+  async remove(property: string): Promise<void> {
+    await this.hero.getByRole('button', { name: `Remove ${property}` }).click();
+  }
+
   async shown() {
     const paragraphs = await this.description.locator('p').allTextContents();
     const isDone = await this.hero.getByRole('checkbox', { name: 'Done' }).isChecked();
-    return { title: await this.title.inputValue(), lines: paragraphs.filter(Boolean).sort(), isDone };
+    const removals = this.hero.getByRole('button', { name: /^Remove / });
+    const properties = await removals.evaluateAll((buttons) => buttons.map(({ ariaLabel }) => ariaLabel));
+    return { title: await this.title.inputValue(), lines: paragraphs.filter(Boolean).sort(), isDone, properties };
   }
 }
 
@@ -118,7 +134,7 @@ it('keeps what two people do to a task while one of them is cut off', async () =
   const decided = 'Decided: we buy the old mill.';
   const begun = { title: 'Mill', lines: ['For four'], isDone: false };
   type Steps = (() => Promise<void>)[];
-  const cases: { name: string; together?: Steps; apart: Steps; expected: Partial<typeof begun> }[] = [
+  const cases: { name: string; together?: Steps; apart: Steps; expected: Partial<typeof begun>; properties?: unknown[] }[] = [
     {
       name: 'Ana writes, then Ben ticks',
       apart: [() => ana.addLine(decided), () => bens.tick()],
@@ -157,8 +173,14 @@ it('keeps what two people do to a task while one of them is cut off', async () =
       apart: [() => bens.rename('First'), () => ana.addLine('Maps')],
       expected: { title: 'First', lines: ['For four', 'Maps'] },
     },
+    {
+      name: 'Ana assigns, and Ben sets a day, ticks and takes out a follower',
+      apart: [() => ana.assign('Ben'), () => bens.setDay(15), () => bens.tick(), () => bens.remove('Cleo Marsh')],
+      expected: { isDone: true },
+      properties: [expect.stringMatching(/ 15, /), 'Remove Ben Ode', 'Remove Ben Ode'],
+    },
   ];
-  for (const [place, { name, together = [], apart, expected }] of cases.entries()) {
+  for (const [place, { name, together = [], apart, expected, properties = ['Remove Cleo Marsh'] }] of cases.entries()) {
     const title = `Mill ${place + 1}`;
     const fields = note({ title, details: 'For four', noteType: 'Task' }, { linkId: cleo, fullName: 'Cleo Marsh' });
     const [task] = await backend.control.write({ from: cleo, to: design, text: '', fields });
@@ -173,7 +195,7 @@ it('keeps what two people do to a task while one of them is cut off', async () =
     for (const step of apart) await step();
     line.mend();
     const wanted = { ...begun, title, ...expected };
-    for (const desk of desks) await expect.poll(() => desk.shown(), { message: name }).toEqual(wanted);
+    for (const desk of desks) await expect.poll(() => desk.shown(), { message: name }).toEqual({ ...wanted, properties });
     const onThePhone = async () => {
       const history = await backend.control.history({ person: cleo, conversation: design });
       const content = contentOf(history.find(({ messageId }) => messageId === task.messageId)!);

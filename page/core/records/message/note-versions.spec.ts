@@ -257,14 +257,11 @@ it.each([
     rounds: 1,
     runs: 40,
   },
-  { who: 'two people and a phone that leaves it out', ids: ['ana', 'ben', 'phone'], rounds: 1, runs: 40, tolerated: 1 },
-])(
-  '$who agree, and nothing is lost or comes back',
-  ({ ids, copied, runs = 12, rounds = 5, edits = 3, away = 0.6, tolerated = 0 }) => {
-    const faults = Array.from({ length: runs }, (_, run) => {
-      const fault = new Team(7919 * (run + 1), ids, copied).faultAfter(rounds, edits, away);
-      return fault ? [`${run}: ${fault}`] : [];
-    }).flat();
-    expect(faults.slice(tolerated)).toEqual([]);
-  },
-);
+  { who: 'two people and a phone that leaves it out', ids: ['ana', 'ben', 'phone'], rounds: 1, runs: 40 },
+])('$who agree, and nothing is lost or comes back', ({ ids, copied, runs = 12, rounds = 5, edits = 3, away = 0.6 }) => {
+  const faults = Array.from({ length: runs }, (_, run) => {
+    const fault = new Team(7919 * (run + 1), ids, copied).faultAfter(rounds, edits, away);
+    return fault ? [`${run}: ${fault}`] : [];
+  }).flat();
+  expect(faults).toEqual([]);
+});
