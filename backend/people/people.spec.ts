@@ -139,6 +139,21 @@ describe('the people', () => {
     expect(readersOf(desktop, unanswered)).toEqual([]);
   });
 
+  it('answer nothing that they have written themselves', async () => {
+    const backend = await startTestBackend();
+    const { control } = backend;
+    const desktop = await TestDesktop.signIn(backend);
+    await Promise.all([desktop.persistent.endAsync(), desktop.live.endAsync()]);
+    await control.switch('peer-device', 'second', { match: ana });
+    await control.write({ from: ana, on: 'desktop', to: ben, text: 'Off now', count: 2 });
+    const writers = async () => {
+      const history = await control.history({ person: ana, conversation: ben });
+      return history.slice(history.findIndex(({ msg }) => msg === 'Off now 1')).map(({ fromLinkId }) => fromLinkId);
+    };
+    await eventually(async () => expect((await writers()).slice(-2)).toEqual([ben, ben]));
+    expect(await writers()).toEqual([ana, ana, ben, ben]);
+  });
+
   it('go on sending what they were writing when the back end was killed', async () => {
     const [folder, left] = [1, 2].map(() => mkdtempSync(join(tmpdir(), 'velmora-')));
     onTestFinished(() => [folder, left].forEach((path) => rmSync(path, { recursive: true })));

@@ -90,7 +90,8 @@ export class Person {
   private async react(message: RelayJson): Promise<void> {
     const { company, manner } = this;
     const conversationId = message.conversationRefId;
-    const isForMe = company.isSignedIn(message.fromLinkId ?? '') && !company.isAtScreen(this.linkId);
+    const isMine = message.fromLinkId === this.linkId;
+    const isForMe = !isMine && company.isSignedIn(message.fromLinkId ?? '') && !company.isAtScreen(this.linkId);
     if (!isForMe || !takesReceipts(message) || manner === 'receives') return;
     const isNew = quoteOf(message).quoteType !== QuoteType.edited;
     const word = isNew && message.contentType === MessageContentType.text ? message.msg.trim().toLowerCase() : '';
