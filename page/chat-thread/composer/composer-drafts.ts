@@ -9,8 +9,8 @@ import { ComposerState } from './composer-state';
 import { LinkPreview } from './link-preview';
 
 const TYPING_PAUSE_MS = 300;
-/** Who types without a pause loses no more than this when the program is killed. */
-const SAVE_INTERVAL_MS = 1000;
+/** No more than what was typed in this time is lost when the program is killed. */
+const SAVE_INTERVAL_MS = 300;
 
 /** Keeps what was written and not sent, and tells the other side that the user is typing. */
 @Injectable()
@@ -82,7 +82,6 @@ export class ComposerDrafts {
   }
 
   private onTypingPause(): void {
-    this.save();
     this.linkPreview.detect();
     if (this.editor.getMarkdownFromHtml() && !this.state.isSelfChat()) this.presence.publishTypingStatus();
   }
