@@ -14,14 +14,22 @@ const PLAIN = { attachmentKey: '' };
 const DEAD_HOST = 'http://127.0.0.1:1';
 
 async function setUp(listener: RequestListener, longestSilenceMs?: number) {
-  const folder = temporaryFolder();
+  const [folder, note] = [temporaryFolder(), join(temporaryFolder(), 'unfinished.json')];
   const url = await serve(listener);
   const send = vi.fn<(channel: string, data: unknown) => void>();
-  const downloads = new Downloads(() => folder, [url, DEAD_HOST], send, longestSilenceMs);
+  const start = () =>
+    new Downloads(
+      () => folder,
+      () => note,
+      [url, DEAD_HOST],
+      send,
+      longestSilenceMs,
+    );
+  const downloads = start();
   const save = (filename: string, changes: Partial<DownloadRequest> = {}, downloadId = 'm1') =>
     downloads.start({ url, ...keys, properties: { filename, downloadId, srcPreview: false }, ...changes });
   const outcomes = () => send.mock.calls.filter(([channel]) => channel !== 'download-progress');
-  return { folder, downloads, save, send, outcomes, files: () => fs.readdirSync(folder).sort() };
+  return { folder, start, downloads, save, send, outcomes, files: () => fs.readdirSync(folder).sort() };
 }
 
 const answering =
@@ -155,5 +163,15 @@ describe('Downloads', () => {
       ['download not saved', 'm2'],
     ]);
     expect(files()).toEqual([]);
+  });
+
+  it('removes at the next start what a crash has cut off, and nothing else', async () => {
+    const { folder, start, save, files } = await setUp((_, response) => response.write(body));
+    start().removeLeftovers();
+    fs.writeFileSync(join(folder, 'a.bin.part'), 'of another program');
+    void save('a.bin');
+    await expect.poll(files).toEqual(['a.bin (1).part', 'a.bin.part']);
+    start().removeLeftovers();
+    expect(files()).toEqual(['a.bin.part']);
   });
 });

@@ -1,5 +1,5 @@
 import { createDecipheriv, type DecipherGCM } from 'node:crypto';
-import { closeSync, createWriteStream, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { closeSync, createWriteStream, mkdirSync, openSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import type { DownloadRequest } from '@core/records';
@@ -7,6 +7,7 @@ import { eLogger } from '../configuration/logger';
 import type { SendToPage } from '../configuration/page-link';
 import { lastPathComponent } from './file-names';
 import { request } from './http-client';
+import { writePrivateFile } from './storage/private-file';
 
 const TAG_LENGTH = 16;
 /** Lets the next chunks be decrypted while the disk is busy with the last ones. */
@@ -28,11 +29,18 @@ export class Downloads {
 
   constructor(
     private readonly folder: () => string,
+    /** The path of a file that names those which aren't whole yet. */
+    private readonly note: () => string,
     /** The back end's origins. A file's address comes from its sender, and may lead to nothing else that is private. */
     private readonly endpoints: readonly string[],
     private readonly send: SendToPage,
     private readonly longestSilenceMs = LONGEST_SILENCE_MS,
   ) {}
+
+  /** After a crash. */
+  removeLeftovers(): void {
+    for (const path of partsNamedIn(this.note())) rmSync(path, { force: true });
+  }
 
   /** Settles when the download has ended; how it ended goes to the page. */
   async start({ url, attachmentKey, attachmentIV, properties }: DownloadRequest): Promise<void> {
@@ -47,6 +55,7 @@ export class Downloads {
       const file = createWriteStream(part.path, { fd: part.descriptor, highWaterMark: WRITE_BUFFER_BYTES });
       download = { isEncrypted: !!decipher, partPath: part.path, stop: new AbortController() };
       this.downloadState.set(downloadId, download);
+      this.noteParts();
       eLogger.info('download-info-properties', { downloadId, isEncrypted: download.isEncrypted });
 
       const { signal } = download.stop;
@@ -56,6 +65,7 @@ export class Downloads {
       closeSync(descriptor);
       renameSync(part.path, filePath);
       this.downloadState.delete(downloadId);
+      this.noteParts();
       markAsForeign(filePath);
       this.send('download complete', { uri: filePath, downloadId, srcPreview });
       eLogger.info('Finished downloading', downloadId);
@@ -88,6 +98,16 @@ export class Downloads {
     this.downloadState.delete(downloadId);
     download.stop.abort();
     rmSync(download.partPath, { force: true });
+    this.noteParts();
+  }
+
+  private noteParts(): void {
+    const paths = [...this.downloadState.values()].map(({ partPath }) => partPath);
+    try {
+      writePrivateFile(this.note(), JSON.stringify(paths));
+    } catch (error) {
+      eLogger.warn('EDownload: a crash would leave unfinished files', error);
+    }
   }
 
   /** The body ends with the tag, so its last bytes so far are always held back. */
@@ -119,6 +139,14 @@ export class Downloads {
 
   private request(address: string, signal: AbortSignal) {
     return request(address, { signal, timeout: this.longestSilenceMs }, ({ origin }) => this.endpoints.includes(origin));
+  }
+}
+
+function partsNamedIn(note: string): string[] {
+  try {
+    return JSON.parse(readFileSync(note, 'utf8')) as string[];
+  } catch {
+    return []; // nothing has been downloaded yet
   }
 }
 

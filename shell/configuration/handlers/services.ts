@@ -19,7 +19,12 @@ import { endpointsOf } from '../window/content-policy';
 export const callsProgram = new CallsProgram(extraResources, () => join(app.getPath('userData'), 'calls'));
 export const media = new MediaService(readClipboardImage, page.send, () => join(app.getPath('userData'), 'conversions'));
 
-export const downloads = new Downloads(() => app.getPath('downloads'), endpointsOf(environment), page.send);
+export const downloads = new Downloads(
+  () => app.getPath('downloads'),
+  () => join(app.getPath('userData'), 'unfinished-downloads.json'),
+  endpointsOf(environment),
+  page.send,
+);
 
 /** Joins the services, which know nothing of windows, to their channels. */
 export function handleServices(): void {
@@ -31,6 +36,7 @@ export function handleServices(): void {
   page.on(START_NOTIFICATION_SERVICE, (senderId) => push.start(senderId));
 
   callsProgram.removeLeftovers();
+  downloads.removeLeftovers();
   page.on('open-quovan', (options) => openQuovan(extraResources, options));
   page.on('open-halyard', (parameters) => callsProgram.openHalyard(parameters));
   page.on('close-halyard', () => callsProgram.close());
