@@ -67,7 +67,8 @@ describe('files', () => {
       read,
     );
     const { data, ...echoed } = await nextOn(program, 'file-read-complete');
-    expect([echoed, data === `data:application/pdf;base64,${content.toString('base64')}`]).toEqual([read, true]);
+    const fetched = await page.evaluate(async (address) => [...(await (await fetch(address)).bytes())], data);
+    expect([echoed, Buffer.from(fetched).equals(content)]).toEqual([read, true]);
     expect((await nextOn(program, 'file-read-error')).messageId).toBe('m2');
 
     await page.evaluate(() => {

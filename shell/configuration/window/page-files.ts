@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { extname, join, sep } from 'node:path';
 import { app, protocol } from 'electron';
 import { environment } from '../app-settings';
+import { media } from '../handlers/services';
 import { contentPolicy } from './content-policy';
 
 const CONTENT_TYPES: Record<string, string> = {
@@ -38,6 +39,8 @@ export function setupContentSecurityPolicy(scheme: string): void {
   };
 
   protocol.handle(scheme, async ({ url }) => {
+    const piece = media.takePiece(url);
+    if (piece) return new Response(new Uint8Array(piece));
     try {
       return await serve(fileAt(url));
     } catch {

@@ -13,6 +13,9 @@ import { decodeHeic, isHeic } from './heic';
 /** For what takes a second or two. A file that needs longer keeps its tool waiting for something that never comes. */
 const QUICK_WORK_MS = 60_000;
 
+/** A larger file would hold up whoever gets it as text. */
+const MOST_BYTES_IN_ANSWER = 2 * 1024 * 1024;
+
 /** As PNG, a GIF would not move, and a photo would be several times as large. By type or by name. */
 const STAYS_AS_IT_IS = /^image\/(gif|jpe?g)$|\.(gif|jpe?g|jfif)$/i;
 
@@ -26,6 +29,8 @@ interface MediaFile {
 export class MediaService {
   /** By message id. */
   private readonly conversions = new Map<string, AbortController>();
+  /** What the page has yet to fetch, by its address there. */
+  private readonly pieces = new Map<string, Buffer>();
 
   constructor(
     private readonly readClipboardImage: () => Promise<Buffer | undefined>,
@@ -57,17 +62,28 @@ export class MediaService {
     });
   }
 
+  /** Answers with an address at which the page finds the piece. */
   async readFile(request: FileReadRequest): Promise<void> {
-    const { filePath, contentType, offset } = request;
+    const { filePath, offset } = request;
     try {
       const bytes = await read(filePath, offset);
-      this.send('file-read-complete', { ...request, data: dataUrlOf(bytes, contentType) });
+      const address = `/file-piece/${randomUUID()}`;
+      this.pieces.set(address, bytes);
+      this.send('file-read-complete', { ...request, data: address });
       const folder = dirname(filePath);
       if (bytes.length < FILE_PIECE_BYTES && dirname(folder) === this.workplace()) remove(folder);
     } catch (error) {
       eLogger.error('Error on reading file data :', request.messageId, error);
       this.send('file-read-error', { data: (error as Error).message, messageId: request.messageId });
     }
+  }
+
+  /** Gives it once. */
+  takePiece(url: string): Buffer | undefined {
+    const { pathname } = new URL(url);
+    const piece = this.pieces.get(pathname);
+    this.pieces.delete(pathname);
+    return piece;
   }
 
   cancel(messageId: string): void {
@@ -77,6 +93,7 @@ export class MediaService {
   /** Also clears away what a run that was killed has left. */
   cancelAll(): void {
     for (const conversion of this.conversions.values()) conversion.abort();
+    this.pieces.clear();
     remove(this.workplace());
   }
 
@@ -120,7 +137,7 @@ export class MediaService {
   private async sendCompressedVideoDataToApp(echoed: MediaCompressionRequest, file: MediaFile, absoluteFilePath: string) {
     const answer = { ...echoed, fileName: file.fileName, mimeType: file.mimeType, absoluteFilePath };
     try {
-      const isLarge = (await stat(file.path)).size > FILE_PIECE_BYTES;
+      const isLarge = (await stat(file.path)).size > MOST_BYTES_IN_ANSWER;
       const content = isLarge
         ? { data: '', largeFilePath: file.path }
         : { data: dataUrlOf(await read(file.path), file.mimeType) };

@@ -12,8 +12,8 @@ export function refusalText(status: number): string {
   return `The server answered ${status}`;
 }
 
-/** So much of a file goes to the page in one message. */
-export const FILE_PIECE_BYTES = 2 * 1024 * 1024;
+/** So much of a file goes to the page at a time. */
+export const FILE_PIECE_BYTES = 16 * 1024 * 1024;
 
 /** Where the page stood in a send when it asked the shell; it comes back unread with the answer. */
 export interface SendContext {

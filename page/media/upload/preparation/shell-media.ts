@@ -8,7 +8,7 @@ interface Asked<Answer> {
   reject(error: Error): void;
 }
 
-/** Has the shell convert and read files. They come over in pieces, so that a large one never holds the page up. */
+/** Has the shell convert and read files. They come over in pieces, so that a large one never lies in memory whole. */
 @Injectable({ providedIn: 'root' })
 export class ShellMedia {
   private readonly bridge = inject(ShellBridge).bridge;
@@ -51,7 +51,8 @@ export class ShellMedia {
     do {
       signal.throwIfAborted();
       const request = { filePath, contentType: '', offset: pieces.length * FILE_PIECE_BYTES };
-      pieces.push(dataURLtoBlob(await ask(this.reads, (messageId) => this.bridge.send('file-read', { ...request, messageId }))));
+      const address = await ask(this.reads, (messageId) => this.bridge.send('file-read', { ...request, messageId }));
+      pieces.push(await (await fetch(address, { signal })).blob());
     } while (pieces.at(-1)!.size === FILE_PIECE_BYTES);
     return new Blob(pieces);
   }
