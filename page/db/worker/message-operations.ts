@@ -8,6 +8,7 @@ import {
   type MessageStatusCounts,
   type PendingPublication,
   READ_COUNT,
+  type ReactionRecord,
   type RelayJson,
 } from '@core/records';
 import type { Table } from 'dexie';
@@ -113,6 +114,22 @@ export function messageOperations(db: AppDatabase) {
           if (found[place] || !isDeleted) rows.push(row);
         }
         return { result: rows.map(({ messageId }) => messageId), written: await putAndRead(db, rows) };
+      }),
+
+    /**
+     * Stores a reaction as what it is to its message, and as the message that it came as. Answers whether it stands: a removal may name
+     * another than the one that does. Nothing is stored or answered when its message was deleted, or the person has said something
+     * later with this emoji.
+     */
+    saveReaction: ({ payload, query: { row } }: { payload: RelayJson; query: { row: ReactionRecord } }) =>
+      db.transaction('rw', [...storesOfMessages(db), db.reactions], async () => {
+        const [source, standing] = await Promise.all([db.messages.get(row.sourceMsgId), db.reactions.get(row.id)]);
+        const latest = standing && (await db.messages.get(standing.messageId));
+        const isGone = source ? isTombstone(source) : payload.createAt <= (await deletedUntil(db, payload.conversationRefId));
+        if (isGone || (latest && latest.modifyAt > payload.modifyAt)) return undefined;
+        await db.putRows(TableName.reactionDB, [row]);
+        await db.putRows(TableName.messageDB, [payload]);
+        return (await db.reactions.get(row.id))?.type === row.type;
       }),
 
     /** Writes nothing when the fields are as stored. A deleted message can be moved, and nothing else becomes known of it. */

@@ -1,5 +1,12 @@
 import { TestBed } from '@angular/core/testing';
-import { MediaType, type PendingPublication, QuoteType, type RelayJson } from '@core/records';
+import {
+  MediaType,
+  MessageContentType,
+  type PendingPublication,
+  QuoteType,
+  type ReactionRecord,
+  type RelayJson,
+} from '@core/records';
 import { IDBDatabase } from 'fake-indexeddb';
 import { unlessDeleted } from '../db-errors';
 import { DbOperationService } from '../db-operation.service';
@@ -105,6 +112,9 @@ describe('a change that was made before the deletion of its message', () => {
     await db.deleteChatHistory('chat', { createAt: 5 });
     const page = [4, 5, 6].map((number) => toStoredMessage(testMessage(number)));
     expect(await db.messageTable.saveHistory(page, [])).toEqual([page[2]]);
+    // It quotes what it is about.
+    const reaction = toStoredMessage(testMessage(5, { messageId: 'r', contentType: MessageContentType.reaction }));
+    expect(await db.messageTable.saveReaction({ id: 'r1', sourceMsgId: 'm004' } as ReactionRecord, reaction)).toBe(false);
     expect(await db.messageTable.getAllMessages()).toEqual([page[2]]);
   });
 });

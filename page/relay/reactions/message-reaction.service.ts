@@ -98,21 +98,10 @@ export class MessageReactionService {
   /** Memory follows what the store kept: it refuses a removal that names another reaction than the one that stands. */
   private async store(reaction: RelayJson): Promise<boolean> {
     const row = reactionRowOf(reaction);
-    if (!row) return false;
-    const { reactionTable, messageTable } = this.db;
-    if (await this.isOvertaken(row, reaction)) return false;
-    await Promise.all([reactionTable.save(row), messageTable.bulkPut([storedReactionOf(reaction)])]);
-    if ((await reactionTable.getById(row.reactionId))?.type !== row.type) return false;
+    if (!row || !(await this.db.messageTable.saveReaction(row, storedReactionOf(reaction)))) return false;
     this.remember(row);
     this.reactionsUpdated$.next([row.sourceMsgId]);
     return true;
-  }
-
-  /** The person has said something later about this emoji on this message. */
-  private async isOvertaken(row: ReactionRecord, reaction: RelayJson): Promise<boolean> {
-    const standing = await this.db.reactionTable.getById(row.reactionId);
-    const latest = standing && (await this.db.messageTable.getById(standing.messageId));
-    return !!latest && latest.modifyAt > reaction.modifyAt;
   }
 
   private remember(row: ReactionRecord): void {

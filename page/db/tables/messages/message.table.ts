@@ -1,5 +1,5 @@
 import { type Observable, Subject } from 'rxjs';
-import { MessageContentType, type RelayJson } from '@core/records';
+import { MessageContentType, type ReactionRecord, type RelayJson } from '@core/records';
 import { messageRange, TableName } from '../../stores';
 import type { HistoryQuery } from '../../worker/deletion-operations';
 import type { Belongings, SavedMessage } from '../../worker/message-operations';
@@ -80,6 +80,13 @@ export class MessageTable extends WorkerTable<TableName.messageDB> {
     const stored = records.filter(({ messageId }) => ids.includes(messageId));
     this.announceBulk(stored);
     return stored;
+  }
+
+  /** A reaction, and the message that it came as, in its stored form. False when it does not stand. */
+  async saveReaction(row: ReactionRecord, message: RelayJson): Promise<boolean> {
+    const stands = await this.write('saveReaction', { payload: message, query: { row } }, INSERT_FAILED);
+    if (stands !== undefined) this.announceBulk([message]);
+    return !!stands;
   }
 
   /** Answers the row as it is stored afterwards, null when there is none. Fields that change nothing are not announced. */
