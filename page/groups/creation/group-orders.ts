@@ -8,7 +8,7 @@ import { PendingTasks } from '@relay/connection/pending-tasks';
 import { ConversationService } from '@relay/conversations/conversation.service';
 import { firstValueFrom } from 'rxjs';
 import { GroupRequests } from '../group-requests';
-import { GroupMembers } from '../members/group-members';
+import { ADDING_FAILURE, GroupMembers } from '../members/group-members';
 import { GroupPhotos, PHOTO_FAILURE } from '../photo/group-photos';
 import type { EnteredGroup } from './group-draft';
 
@@ -93,7 +93,9 @@ export class GroupOrders {
     const addMembers = async () => {
       let missing = 0;
       for (const chunk of getParticipantsChunksList(made.memberIds)) {
-        missing += chunk.length - (await this.members.add(made.groupId, chunk));
+        const request = () => this.chatService.addGroupMemberV2({ members: chunk }, made.groupId);
+        const answer = await this.requests.attempt(this.requests.untilAnswered(request), ADDING_FAILURE);
+        missing += chunk.length - (answer?.added?.length ?? 0);
         await settle({ memberIds: order.memberIds.slice(chunk.length) });
       }
       this.members.reportNotAdded(missing);
@@ -103,7 +105,9 @@ export class GroupOrders {
   }
 
   private async setPhoto({ groupId, photo, memberIds, groupName }: PendingGroup): Promise<void> {
-    if (!photo || !(await this.photos.handleGroupImageUpload(groupId, photo))) return;
+    if (!photo) return;
+    const upload = this.requests.untilAnswered(() => this.photos.upload(groupId, photo));
+    if (!(await this.requests.attempt(upload, PHOTO_FAILURE))) return;
     if (memberIds.length === 0) {
       // With nobody being added, only a change makes the back end announce the group with its photo.
       const update = this.requests.untilAnswered(() =>

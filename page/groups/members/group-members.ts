@@ -11,6 +11,7 @@ import { Toasts } from '@ui/overlays';
 import { GroupRequests } from '../group-requests';
 
 const ADDING = 'Adding participants.';
+export const ADDING_FAILURE = 'Could not add member to the group!';
 
 /** Changes who is in a group, and as what. Nothing changes here before the group's event says so. */
 @Injectable({ providedIn: 'root' })
@@ -30,11 +31,11 @@ export class GroupMembers {
   }
 
   /** A few at a time, going on after a refusal. Answers how many came in. */
-  async add(groupId: string, linkIds: readonly string[]): Promise<number> {
+  private async add(groupId: string, linkIds: readonly string[]): Promise<number> {
     let count = 0;
     for (const members of getParticipantsChunksList(linkIds)) {
-      const request = this.requests.untilAnswered(() => this.chatService.addGroupMemberV2({ members }, groupId));
-      count += (await this.requests.attempt(request, 'Could not add member to the group!'))?.added?.length ?? 0;
+      const request = this.chatService.addGroupMemberV2({ members }, groupId);
+      count += (await this.requests.attempt(request, ADDING_FAILURE))?.added?.length ?? 0;
     }
     return count;
   }

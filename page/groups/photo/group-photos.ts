@@ -12,11 +12,10 @@ export class GroupPhotos {
 
   /** Tells whether the photo was stored. The back end gives it its address and announces that to the members. */
   async handleGroupImageUpload(groupId: string, crop: CroppedImage): Promise<boolean> {
-    const upload = this.requests.untilAnswered(() => this.upload(groupId, crop));
-    return !!(await this.requests.attempt(upload, PHOTO_FAILURE));
+    return !!(await this.requests.attempt(this.upload(groupId, crop), PHOTO_FAILURE));
   }
 
-  private async upload(groupId: string, { picture, format }: CroppedImage): Promise<{ success: boolean }> {
+  async upload(groupId: string, { picture, format }: CroppedImage): Promise<{ success: boolean }> {
     const { url } = await this.photoUpload.getPresignedUploadUrlForGroupPhoto(groupId, `${Date.now()}.${format}`);
     if (url) await this.photoUpload.uploadPhotoInPresignUrl(url, picture);
     return { success: !!url };
