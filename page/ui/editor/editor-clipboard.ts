@@ -19,12 +19,23 @@ export function pastePlainText(view: EditorView, { clipboardData }: ClipboardEve
 
   const { body } = new DOMParser().parseFromString(toEditorHtml(text, nameOf, 'typed'), 'text/html');
   const { content } = EditorParser.fromSchema(schema).parse(body, { preserveWhitespace: true });
-  // A first or last paragraph joins the line that it is pasted into; a list or a quote stays whole.
-  const openness = (edge: Node | null) => (edge?.type.name === 'paragraph' ? 1 : 0);
-  view.dispatch(
-    tr.replaceSelection(new Slice(content, openness(content.firstChild), openness(content.lastChild))).scrollIntoView(),
-  );
+  view.dispatch(tr.replaceSelection(joinedTo(new Slice(content, 0, 0), view)).scrollIntoView());
   return true;
+}
+
+/** A first or last paragraph joins the line that it is pasted into, and bullets join bullets. Else a list or a quote stays whole. */
+export function joinedTo({ content, openStart, openEnd }: Slice, { state }: EditorView): Slice {
+  const list = state.selection.$from.node(-2)?.type;
+  const most = Slice.maxOpen(content);
+  const openness = (edge: Node | null, longest: number) => {
+    if (edge?.type.name === 'bulletList' && edge.type === list) return longest;
+    return edge?.type.name === 'paragraph' ? 1 : 0;
+  };
+  return new Slice(
+    content,
+    Math.max(openStart, openness(content.firstChild, most.openStart)),
+    Math.max(openEnd, openness(content.lastChild, most.openEnd)),
+  );
 }
 
 /** The selection as plain text: a line for each paragraph, with the markers of lists. A part of a line has none. */

@@ -65,6 +65,17 @@ it.each([
 });
 
 it.each([
+  ['the bullets of a list', '- a\n- \u2060', '', '- x\n- y', '*   a\n*   x\n*   y'],
+  ['a line that was copied whole', 'Hi ', '<p data-pm-slice="0 0 []">there</p>', 'there', 'Hi there'],
+])('%s join those that they are pasted among', (_, before, html, text, markdown) => {
+  const editor = createEditor();
+  editor.setMarkdown(before);
+  paste(html, text);
+  expect(editor.getMarkdown()).toBe(markdown);
+  editor.destroy();
+});
+
+it.each([
   ['below', '- rope\n- tent', '- rope\n- tent\n- lamp', '*   rope\n*   tent!\n*   lamp'],
   ['above', '- rope\n- tent', '- map\n- rope\n- tent', '*   map\n*   rope\n*   tent!'],
   ['the same once more', 'tent\n\ntent', 'tent\n\ntent\n\ntent', 'tent\n\ntent!\n\ntent'],

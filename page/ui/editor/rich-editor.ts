@@ -6,7 +6,7 @@ import StarterKit from '@tiptap/starter-kit';
 import { toEditorHtml } from '../markdown/editor-html';
 import { finished } from '../markdown/message-syntax';
 import { toMarkdown } from '../markdown/to-markdown';
-import { clipboardText, pastePlainText } from './editor-clipboard';
+import { clipboardText, joinedTo, pastePlainText } from './editor-clipboard';
 import type { EditorHost, TextFormat, ToggledFormat } from './editor-host';
 import { EditorKeys } from './editor-keys';
 import { EditorMentions } from './editor-mentions';
@@ -80,6 +80,7 @@ export class RichEditor {
         },
         handlePaste: (view, event) => pastePlainText(view, event, host.nameOf),
         transformPastedHTML: adaptPastedHtml,
+        transformPasted: joinedTo,
         clipboardTextSerializer: clipboardText,
       },
       onUpdate: () => host.onChange(),

@@ -130,7 +130,9 @@ describe('a message as it is read', () => {
 
   it('offers whole phone numbers to copy, also with blanks in them', () => {
     const numbers = ['+49 170 1234567', '+1 (202) 555-0101', '(030) 123 456', '0170 1234567', '0171 7654321', '12025550102'];
-    const element = shown(`Call \u202a${numbers.join('\u202c ')}. Not 10 000 000 €, 24 12 2026 or 3.1415926`);
+    const element = shown(
+      `Call \u202a${numbers.join('\u202c ')}. Not 10 000 000 €, 24 12 2026, 3.1415926 or DE89 3704 0044 0532 0130 00`,
+    );
     expect([...element.querySelectorAll('.phone-number')].map(({ textContent }) => textContent)).toEqual(numbers);
   });
 

@@ -3,8 +3,11 @@ import { escapeHtml, HtmlWriter } from './html-writer';
 import { WEB_ADDRESS, webAddressOf } from './links';
 import { lexMessage, LONGEST_MARKDOWN, type NameOf, plainLines } from './message-syntax';
 
-/** "+1 (202) 555-0101" and "(030) 123 456". Only with "+" or a leading "0" do blanks belong to a number. */
-const SPACED_NUMBER = /\+\d(?:[ ()/-]{0,2}\d){7,12}|(?:\(0\d{2,4}\)|0\d{2,4})(?:[ /-]{0,2}\d){5,8}/;
+/**
+ * "+1 (202) 555-0101" and "(030) 123 456". Only with "+" or a leading "0" do blanks belong to a number. After other digits that "0"
+ * begins a group of an account's number.
+ */
+const SPACED_NUMBER = /\+\d(?:[ ()/-]{0,2}\d){7,12}|(?<!\d )(?:\(0\d{2,4}\)|0\d{2,4})(?:[ /-]{0,2}\d){5,8}/;
 const NUMBER = /(?:\+?\d{1,3})?-?\(?\d{1,4}\)?-?\d{1,4}-?\d{1,4}-?\d{3,9}/;
 /** Address books put invisible marks around what is copied from them. */
 const GAP = String.raw`[\s\p{Cf}]`;
