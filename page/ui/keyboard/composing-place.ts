@@ -1,4 +1,4 @@
-/** The browser's own types don't know it yet. */
+/** Missing in the types, and in some browsers. */
 declare const EditContext: new () => EventTarget;
 type Host = HTMLElement & { editContext: EventTarget | null };
 
@@ -19,15 +19,15 @@ export class ComposingPlace {
     this.close();
     // Within it, a text would not be one of its own.
     if (element.querySelector('[contenteditable]')) return;
-    const context = new EditContext();
-    context.addEventListener('compositionend', (event) => this.sendOn((event as CompositionEvent).data), { once: true });
     const host = element as Host;
     try {
+      const context = new EditContext();
+      context.addEventListener('compositionend', (event) => this.sendOn((event as CompositionEvent).data), { once: true });
       host.editContext = context;
       host.style.caretColor = 'transparent';
       this.host = host;
     } catch {
-      // A button or a link can't.
+      // A button or a link can't, and some browsers don't know of it.
     }
   }
 
