@@ -37,6 +37,7 @@ const NOTIFICATION_DURATION_MS = 5000;
 /** A queue of thousands would bury the screen, and each notification costs more than taking its message in. */
 const MOST_IN_A_BURST = 5;
 const BURST_MS = 2000;
+const LONGEST_WAIT_MS = 3000;
 /** What is said within it is said as one: a screen reader reads only what stands there last. */
 const BREATH_MS = 300;
 
@@ -76,8 +77,8 @@ export class NotificationService {
     this.subscriptions = this.sources.notificationPayload$
       .pipe(
         mergeMap(async (message) => {
-          // What has been read elsewhere since says so behind it.
-          await this.inboxQueue.caughtUp();
+          // What has been read elsewhere since says so behind it. But whoever goes on sending silences nobody.
+          await Promise.race([this.inboxQueue.caughtUp(), new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT_MS))]);
           const notice = await this.noticeFor(message).catch(drop(message));
           return notice ? [{ message, notice }] : [];
         }),
