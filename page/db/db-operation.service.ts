@@ -3,7 +3,6 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { LoggerService } from '@core/logging/logger.service';
 import { setContactStoreCompleted, setConversationStoreCompleted } from '@core/device/stored-keys';
-import type { PendingPublication } from '@core/records';
 import { DbPlatform } from './channel/db-platform';
 import { DbWorker } from './channel/db-worker';
 import { DataMigrations, type DataVersions } from './migrations/data-migrations';
@@ -89,10 +88,10 @@ export class DbOperationService {
 
   /**
    * Removes a conversation's messages, replies and threads with all that hangs on them: everything, or up to the bound.
-   * `copies` are stored in the same step. Answers the ids of the messages that went. Passes a failure on, and nothing is changed then.
+   * Answers the ids of the messages that went. Passes a failure on, and nothing is removed then.
    */
-  deleteChatHistory(convId: string, upTo?: HistoryBound, copies?: readonly PendingPublication[]): Promise<string[]> {
-    return this.messageTable.deleteHistoryWithDependents({ convId, upTo, copies });
+  deleteChatHistory(conversationId: string, upTo?: HistoryBound): Promise<string[]> {
+    return this.messageTable.deleteHistoryWithDependents(conversationId, upTo);
   }
 
   /**

@@ -1,15 +1,8 @@
-import type { PendingPublication, RelayJson, ThreadRecord } from '@core/records';
+import type { RelayJson, ThreadRecord } from '@core/records';
 import { type HistoryBound, isWithin, messageRange, threadRange } from '../stores';
 import type { AppDatabase } from './app-database';
 import { bySortingId, statusesOfConversation, statusesOfMessage } from './queries';
 import { type ThreadChanges, ThreadHappenings } from './thread-rows';
-
-export interface HistoryQuery {
-  convId: string;
-  upTo?: HistoryBound;
-  /** Those that tell others of it. */
-  copies?: readonly PendingPublication[];
-}
 
 export interface Deletion extends ThreadChanges {
   /** With those of the reactions, which are messages too. */
@@ -21,10 +14,7 @@ export function deletionOperations(db: AppDatabase) {
   const atomically = (work: () => Promise<Deletion>) =>
     db.transaction(
       'rw',
-      [
-        ...[db.messages, db.threads, db.msgStatus, db.medias, db.reactions, db.conversationLabels, db.searchIndex],
-        ...[db.pendingTasks, db.versions],
-      ],
+      [db.messages, db.threads, db.msgStatus, db.medias, db.reactions, db.conversationLabels, db.searchIndex, db.versions],
       work,
     );
 
@@ -38,9 +28,8 @@ export function deletionOperations(db: AppDatabase) {
         return { messageIds, ...(await new ThreadHappenings().deleted([message]).apply(db)) };
       }),
 
-    deleteChatHistory: ({ query: { convId, upTo, copies = [] } }: { query: HistoryQuery }) =>
+    deleteChatHistory: ({ query: { convId, upTo } }: { query: { convId: string; upTo?: HistoryBound } }) =>
       atomically(async () => {
-        await db.pendingTasks.bulkPut(copies);
         const threads = await bySortingId(db.threads, threadRange(convId)).toArray();
         const history = (await readHistory(db, convId, threads)).filter((message) => isWithin(upTo, message));
         const deleted = new Set(history.map(({ messageId }) => messageId));

@@ -51,16 +51,6 @@ describe('what one press orders', () => {
     const stored = [(await db.messageTable.getAllMessages()).length, !!(await db.mediaTable.getMediaByID('C_m005'))];
     expect([...stored, await db.draftTable.getAllDrafts()]).toEqual(isSound ? [2, true, []] : [0, false, [draft]]);
   });
-
-  it.each([true, false])('deletes a chat together with telling the others, or not at all (can be told: %s)', async (isSound) => {
-    TestBed.configureTestingModule({ providers: [provideTestDatabase()] });
-    const db = TestBed.inject(DbOperationService);
-    await db.messageTable.save(testMessage(1));
-    const copies = [{ id: isSound ? 'm001_ben' : undefined } as PendingPublication];
-    await db.deleteChatHistory('chat', undefined, copies).catch(() => undefined);
-    const left = await Promise.all([db.messageTable.getAllMessages(), db.pendingTaskTable.getAllPendingTask()]);
-    expect(left.map(({ length }) => length)).toEqual(isSound ? [0, 1] : [1, 0]);
-  });
 });
 
 describe('a change that was made before the deletion of its message', () => {

@@ -29,7 +29,7 @@ export class ChatDeleteService {
   private readonly toasts = inject(Toasts);
   private readonly loggerService = inject(LoggerService);
 
-  /** Asks first, and tells whether the chat was deleted. It is deleted here in the step that makes sure that the others hear of it. */
+  /** Asks first, and tells whether the chat was deleted. Nothing is deleted here before the other devices are sure to hear of it. */
   async deleteChat(conversation: Conversation): Promise<boolean> {
     const choice = await this.ask(conversation);
     if (!choice) return false;
@@ -67,8 +67,8 @@ export class ChatDeleteService {
     await this.messageInfoService.markAsRead(conversation.id);
     // First, or it would seem taken away by somebody else.
     this.columns.remove(conversation.id);
-    await this.messageService.publishNewMessageToMqtt({ ...marker, deleteForOther }, conversation, (copies) =>
-      this.deletionService.deleteChatHistory(conversation.id, undefined, copies),
+    await this.messageService.publishNewMessageToMqtt({ ...marker, deleteForOther }, conversation, () =>
+      this.deletionService.deleteChatHistory(conversation.id),
     );
   }
 }

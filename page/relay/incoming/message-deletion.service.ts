@@ -3,14 +3,7 @@ import { ChatThreadInfoList } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { appendThumbPrefix } from '@core/files/media-rules';
-import {
-  type ConversationLastMessage,
-  MediaType,
-  MessageContentType,
-  type PendingPublication,
-  quoteOf,
-  type RelayJson,
-} from '@core/records';
+import { type ConversationLastMessage, MediaType, MessageContentType, quoteOf, type RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { DbOperationService } from '@db/db-operation.service';
 import { Drafts } from '@db/drafts';
@@ -61,12 +54,9 @@ export class MessageDeletionService {
     return this.histories.run(conversationId, work);
   }
 
-  /**
-   * Everything, or up to the bound; `copies`, which tell others of it, are stored in the same step. The caller marks the conversation
-   * read before, and closes its column.
-   */
-  deleteChatHistory(conversationId: string, upTo?: HistoryBound, copies?: readonly PendingPublication[]): Promise<void> {
-    return this.histories.run(conversationId, () => this.deleteHistory(conversationId, upTo, copies));
+  /** Everything, or up to the bound. The caller marks the conversation read before, and closes its column. */
+  deleteChatHistory(conversationId: string, upTo?: HistoryBound): Promise<void> {
+    return this.histories.run(conversationId, () => this.deleteHistory(conversationId, upTo));
   }
 
   /** The conversation itself goes too, from the list and from its store. */
@@ -109,12 +99,8 @@ export class MessageDeletionService {
     await Promise.allSettled(ids.map((id) => this.db.mediaTable.deleteAttachment(id)));
   }
 
-  private async deleteHistory(
-    conversationId: string,
-    upTo: HistoryBound | undefined,
-    copies: readonly PendingPublication[] | undefined,
-  ): Promise<void> {
-    const messageIds = await this.db.deleteChatHistory(conversationId, upTo, copies);
+  private async deleteHistory(conversationId: string, upTo?: HistoryBound): Promise<void> {
+    const messageIds = await this.db.deleteChatHistory(conversationId, upTo);
     const conversation = this.conversations.getConversationById(conversationId);
     if (conversation) conversation.phoneLastMessageObj = undefined;
     const last = conversation?.lastMessageObj;

@@ -8,6 +8,7 @@ import {
   newNoteContent,
   PendingTaskQuery,
   quoteOf,
+  QuoteType,
   type RelayJson,
 } from '@core/records';
 import { ProtectedStorage } from '@core/shell/protected-storage';
@@ -21,6 +22,7 @@ import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { ContactDirectory, GroupDirectory, GroupMemberDirectory, PreferenceDirectory, TeamDirectory } from '../directory';
 import { InboxQueue } from '../encryption/inbox-queue';
 import { MessageDeletionService } from '../incoming/message-deletion.service';
+import { MessageService } from '../publishing/message.service';
 import { TestBroker, type TestClient } from '../testing/test-broker';
 import { OWN, TestDevice, TestPeer } from '../testing/test-device';
 import { OutgoingMessages } from './outgoing-messages';
@@ -120,6 +122,22 @@ describe('OutgoingMessages', () => {
     for (const { confirm } of copies) confirm();
     await waitForTasks(0);
     expect(await Promise.all(rows.map(tickOf))).toEqual(rows.map(() => MessageStatus.sent));
+  });
+
+  it('finishes after a restart the deletion of a chat, and tells the others', async () => {
+    const [, last] = await Promise.all(['one', 'two'].map((line) => outgoing().sendText(WITH_BEN, line)));
+    for (const { confirm } of await published(await broker.accept(), 4)) confirm();
+    await waitForTasks(0);
+    const quoteJson = { quoteType: QuoteType.edited, deleteChat: true };
+    const marker = { ...last, msg: '', modifyAt: Date.now(), quoteJson, deleteForOther: true };
+    void device.get(MessageService).publishNewMessageToMqtt(marker, WITH_BEN, () => new Promise(() => undefined));
+    await waitForTasks(2);
+
+    device.restart();
+    start();
+    const copies = await published(await broker.accept(), 2);
+    expect(await db().messageTable.getAllMessages()).toEqual([]);
+    expect((await readAs(ben, copies)).map((record) => quoteOf(record).deleteChat)).toEqual([true]);
   });
 
   it('does not count a repeated message as sent because one of its devices is gone', async () => {

@@ -8,6 +8,7 @@ import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { filter, merge, type Subscription } from 'rxjs';
 import { ConnectionState } from '../connection/connection-state';
+import { MessageDeletionService } from '../incoming/message-deletion.service';
 import { MessageInfoService } from '../receipts/message-info.service';
 import { MessageService } from '../publishing/message.service';
 import { PendingTasks } from '../connection/pending-tasks';
@@ -28,6 +29,7 @@ export class PendingTaskReplay {
   private readonly pendingTasks = inject(PendingTasks);
   private readonly messageService = inject(MessageService);
   private readonly outgoing = inject(OutgoingMessages);
+  private readonly deletion = inject(MessageDeletionService);
   private readonly messageInfoService = inject(MessageInfoService);
   private readonly dataShareService = inject(DataShareService);
   private readonly connections = inject(ConnectionState);
@@ -87,7 +89,9 @@ export class PendingTaskReplay {
     try {
       // Resets come first, or they would take away the ticks that the copies bring.
       await this.repeatResets(tasks);
-      await this.repeatCopies(tasks.filter((task) => task.query === pendingMsgPublish));
+      const copies = tasks.filter((task) => task.query === pendingMsgPublish);
+      await this.finishChatDeletions(copies);
+      await this.repeatCopies(copies);
       this.repeatReceipts(tasks.filter((task) => task.query === ackPublish));
     } catch (error) {
       this.pendingTasks.leave(tasks);
@@ -99,6 +103,18 @@ export class PendingTaskReplay {
     const resets = tasks.filter((task) => task.query === PendingTaskQuery.msgStatusReset);
     for (const { payload } of resets) await this.messageInfoService.resetMsgStatusForEditedAndDeletedMsg(payload);
     await this.pendingTasks.finish(resets);
+  }
+
+  /**
+   * A long chat takes seconds to delete, in which the program may have ended. Then its last message, under whose id the others are to
+   * hear of it, is still here.
+   */
+  private async finishChatDeletions(tasks: PendingPublication[]): Promise<void> {
+    const markers = tasks.flatMap(({ deleteChat, relayJson }) => (deleteChat && relayJson) || []);
+    for (const { messageId, conversationRefId, modifyAt } of markers) {
+      const last = await this.messageTable.getStoredById(messageId);
+      if (last) await this.deletion.deleteChatHistory(conversationRefId, { createAt: modifyAt, orderId: last.orderId });
+    }
   }
 
   /** Messages leave in the order in which they were written, which is not that of their rows. */

@@ -42,14 +42,19 @@ export class MessageService {
   private readonly users = inject(UserState);
   private readonly logger = inject(LoggerService);
 
-  /** Resolves once `store` has stored the copies: from then on the message will go out. Rejects when they cannot be. */
-  async publishNewMessageToMqtt(
-    record: RelayJson,
-    conversation: Addressee,
-    store: (copies: PendingPublication[]) => Promise<unknown>,
-  ): Promise<void> {
+  /**
+   * Resolves once the pending tasks are stored and `work` is done; then the message goes out. Where the work fails or is interrupted,
+   * a replay has the tasks.
+   */
+  async publishNewMessageToMqtt(record: RelayJson, conversation: Addressee, work: () => Promise<unknown>): Promise<void> {
     const copies = this.copiesOf(record, conversation);
-    await this.pendingTasks.save(copies, () => store(copies));
+    await this.pendingTasks.save(copies);
+    try {
+      await work();
+    } catch (error) {
+      this.pendingTasks.leave(copies);
+      throw error;
+    }
     this.publish(record, copies);
   }
 

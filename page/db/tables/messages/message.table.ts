@@ -1,7 +1,6 @@
 import { type Observable, Subject } from 'rxjs';
 import { MessageContentType, type ReactionRecord, type RelayJson } from '@core/records';
-import { messageRange, TableName } from '../../stores';
-import type { HistoryQuery } from '../../worker/deletion-operations';
+import { type HistoryBound, messageRange, TableName } from '../../stores';
 import type { Belongings, SavedMessage } from '../../worker/message-operations';
 import type { LastMessage } from '../../worker/message-places';
 import { WorkerTable } from '../worker-table';
@@ -250,7 +249,8 @@ export class MessageTable extends WorkerTable<TableName.messageDB> {
   }
 
   /** See `DbOperationService.deleteChatHistory`. */
-  async deleteHistoryWithDependents(query: HistoryQuery): Promise<string[]> {
+  async deleteHistoryWithDependents(convId: string, upTo?: HistoryBound): Promise<string[]> {
+    const query = { convId, upTo };
     const { messageIds, ...threads } = await this.write('deleteChatHistory', { query }, DELETE_CONVERSATION_FAILED);
     this.threadTable.announce(threads);
     return messageIds;
