@@ -11,6 +11,7 @@ import { MessageDeletionService } from '@relay/incoming/message-deletion.service
 import { MessageService } from '@relay/publishing/message.service';
 import { editRecord, newTextRecord, type Origin, originOf } from '@relay/outgoing/outgoing-records';
 import { MessageInfoService } from '@relay/receipts/message-info.service';
+import { KeyboardOwner } from '@ui/keyboard';
 import { Overlays, Toasts } from '@ui/overlays';
 import { type ChatDeleteChoice, ChatDeleteModalComponent } from './chat-delete-modal.component';
 
@@ -25,6 +26,7 @@ export class ChatDeleteService {
   private readonly mentionNames = inject(MentionNames);
   private readonly columns = inject(ChatThreadInfoList);
   private readonly closingWork = inject(ClosingWork);
+  private readonly keyboard = inject(KeyboardOwner);
   private readonly overlays = inject(Overlays);
   private readonly toasts = inject(Toasts);
   private readonly loggerService = inject(LoggerService);
@@ -65,11 +67,12 @@ export class ChatDeleteService {
       ? this.mentionNames.setMentionUsersTargetAndSenderInfo(markerAt(last, origin))
       : markerOfEmptyChat(conversation, origin, deleteForOther);
     await this.messageInfoService.markAsRead(conversation.id);
-    // First, or it would seem taken away by somebody else.
-    this.columns.remove(conversation.id);
     await this.messageService.publishNewMessageToMqtt({ ...marker, deleteForOther }, conversation, () =>
       this.deletionService.deleteChatHistory(conversation.id),
     );
+    this.columns.remove(conversation.id);
+    // A group that one has left went with its history, as if somebody else had taken it away.
+    this.keyboard.release();
   }
 }
 
