@@ -104,6 +104,13 @@ describe('groups', () => {
     expect(await TestBed.inject(GroupService).getGroupMembersByGroupId('group')).toEqual(result);
   });
 
+  it('have a member again of whom an event tells only now that they had gone', async () => {
+    const { backend, conversations } = setUpDirectory();
+    conversations.addOrUpdate({ id: 'group', type: 'group', members: ['a', 'b'], memberVersion: 7 }).removeGroupMembers('b');
+    backend.answer = ({ path }) => membersPage(path.includes('version') ? [] : ['a', 'b'], 7);
+    expect((await TestBed.inject(GroupService).getGroupMembersByGroupId('group'))?.members).toEqual(['a', 'b']);
+  });
+
   it('are listed page by page, with their members before pending work is replayed', async () => {
     const { backend, conversations, dataShare, db } = setUpDirectory();
     const [state, progress]: [SyncProgress, string[]] = [TestBed.inject(SyncProgress), []];

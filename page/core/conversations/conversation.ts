@@ -172,6 +172,8 @@ export class Conversation extends ConversationBase {
     const leaving = new Set([linkId, ...users.getLinkedUserIds(linkId)]);
     if (isMe) leaving.add(users.getCurrentUserId());
     this.members = this.members.filter((userId) => !leaving.has(userId));
+    // The back end's changes since that version would not bring back whoever is in again by now.
+    this.memberVersion = 0;
   }
 
   addMemberToBannedList(linkId: string): void {
