@@ -197,8 +197,11 @@ test("the owner's changes show on a member's desktop, whose rights follow their 
 
   // A large group's topic brings only what is written after the entry has been heard of; her phone has the rest.
   await backend.control.behave({ person: cleo, manner: 'receives' });
-  // Beside that, she has just pressed "Create", and the back end is slow.
+  // Beside that, she has just pressed "Add" and "Create", and the back end is slow.
   await backend.control.switch('delay', 60_000, { match: 'add-group-member' });
+  await button(hers, 'Add Participants').click();
+  await dialog(cleos).getByRole('option', { name: 'Dov Lindqvist' }).click();
+  await button(cleos, 'Add (1)').click();
   await chooseInListMenu(cleos, 'New group');
   await dialog(cleos).getByRole('option', { name: 'Dov Lindqvist' }).click();
   await button(cleos, 'Next (1)').click();
@@ -220,7 +223,7 @@ test("the owner's changes show on a member's desktop, whose rights follow their 
   const { root } = await Column.open(cleosDesktop.page, fleet.group_id);
   const lines = () => root.locator('app-message-list app-message-text').allInnerTexts();
   await expect.poll(lines).toEqual(['You and Ana Ruiz were added', 'Cast off 1', 'Cast off 2', 'Under way']);
-  await expect.poll(() => recordOf(crew.id)).toMatchObject({ member_count: 2 });
+  for (const id of [crew.id, design]) await expect.poll(() => recordOf(id)).toMatchObject({ member_count: 2 });
   await new Sidebar(page).row(design).getByText('You left').waitFor();
 });
 

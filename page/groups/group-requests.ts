@@ -1,6 +1,7 @@
 import { HttpErrorResponse } from '@angular/common/http';
 import { inject, Injectable } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
+import { ClosingWork } from '@core/state/closing-work';
 import { retry } from '@relay/retry';
 import { Toasts } from '@ui/overlays';
 
@@ -10,16 +11,20 @@ const TOAST_MS = 2000;
 @Injectable({ providedIn: 'root' })
 export class GroupRequests {
   private readonly toasts = inject(Toasts);
+  private readonly closingWork = inject(ClosingWork);
   private readonly loggerService = inject(LoggerService);
 
-  /** Answers the reply's `success`. A reply without one is a refusal like any error: then the answer is nothing. */
+  /**
+   * Answers the reply's `success`. A reply without one is a refusal like any error: then the answer is nothing. A quit gives the
+   * request the time to leave.
+   */
   async attempt<Body>(
     request: Promise<{ success?: Body }>,
     failureText: string,
     successText?: string,
   ): Promise<Body | undefined> {
     try {
-      const { success } = await request;
+      const { success } = await this.closingWork.hold(request);
       if (!success) throw new Error('refused');
       if (successText) this.tell(successText);
       return success;

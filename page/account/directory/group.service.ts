@@ -112,6 +112,14 @@ export class GroupService implements GroupDirectory {
     }
   }
 
+  /** User ids of all who have come into the group since that version of its members, or have gone. */
+  async getMovedSince(groupId: string, memberVersion: number): Promise<Success<string[]>> {
+    const { success } = await this.api.get<Success<GroupMembersPage>>(
+      path`/v2/group/group-members/${groupId}?version=${memberVersion}`,
+    );
+    return { success: [...success.members, ...success.removed_members] };
+  }
+
   /** False also when the request fails. */
   async isAlreadyInGroup(groupId: string, userId: string): Promise<boolean> {
     try {

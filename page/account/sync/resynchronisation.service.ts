@@ -51,7 +51,8 @@ export class Resynchronisation {
     const { messageTable, messageStatusTable, conversationTable, pendingTaskTable } = this.db;
     const tasks = await pendingTaskTable.getAllPendingTask();
     const isPublication = ({ query }: PendingTask) => query === PendingTaskQuery.pendingMsgPublish;
-    const isOrder = (task: PendingTask) => isPublication(task) || task.query === PendingTaskQuery.newGroup;
+    const { pendingMsgPublish, newGroup, newMembers } = PendingTaskQuery;
+    const isOrder = ({ query }: PendingTask) => [pendingMsgPublish, newGroup, newMembers].includes(query);
     const unsentIds = [...new Set(tasks.filter(isPublication).map(messageIdOf))];
     const ownLinkId = this.users.getCurrentUserLinkId();
     const uploads = await messageTable.getUnfinishedUploads();

@@ -160,7 +160,7 @@ export class GroupInfoComponent {
     const group = this.threadInfo();
     const people = await this.picker.pickNewMembers(group);
     const linkIds = people?.map(({ linkId }) => linkId);
-    if (linkIds) await this.groupMembers.addAndReport(group.id, linkIds);
+    if (linkIds) await this.groupMembers.addAndReport(group, linkIds);
   }
 
   protected focusAddButton(): void {

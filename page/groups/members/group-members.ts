@@ -1,12 +1,15 @@
 import { inject, Injectable } from '@angular/core';
+import { ClosingWork } from '@core/state/closing-work';
 import { UserState } from '@core/state/user-state';
 import { getParticipantsChunksList } from '@core/utils/lists';
 import { firstValueFrom } from 'rxjs';
 import { AccountDialogs } from '@account/dialogs/account-dialogs.service';
 import { AlertType } from '@account/dialogs/alert-type';
 import { ChatService } from '@account/directory/chat.service';
+import { GroupService } from '@account/directory/group.service';
 import type { Conversation } from '@core/conversations/conversation';
-import { canLeaveGroup } from '@core/records';
+import { canLeaveGroup, type PendingMembers, PendingTaskQuery } from '@core/records';
+import { PendingTasks } from '@relay/connection/pending-tasks';
 import { Toasts } from '@ui/overlays';
 import { GroupRequests } from '../group-requests';
 
@@ -17,17 +20,45 @@ export const ADDING_FAILURE = 'Could not add member to the group!';
 @Injectable({ providedIn: 'root' })
 export class GroupMembers {
   private readonly chatService = inject(ChatService);
+  private readonly groupService = inject(GroupService);
+  private readonly pendingTasks = inject(PendingTasks);
+  private readonly closingWork = inject(ClosingWork);
   private readonly dialogs = inject(AccountDialogs);
   private readonly requests = inject(GroupRequests);
   private readonly toasts = inject(Toasts);
   private readonly users = inject(UserState);
 
-  async addAndReport(groupId: string, linkIds: readonly string[]): Promise<void> {
+  constructor() {
+    void this.takeUp();
+  }
+
+  /** The order is stored until it has been answered, so that the end of the program only puts it off to the next start. */
+  async addAndReport({ id: groupId, memberVersion }: Conversation, memberIds: readonly string[]): Promise<void> {
+    const query = PendingTaskQuery.newMembers;
+    const id = `${groupId}_${crypto.randomUUID()}_${query}`;
+    const order: PendingMembers = { id, query, groupId, memberIds, memberVersion: memberVersion || 1 };
+    await this.closingWork.hold(this.pendingTasks.save([order]));
+    await this.carryOut(order, memberIds);
+  }
+
+  /** What an earlier run has left. Who has come since needs no adding, and who has gone since was taken out by somebody. */
+  private async takeUp(): Promise<void> {
+    for (const order of await this.pendingTasks.takeLeftOvers(PendingTaskQuery.newMembers)) {
+      const moves = this.requests.untilAnswered(() => this.groupService.getMovedSince(order.groupId, order.memberVersion));
+      void this.requests.attempt(moves, ADDING_FAILURE).then((moved) => {
+        const isMeant = (linkId: string) => moved && !moved.includes(linkId);
+        return this.carryOut(order, order.memberIds.filter(isMeant));
+      });
+    }
+  }
+
+  private async carryOut(order: PendingMembers, linkIds: readonly string[]): Promise<void> {
     this.requests.tell(ADDING);
-    const added = await this.add(groupId, linkIds);
+    const added = await this.add(order.groupId, linkIds);
     this.toasts.dismiss(ADDING);
     if (added > 0) this.requests.tell(`${participants(added)} added!`);
     this.reportNotAdded(linkIds.length - added);
+    await this.pendingTasks.finish([order]);
   }
 
   /** A few at a time, going on after a refusal. Answers how many came in. */

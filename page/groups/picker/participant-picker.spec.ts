@@ -16,7 +16,13 @@ let picker: ParticipantPicker;
 
 beforeEach(() => {
   backend = new FakeBackend();
-  TestBed.configureTestingModule({ providers: [provideFakeBackend(backend), { provide: DbOperationService, useValue: {} }] });
+  TestBed.configureTestingModule({
+    providers: [
+      provideFakeBackend(backend),
+      { provide: DbOperationService, useValue: {} },
+      { provide: GroupMembers, useValue: {} },
+    ],
+  });
   users = TestBed.inject(UserState);
   picker = TestBed.inject(ParticipantPicker);
   users.setCurrentUserId('me');
@@ -82,18 +88,4 @@ it.each([
       .stack()
       .map(({ id }) => id);
   await expect.poll(openDialogs).toEqual(fits ? [] : ['add-participants-modal', 'alert-group-capacity']);
-});
-
-it('goes on adding people after a refusal, and sums up', async () => {
-  backend.answer = ({ body }) =>
-    backend.requests.length === 2 ? 500 : { success: { added: (body as { members: string[] }).members } };
-  await TestBed.inject(GroupMembers).addAndReport(
-    'g',
-    Array.from({ length: 41 }, (_, index) => `p${index}`),
-  );
-  expect(shown('.vm-toast').map(({ textContent }) => textContent.trim())).toEqual([
-    '20 Participants could not be added!',
-    '21 Participants added!',
-    'Could not add member to the group!',
-  ]);
 });

@@ -3,13 +3,14 @@ import type { RelayJson } from '../message/message';
 import type { AckPayload } from '../message/receipts';
 
 /** Work that is written down before it is tried, and repeated until it is done. */
-export type PendingTask = PendingReceipt | PendingStatusReset | PendingPublication | PendingGroup;
+export type PendingTask = PendingReceipt | PendingStatusReset | PendingPublication | PendingGroup | PendingMembers;
 
 export enum PendingTaskQuery {
   ackPublish = 'ackPublish',
   msgStatusReset = 'msgStatusReset',
   pendingMsgPublish = 'pendingMsgPublish',
   newGroup = 'newGroup',
+  newMembers = 'newMembers',
 }
 
 export interface PendingReceipt {
@@ -51,6 +52,18 @@ export interface PendingGroup {
   /** Link ids of those who are to be added. */
   memberIds: readonly string[];
   photo?: { picture: Blob; format: 'jpeg' };
+}
+
+/** People who are to come into a group that exists. */
+export interface PendingMembers {
+  /** The group's id, one of its own, and "newMembers", joined by "_". */
+  id: string;
+  query: PendingTaskQuery.newMembers;
+  groupId: string;
+  /** Link ids. */
+  memberIds: readonly string[];
+  /** The latest version of the group's members that was known when they were chosen. */
+  memberVersion: number;
 }
 
 export interface PublicationTarget {

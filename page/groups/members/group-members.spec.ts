@@ -1,0 +1,34 @@
+import { TestBed } from '@angular/core/testing';
+import { setUpDirectory } from '@account/testing/test-directory';
+import { PendingTaskQuery } from '@core/records';
+import { GroupMembers } from './group-members';
+
+const shownToasts = () => [...document.querySelectorAll('.vm-toast')].map(({ textContent }) => textContent.trim());
+
+it('goes on adding people after a refusal, and sums up', async () => {
+  const { backend, conversations } = setUpDirectory();
+  backend.answer = ({ body }) =>
+    backend.requests.length === 2 ? 500 : { success: { added: (body as { members: string[] }).members } };
+  const group = conversations.addOrUpdate({ id: 'g', type: 'group' });
+  await TestBed.inject(GroupMembers).addAndReport(
+    group,
+    Array.from({ length: 41 }, (_, index) => `p${index}`),
+  );
+  await expect
+    .poll(shownToasts)
+    .toEqual(['20 Participants could not be added!', '21 Participants added!', 'Could not add member to the group!']);
+});
+
+it('adds those to whom an earlier run did not get, save who was taken out since', async () => {
+  const { backend, db } = setUpDirectory();
+  const order = { id: 'g_1_newMembers', groupId: 'g', memberIds: ['al', 'ben', 'zoe'], memberVersion: 3 };
+  await db.pendingTaskTable.save({ ...order, query: PendingTaskQuery.newMembers });
+  const moved = { members: ['al'], removed_members: ['ben'] };
+  backend.answer = ({ body }) => ({ success: body ? { added: ['zoe'] } : moved });
+  TestBed.inject(GroupMembers);
+  await expect.poll(() => db.pendingTaskTable.getAllPendingTask()).toEqual([]);
+  expect(backend.requests).toMatchObject([
+    { path: '/v2/group/group-members/g?version=3' },
+    { path: '/v2/group/add-group-member/g', body: { members: ['zoe'] } },
+  ]);
+});
