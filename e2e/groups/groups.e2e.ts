@@ -222,7 +222,7 @@ test("the owner's changes show on a member's desktop, whose rights follow their 
   await expect.poll(() => sidebar.row(fleet.group_id).innerText()).toMatch(/^3\n[^]*Under way$/);
   const { root } = await Column.open(cleosDesktop.page, fleet.group_id);
   const lines = () => root.locator('app-message-list app-message-text').allInnerTexts();
-  await expect.poll(lines).toEqual(['You and Ana Ruiz were added', 'Cast off 1', 'Cast off 2', 'Under way']);
+  await expect.poll(lines).toEqual(['You were added', 'Cast off 1', 'Cast off 2', 'Under way']);
   for (const id of [crew.id, design]) await expect.poll(() => recordOf(id)).toMatchObject({ member_count: 2 });
   await new Sidebar(page).row(design).getByText('You left').waitFor();
 });

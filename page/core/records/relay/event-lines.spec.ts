@@ -27,6 +27,11 @@ describe('groupEventLines', () => {
       { ...added('ana', 'ben'), action_type: Action.created, updated_by: 'ana' },
       'You created the group\nBen was added',
     ],
+    [
+      Type.groupUpdated,
+      { ...added('ben', 'ana', 'cleo'), action_type: Action.created, updated_by: 'ben' },
+      'You and Cleo were added',
+    ],
     [Type.groupMemberRemoved, { target_user_id_list: ['ben', 'cleo'] }, 'Ben and Cleo were removed'],
     [Type.groupMemberRemoved, { target_user_id_list: ['ben'], action_type: Action.memberBanned }, 'Ben was banned'],
     [Type.groupMemberRemoved, { target_user_id_list: ['ben', 'ana'] }, ''],

@@ -17,13 +17,12 @@ const nameList = new Intl.ListFormat('en', { type: 'conjunction' });
 
 /** None when there is nothing to tell. `group` is the record as it stands after the change. */
 export function groupEventLines(event: EventPayload, group: Group, people: KnownPeople): string[] {
+  if (!events.isGroupCreatedEvent(event)) return [textOf(event, group, people)].filter(Boolean);
+  // Its first members come with this event or with one of their own, and it shall read the same: nobody added its creator.
   const { updated_by, target_user_id_list } = event.data;
-  if (!events.isGroupCreatedEvent(event) || updated_by !== people.ownLinkId)
-    return [textOf(event, group, people)].filter(Boolean);
-  // Its first members come with this event or with one of their own, and it shall read the same.
-  const others = target_user_id_list?.filter((linkId) => linkId !== people.ownLinkId);
+  const others = target_user_id_list?.filter((linkId) => linkId !== updated_by);
   const additions = membersText({ ...event.data, target_user_id_list: others }, 'were added', people);
-  return ['You created the group', additions].filter(Boolean);
+  return [updated_by === people.ownLinkId ? 'You created the group' : '', additions].filter(Boolean);
 }
 
 function textOf(event: EventPayload, group: Group, people: KnownPeople): string {
@@ -34,9 +33,7 @@ function textOf(event: EventPayload, group: Group, people: KnownPeople): string 
   if (events.isGroupDescriptionUpdatedEvent(event)) return `Group description ${group.description ? 'changed' : 'removed'}`;
   if (events.isGroupAckEnabledUpdatedEvent(event))
     return `Optimized view counts turned ${group.ackEnabled === false ? 'on' : 'off'}`;
-  if (events.isGroupCreatedEvent(event) || events.isAddedToANewGroupEvent(event)) {
-    return membersText(data, 'were added', people);
-  }
+  if (events.isAddedToANewGroupEvent(event)) return membersText(data, 'were added', people);
   if (events.isGroupMemberRemovedEvent(event)) {
     if (type === EventType.groupMemberLeft) return membersText(data, 'left', people);
     if (data.target_user_id_list?.includes(people.ownLinkId)) return '';
