@@ -46,12 +46,16 @@ import { PagingSentinel } from './paging-sentinel';
     p.load-message {
       margin: 0;
     }
-    /* Else its lower edge may rest as a line under what floats there. Without the timeline it would be gone from the start. */
-    @supports (animation-timeline: view()) {
+    /* Gone before it comes under what floats there. */
+    app-paging-sentinel {
+      animation: leave linear both;
+      animation-timeline: view(block var(--room-at-top, 0px) 0px);
+      animation-range: exit -50% exit -10%;
+    }
+    /* Without the timeline it would be gone from the start. Angular finds the name of an animation in outer rules alone. */
+    @supports not (animation-timeline: view()) {
       app-paging-sentinel {
-        animation: leave linear both;
-        animation-timeline: view(block var(--room-at-top, 0px) 0px);
-        animation-range: exit;
+        animation: none;
       }
     }
     @keyframes leave {
