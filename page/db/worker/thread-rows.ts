@@ -90,7 +90,7 @@ export function renewThreads(db: AppDatabase): Promise<ThreadChanges> {
       const stored = await db.messages.get(id);
       // What was written since is held here, unless it was deleted.
       const isDeleted = !stored && !!root && root.createAt >= since;
-      Object.assign(happenings.at(id), { hasLostReplies: true, root: isDeleted ? null : stored });
+      Object.assign(happenings.at(id), { hasLostReplies: true, root: isDeleted ? null : (stored ?? root) });
     }
     await db.conversations.toCollection().modify(({ lastMessageObj, threadLastMessageObj }) => {
       for (const preview of [lastMessageObj, threadLastMessageObj]) delete preview?.threadTitle;
@@ -114,7 +114,7 @@ async function renewed(
   const known = before ? before.threadInfo : await db.messages.get(id);
   const root = happening.root === undefined ? known : happening.root;
   const isRootDeleted = root === null || (!!root && isTombstone(root));
-  if (isRootDeleted) await forgetTitle(db, id);
+  if (isRootDeleted && (happening.root !== undefined || replies.some(repeatsTitle))) await forgetTitles(db, id);
 
   const last = await lastReplyAfter(db, id, before, happening);
   const newest = replies.at(-1);
@@ -131,7 +131,9 @@ async function renewed(
     lastMessageObj: last && { ...last, threadTitle },
     lastMsgUpdateTime: (last ?? root)?.createAt,
     modifiedAt: Math.max(root?.modifyAt ?? 0, last?.modifyAt ?? 0),
-    ...{ muted: !!before?.muted, pinned: !!before?.pinned, threadPreferencesFetched: !!before?.threadPreferencesFetched },
+    muted: !!before?.muted,
+    pinned: !!before?.pinned,
+    threadPreferencesFetched: !!before?.threadPreferencesFetched,
     ...preferences,
   };
   // A pinned thread is listed even without replies; notes have a list of their own.
@@ -141,13 +143,17 @@ async function renewed(
 }
 
 /** Replies carry their root's text along, for those who don't have it. */
-async function forgetTitle(db: AppDatabase, rootId: string): Promise<void> {
+function repeatsTitle({ threadTitle }: RelayJson): boolean {
+  return !!threadTitle && threadTitle !== DELETION_HEADER.headerText;
+}
+
+async function forgetTitles(db: AppDatabase, rootId: string): Promise<void> {
   await bySortingId(db.messages, messageRange(rootId))
-    .filter(({ threadId, threadTitle }) => threadId === rootId && !!threadTitle && threadTitle !== DELETION_HEADER.headerText)
+    .filter((reply) => reply.threadId === rootId && repeatsTitle(reply))
     .modify({ threadTitle: DELETION_HEADER.headerText });
 }
 
-/** One that is later than the last one needs no look at the others. */
+/** All others need a look only where the last one was deleted. */
 async function lastReplyAfter(
   db: AppDatabase,
   id: string,
@@ -156,7 +162,8 @@ async function lastReplyAfter(
 ): Promise<RelayJson | undefined> {
   const held = before?.lastMessageObj;
   if (!hasLostReplies && replies.length === 0) return held;
-  const latest = lastReplyOf(replies);
+  const isHeldUnchanged = held && !replies.some(({ messageId }) => messageId === held.messageId);
+  const latest = lastReplyOf(isHeldUnchanged ? [held, ...replies] : replies);
   const isLast = latest && !isTombstone(latest) && (!held || isLater(latest, held));
   if (isLast && !hasLostReplies) return latest;
   // A peer chooses the ids of its messages, and so under which others they lie.
