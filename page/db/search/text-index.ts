@@ -56,7 +56,8 @@ export class TextIndex<Entry> {
     const plain = searchForm(query);
     const joined = plain.replace(IN_PIECES, (pieces) => pieces.match(PIECE)!.join(''));
     const grouped = plain.replace(ACCOUNT, (number) => number.match(/.{1,4}/g)!.join(' '));
-    const places = new Set([plain, joined, grouped].flatMap((form) => this.placesOfAll(wordsOf(form))));
+    const forms = new Set([plain, joined, grouped]);
+    const places = new Set([...forms].flatMap((form) => this.placesOfAll(wordsOf(form))));
     return [...places].map((place) => this.entries[place]).filter((entry) => entry !== undefined);
   }
 
