@@ -92,11 +92,11 @@ export class Drafts {
     this.messageDraft.update((drafts) => new Map(drafts).set(id, draft));
     const earlier = this.leaving.get(id);
     const storing = sending ?? (earlier ? earlier.then(() => this.store(id)) : this.store(id));
-    const settled = this.closingWork.hold(storing).then(
-      () => undefined,
-      (error: unknown) => this.loggerService.error('Drafts: a draft was not stored', error),
-    );
-    if (sending) this.leaving.set(id, Promise.all([earlier, settled]));
+    const settled = this.closingWork
+      .hold(storing)
+      .catch((error: unknown) => this.loggerService.error('Drafts: a draft was not stored', error))
+      .then(() => earlier);
+    if (sending) this.leaving.set(id, settled);
   }
 
   /** What is to be stored of the draft. */
