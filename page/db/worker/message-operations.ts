@@ -27,7 +27,7 @@ export type SavedMessage = StoredPlace & { hasNewText: boolean; threads?: Thread
 
 export interface MessageSave {
   payload: RelayJson;
-  query?: { last?: LastMessage; copies?: readonly PendingPublication[] };
+  query?: { last?: LastMessage };
 }
 
 /** What a row's place holds from now on: nothing, when no row is given. */
@@ -54,13 +54,13 @@ export function messageOperations(db: AppDatabase) {
     saveMessage: async (save: MessageSave) => (await saveMessages(db, [save]))[0],
 
     /** Stores all of the messages with what belongs to them, or nothing. */
-    saveTogether: ({ payload, query }: { payload: RelayJson[]; query: Belongings }) =>
-      db.transaction('rw', [...storesOfMessages(db), db.medias, db.drafts], async () => {
-        const copiesOf = ({ messageId }: RelayJson) => query.copies?.filter(({ id }) => id.startsWith(`${messageId}_`));
-        const saves = payload.map((message) => ({ payload: message, query: { copies: copiesOf(message) } }));
+    saveTogether: ({ payload, query: { copies = [], files = [], draft } }: { payload: RelayJson[]; query: Belongings }) =>
+      db.transaction('rw', [...storesOfMessages(db), db.pendingTasks, db.medias, db.drafts], async () => {
+        const saves = payload.map((message) => ({ payload: message }));
         const saved = await saveMessages(db, saves);
-        await place(db.medias, query.files ?? []);
-        await place(db.drafts, query.draft ? [query.draft] : []);
+        await db.pendingTasks.bulkPut(copies);
+        await place(db.medias, files);
+        await place(db.drafts, draft ? [draft] : []);
         return saved;
       }),
 
@@ -122,7 +122,7 @@ export function messageOperations(db: AppDatabase) {
      * later with this emoji.
      */
     saveReaction: ({ payload, query: { row } }: { payload: RelayJson; query: { row: ReactionRecord } }) =>
-      db.transaction('rw', [...storesOfMessages(db), db.reactions], async () => {
+      db.transaction('rw', db.messages, db.versions, db.reactions, async () => {
         const [source, standing] = await Promise.all([db.messages.get(row.sourceMsgId), db.reactions.get(row.id)]);
         const latest = standing && (await db.messages.get(standing.messageId));
         const isGone = source ? isTombstone(source) : payload.createAt <= (await deletedUntil(db, payload.conversationRefId));
@@ -254,8 +254,6 @@ export async function saveMessages(db: AppDatabase, saves: MessageSave[]): Promi
       const content = isNote(merged) && { contentJson: merged.contentJson };
       saved.push({ orderId, sortingId, hasGapAfter, ...content, hasNewText: found?.msg !== row.msg });
     }
-    const copies = saves.flatMap(({ query }) => query?.copies ?? []);
-    if (copies.length > 0) await db.pendingTasks.bulkPut(copies);
     return { result: saved, written: await hand.write() };
   });
   result[0].threads = threads;
@@ -274,7 +272,7 @@ async function putAndRead(db: AppDatabase, rows: RelayJson[]): Promise<RelayJson
 }
 
 function storesOfMessages(db: AppDatabase): Table[] {
-  return [db.messages, db.pendingTasks, db.versions, db.threads, db.conversationLabels, db.searchIndex];
+  return [db.messages, db.versions, db.threads, db.conversationLabels, db.searchIndex];
 }
 
 /** Threads and the indexes of notes repeat what stands in messages, and change in the same transaction as these. */

@@ -106,7 +106,7 @@ export function threadOperations(db: AppDatabase) {
 }
 
 /** Reactions don't count as replies, nor does what stands in the place of a deleted one. */
-export function firstReply(db: AppDatabase, rootId: string): Promise<RelayJson | undefined> {
+function firstReply(db: AppDatabase, rootId: string): Promise<RelayJson | undefined> {
   return bySortingId(db.messages, messageRange(rootId))
     .filter((message) => message.contentType !== MessageContentType.reaction && !isTombstone(message))
     .first();
