@@ -135,6 +135,16 @@ describe('Downloads', () => {
     expect(files()).toEqual([]);
   });
 
+  it('answers with an error and leaves no file when its unfinished one was removed', async () => {
+    const { folder, save, outcomes, files } = await setUp((_, response) => {
+      fs.rmSync(join(folder, 'a.bin.part'));
+      response.end(body);
+    });
+    await save('a.bin');
+    expect(outcomes()).toMatchObject([['download-aborted', { error: expect.stringContaining('ENOENT') as string }]]);
+    expect(files()).toEqual([]);
+  });
+
   it('gives a file its name when it is whole, stops at an abort, and can start again at once', async () => {
     let requests = 0;
     const { downloads, save, send, outcomes, files } = await setUp((_, response) =>
@@ -173,5 +183,8 @@ describe('Downloads', () => {
     await expect.poll(files).toEqual(['a.bin (1).part', 'a.bin.part']);
     start().removeLeftovers();
     expect(files()).toEqual(['a.bin.part']);
+    fs.writeFileSync(join(folder, 'a.bin (1).part'), 'of another program');
+    start().removeLeftovers();
+    expect(files()).toEqual(['a.bin (1).part', 'a.bin.part']);
   });
 });

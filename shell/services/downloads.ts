@@ -18,8 +18,8 @@ const MAX_NAME_BYTES = 255;
 
 interface RunningDownload {
   isEncrypted: boolean;
-  /** Of the file as long as it isn't whole, so that even a crash leaves none that looks so. */
-  partPath: string;
+  /** Where it lies as long as it isn't whole, so that even a crash leaves no file that looks so; at last its own place, too. */
+  paths: string[];
   stop: AbortController;
 }
 
@@ -39,7 +39,9 @@ export class Downloads {
 
   /** After a crash. */
   removeLeftovers(): void {
-    for (const path of partsNamedIn(this.note())) rmSync(path, { force: true });
+    const note = this.note();
+    // The note goes as well: another program may use such a name next.
+    for (const path of [...partsNamedIn(note), note]) rmSync(path, { force: true });
   }
 
   /** Settles when the download has ended; how it ended goes to the page. */
@@ -53,7 +55,7 @@ export class Downloads {
       mkdirSync(folder, { recursive: true });
       const part = createUniqueFile(folder, `${name}.part`);
       const file = createWriteStream(part.path, { fd: part.descriptor, highWaterMark: WRITE_BUFFER_BYTES });
-      download = { isEncrypted: !!decipher, partPath: part.path, stop: new AbortController() };
+      download = { isEncrypted: !!decipher, paths: [part.path], stop: new AbortController() };
       this.downloadState.set(downloadId, download);
       this.noteParts();
       eLogger.info('download-info-properties', { downloadId, isEncrypted: download.isEncrypted });
@@ -62,6 +64,7 @@ export class Downloads {
       await pipeline(decipher ? this.decrypted(url, decipher, downloadId, signal) : this.plain(url, signal), file, { signal });
       signal.throwIfAborted();
       const { path: filePath, descriptor } = createUniqueFile(folder, name);
+      download.paths.push(filePath);
       closeSync(descriptor);
       renameSync(part.path, filePath);
       this.downloadState.delete(downloadId);
@@ -97,12 +100,12 @@ export class Downloads {
     if (!download) return;
     this.downloadState.delete(downloadId);
     download.stop.abort();
-    rmSync(download.partPath, { force: true });
+    for (const path of download.paths) rmSync(path, { force: true });
     this.noteParts();
   }
 
   private noteParts(): void {
-    const paths = [...this.downloadState.values()].map(({ partPath }) => partPath);
+    const paths = [...this.downloadState.values()].flatMap((download) => download.paths);
     try {
       writePrivateFile(this.note(), JSON.stringify(paths));
     } catch (error) {
