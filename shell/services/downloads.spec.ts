@@ -180,9 +180,13 @@ describe('Downloads', () => {
     start().removeLeftovers();
     fs.writeFileSync(join(folder, 'a.bin.part'), 'of another program');
     void save('a.bin');
-    await expect.poll(files).toEqual(['a.bin (1).part', 'a.bin.part']);
+    void save('b.bin', {}, 'm2');
+    await expect.poll(files).toEqual(['a.bin (1).part', 'a.bin.part', 'b.bin.part']);
+    vi.mocked(fs.rmSync).mockImplementationOnce(() => {
+      throw new Error('held by another program');
+    });
     start().removeLeftovers();
-    expect(files()).toEqual(['a.bin.part']);
+    expect(files()).toEqual(['a.bin (1).part', 'a.bin.part']);
     fs.writeFileSync(join(folder, 'a.bin (1).part'), 'of another program');
     start().removeLeftovers();
     expect(files()).toEqual(['a.bin (1).part', 'a.bin.part']);

@@ -41,7 +41,7 @@ export class Downloads {
   removeLeftovers(): void {
     const note = this.note();
     // The note goes as well: another program may use such a name next.
-    for (const path of [...partsNamedIn(note), note]) rmSync(path, { force: true });
+    removeFiles([...partsNamedIn(note), note]);
   }
 
   /** Settles when the download has ended; how it ended goes to the page. */
@@ -100,7 +100,7 @@ export class Downloads {
     if (!download) return;
     this.downloadState.delete(downloadId);
     download.stop.abort();
-    for (const path of download.paths) rmSync(path, { force: true });
+    removeFiles(download.paths);
     this.noteParts();
   }
 
@@ -142,6 +142,17 @@ export class Downloads {
 
   private request(address: string, signal: AbortSignal) {
     return request(address, { signal, timeout: this.longestSilenceMs }, ({ origin }) => this.endpoints.includes(origin));
+  }
+}
+
+/** Another program may hold one, such as a virus scanner. That must not keep the shell from going on. */
+function removeFiles(paths: string[]): void {
+  for (const path of paths) {
+    try {
+      rmSync(path, { force: true });
+    } catch (error) {
+      eLogger.warn('EDownload: an unfinished file stays', (error as NodeJS.ErrnoException).code);
+    }
   }
 }
 
