@@ -131,6 +131,17 @@ describe('groups', () => {
     expect(await db.conversationTable.getAllConversation()).toMatchObject([{ id: 'g1', memberVersion: 3 }, { id: 'g2' }]);
   });
 
+  it('that are deleted while they are asked for are neither listed nor followed', async () => {
+    const { backend, conversations } = setUpDirectory();
+    conversations.addOrUpdate({ id: 'gone', type: 'group', members: ['ana-desk'] });
+    backend.answer = () => {
+      conversations.deleteConversationFromStateAndDB('gone');
+      return { success: { group_list: [{ group_id: 'gone', members: ['ana-desk'] }], total_page: 1 } };
+    };
+    expect(await TestBed.inject(GroupService).loadGroupList()).toEqual({ topicList: [], unsubscribeTopicList: [] });
+    expect(conversations.list).toEqual([]);
+  });
+
   it('that are new come with their members, for whose version one request is made', async () => {
     const { backend, conversations } = setUpDirectory();
     const group = { group_id: 'new', group_name: 'Group', members: ['ana-desk'] };
@@ -170,13 +181,14 @@ describe('groups', () => {
   });
 });
 
-it('loads teams with their members, in one request whatever the count of pages', async () => {
+it('loads teams with their members, in one request whatever the count of pages, and none that is left meanwhile', async () => {
   const { backend } = setUpDirectory();
-  backend.answer = ({ path }) => ({
-    success: path.endsWith('/members')
-      ? { users: [{ link_id: 'ben', user_role: 'guest' }] }
-      : { team_list: [{ team_id: 'team', name: 'Studio' }, { name: 'Without an id' }], total_page: 3 },
-  });
+  const listed = [{ team_id: 'team', name: 'Studio' }, { team_id: 'left', name: 'Lab' }, { name: 'Without an id' }];
+  backend.answer = ({ path }) => {
+    if (path.endsWith('/members')) return { success: { users: [{ link_id: 'ben', user_role: 'guest' }] } };
+    TestBed.inject(TeamState).leave('left');
+    return { success: { team_list: listed, total_page: 3 } };
+  };
   const teams = TestBed.inject(TeamService);
   expect((await teams.loadTeamList()).topicList).toEqual(['team/events']);
   await expect.poll(() => teams.getTeamMembersById('team_ben')).toMatchObject({ userRole: 'guest' });

@@ -152,7 +152,7 @@ export class GroupService implements GroupDirectory {
       this.progress.progressValue.set(total_count > 0 ? groups.length / total_count : 0);
     }
     this.dataShare.pendingTaskExecutionObserver.next();
-    return generateGroupTopicList(groups);
+    return generateGroupTopicList(groups.filter(({ id }) => !gone.has(id)));
   }
 
   private async getAllMembers(groupId: string): Promise<GroupMembers> {

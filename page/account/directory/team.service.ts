@@ -58,8 +58,9 @@ export class TeamService implements TeamDirectory {
 
   /** Gives the teams' topics; their members follow in the background. */
   async loadTeamList(): Promise<TopicLists> {
-    const teams = ((await this.getAllTeams()).success.team_list ?? []).filter(({ team_id }) => team_id).map(teamOf);
-    await this.db.teamTable.bulkPut(this.teams.take(teams));
+    const listed = (await this.getAllTeams()).success.team_list ?? [];
+    const teams = this.teams.take(listed.filter(({ team_id }) => team_id).map(teamOf));
+    await this.db.teamTable.bulkPut(teams);
     for (const { id } of teams)
       this.loadTeamMembers(id).catch((error: unknown) => this.logger.warn('TeamService: members not loaded', id, error));
     this.dataShare.pendingTaskExecutionObserver.next();
