@@ -1,6 +1,8 @@
 import type { RelayJson, ThreadRecord } from '@core/records';
 import { type HistoryBound, isWithin, messageRange, threadRange } from '../stores';
 import type { AppDatabase } from './app-database';
+import { deletedUntil } from './message-places';
+import { storesOfMessages } from './message-operations';
 import { bySortingId, statusesOfConversation, statusesOfMessage } from './queries';
 import { type ThreadChanges, ThreadHappenings } from './thread-rows';
 
@@ -12,11 +14,7 @@ export interface Deletion extends ThreadChanges {
 /** Deletions of messages with all that hangs on them, each in one transaction. */
 export function deletionOperations(db: AppDatabase) {
   const atomically = (work: () => Promise<Deletion>) =>
-    db.transaction(
-      'rw',
-      [db.messages, db.threads, db.msgStatus, db.medias, db.reactions, db.conversationLabels, db.searchIndex, db.versions],
-      work,
-    );
+    db.transaction('rw', [...storesOfMessages(db), db.msgStatus, db.medias, db.reactions], work);
 
   return {
     /** A thread can outlive a root that was never stored here, and then goes by what its replies say of that. */
@@ -50,12 +48,6 @@ export function deletionOperations(db: AppDatabase) {
 
     deletedUntil: ({ query }: { query: { convId: string } }) => deletedUntil(db, query.convId),
   };
-}
-
-/** What was written there until then has been deleted. */
-export async function deletedUntil(db: AppDatabase, conversationId: string): Promise<number> {
-  const noted = await db.versions.get(`deleted_${conversationId}`);
-  return noted && 'time' in noted ? noted.time : 0;
 }
 
 /**

@@ -15,8 +15,15 @@ import type { Table } from 'dexie';
 import { MessageDeletedError } from '../db-errors';
 import { type KeyRange, messageRange, PAGE_SIZE, TableName } from '../stores';
 import type { AppDatabase, RowUpdate } from './app-database';
-import { deletedUntil } from './deletion-operations';
-import { type LastMessage, markGapBefore, MessagesInHand, settlePlace, type StoredPlace, withPlace } from './message-places';
+import {
+  deletedUntil,
+  type LastMessage,
+  markGapBefore,
+  MessagesInHand,
+  settlePlace,
+  type StoredPlace,
+  withPlace,
+} from './message-places';
 import { beginAnew, noteHeldSince, repairOrder, separatePlaces } from './order-repair';
 import { indexNotes } from './note-index';
 import { byPrefixes, bySortingId, statusesOfConversation, statusesOfMessage } from './queries';
@@ -59,8 +66,8 @@ export function messageOperations(db: AppDatabase) {
         const saves = payload.map((message) => ({ payload: message }));
         const saved = await saveMessages(db, saves);
         await db.pendingTasks.bulkPut(copies);
-        await place(db.medias, files);
-        await place(db.drafts, draft ? [draft] : []);
+        await putOrDelete(db.medias, files);
+        await putOrDelete(db.drafts, draft ? [draft] : []);
         return saved;
       }),
 
@@ -232,7 +239,7 @@ function isListOrRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null;
 }
 
-async function place<Row>(table: Table<Row, string>, placements: readonly Placement<Row>[]): Promise<void> {
+async function putOrDelete<Row>(table: Table<Row, string>, placements: readonly Placement<Row>[]): Promise<void> {
   await table.bulkDelete(placements.filter(({ row }) => !row).map(({ id }) => id));
   await table.bulkPut(placements.flatMap(({ row }) => row ?? []));
 }
@@ -271,7 +278,8 @@ async function putAndRead(db: AppDatabase, rows: RelayJson[]): Promise<RelayJson
   return written.filter((row) => !!row);
 }
 
-function storesOfMessages(db: AppDatabase): Table[] {
+/** Those that every change of messages may touch. */
+export function storesOfMessages(db: AppDatabase): Table[] {
   return [db.messages, db.versions, db.threads, db.conversationLabels, db.searchIndex];
 }
 

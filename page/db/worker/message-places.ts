@@ -93,6 +93,12 @@ export async function heldSince(db: AppDatabase): Promise<number> {
   return noted?.id === 'heldSince' ? noted.time : 0;
 }
 
+/** What was written in the conversation until then has been deleted; 0 when nothing was. */
+export async function deletedUntil(db: AppDatabase, conversationId: string): Promise<number> {
+  const noted = await db.versions.get(`deleted_${conversationId}`);
+  return noted && 'time' in noted ? noted.time : 0;
+}
+
 /** What one transaction stores together: each message sees those before it, and all are written at once. */
 export class MessagesInHand {
   private readonly stored = new Map<string, RelayJson>();
