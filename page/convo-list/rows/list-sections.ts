@@ -80,8 +80,12 @@ export class ListSections {
     return this.model.survey(() => sectionedList(arrangement));
   });
   private readonly choices = computed(() => [
-    ...[this.showArchivedConvo(), this.isSortedByTime(), this.withReplies()],
-    ...[this.collapseState(), this.showingRepeats(), this.numberOfRecents()],
+    this.showArchivedConvo(),
+    this.isSortedByTime(),
+    this.withReplies(),
+    this.collapseState(),
+    this.showingRepeats(),
+    this.numberOfRecents(),
   ]);
   /** Whatever arrives, nothing changes its place while the person is about to press it. What they do themselves shows at once. */
   readonly convoListItems = linkedSignal({

@@ -7,7 +7,6 @@ import { Extension, InputRule, wrappingInputRule } from '@tiptap/core';
 export const TypedMarkers = Extension.create({
   name: 'typedMarkers',
   addInputRules() {
-    const find = /^(?:(\d{1,9})\.|[*+-])\s$/;
     return [
       // Not "007. Bond".
       wrappingInputRule({
@@ -17,7 +16,7 @@ export const TypedMarkers = Extension.create({
         joinPredicate: ([, number], { childCount, attrs }) => attrs['start'] + childCount === Number(number),
       }),
       new InputRule({
-        find,
+        find: /^(?:(\d{1,9})\.|[*+-])\s$/,
         handler: ({ state: { tr, selection }, range, match: [, number] }) => {
           const { $from } = selection;
           const [list, item] = [$from.node(-2), $from.node(-1)];

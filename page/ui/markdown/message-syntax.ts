@@ -46,7 +46,7 @@ export const FORMULA = new RegExp(
 );
 
 /** What a link is called: brackets in it come in pairs, as in "plan [2]". */
-export const LINK_NAME = /(?:[^[\]\n]|\[[^[\]\n]*\])*/;
+const LINK_NAME = /(?:[^[\]\n]|\[[^[\]\n]*\])*/;
 /** Before the address of what looks like a link, but is an element of a list in a program: "f[i](event.target)". */
 const INDEX = /[\p{LC}\p{N}\p{Pe}_]\[[^\s[\]]*\]\(/u;
 const INDEXED = /[\p{LC}\p{N}\p{Pe}_]\[(?=[^\s[\]]*\]\((?!https?:|tel:))/u;
