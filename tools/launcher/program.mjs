@@ -73,7 +73,7 @@ function findElectron() {
   };
   if (installed()) return installed();
   console.log('Fetching Electron, more than 100 MB...');
-  // It gives up by itself when nothing arrives. A slow line is no reason to: the data folder keeps to what it starts with.
+  // It gives up by itself when nothing arrives. A slow line is no reason to: who signs in without Electron stays without it.
   spawnSync(process.execPath, [`${folder}/install.js`], { stdio: 'ignore' });
   if (!installed()) console.log('Electron cannot be had here.');
   return installed();

@@ -39,7 +39,7 @@ export interface MediaCompressionRequest extends SendContext {
 }
 
 export interface MediaCompressionAnswer extends Omit<MediaCompressionRequest, 'filePath' | 'contentType'> {
-  /** A data address; empty when no file could be read, and for one of more than a piece. */
+  /** A data address; empty when no file could be read, and for a large one. */
   data: string;
   /** Where the page reads such a file, piece by piece. A converted one is gone after its last piece. */
   largeFilePath?: string;
