@@ -44,17 +44,23 @@ export class NoteService {
   async resumeInterrupted(): Promise<void> {
     for (const [messageId, { noteTexts }] of this.drafts.all()) {
       if (!noteTexts?.isSaved) continue;
-      const note = await this.messageTable.getStoredById(messageId);
-      const stored = note && textsOf(noteContentOf(note));
-      const missing = stored ? missingIn(stored, noteTexts, noteTexts.before ?? stored) : {};
-      if (Object.keys(missing).length > 0 && !(await this.updateNoteMessageHandler(note!, missing, stored!))) continue;
-      this.drafts.setDraft(messageId, { noteTexts: null });
+      // What can't be read or saved now waits for the next start.
+      const note = await this.messageTable.getStoredById(messageId).catch(() => undefined);
+      if (note === undefined || (note && !(await this.saveMissing(note, noteTexts)))) continue;
+      const isTypedOn = this.drafts.getMsgDraftFromMap(messageId).noteTexts !== noteTexts;
+      if (!isTypedOn) this.drafts.setDraft(messageId, { noteTexts: null });
     }
   }
 
   /** For an edit that takes the place of a failed one, whose "Try again" would bring older text back. */
   withdrawRetryOffer(): void {
     this.toasts.dismiss(NOT_SAVED);
+  }
+
+  private async saveMissing(note: RelayJson, { before, ...texts }: NoteTexts & { before?: NoteTexts }): Promise<boolean> {
+    const stored = textsOf(noteContentOf(note));
+    const missing = missingIn(stored, texts, before ?? stored);
+    return Object.keys(missing).length === 0 || !!(await this.updateNoteMessageHandler(note, missing, stored));
   }
 
   private async edit(note: NoteRef, changeOf: (content: NoteContentJson) => Partial<NoteContentJson>): Promise<RelayJson | null> {
