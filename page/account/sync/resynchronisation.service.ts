@@ -12,6 +12,7 @@ import {
   setUnprocessedMessages,
 } from '@core/device/stored-keys';
 import { DbOperationService } from '@db/db-operation.service';
+import { messageIdOf } from '@relay/connection/publication-rules';
 import { AccountDialogs } from '../dialogs/account-dialogs.service';
 
 const QUESTION = 'Some data failed to be processed last time, do you want to sync them from your phone?';
@@ -50,8 +51,8 @@ export class Resynchronisation {
   private async clearHistory(): Promise<void> {
     const { messageTable, messageStatusTable, conversationTable, pendingTaskTable } = this.db;
     const tasks = await pendingTaskTable.getAllPendingTask();
-    const isPublication = ({ query }: PendingTask) => query === PendingTaskQuery.pendingMsgPublish;
     const { pendingMsgPublish, newGroup, newMembers } = PendingTaskQuery;
+    const isPublication = (task: PendingTask) => task.query === pendingMsgPublish;
     const isOrder = ({ query }: PendingTask) => [pendingMsgPublish, newGroup, newMembers].includes(query);
     const unsentIds = [...new Set(tasks.filter(isPublication).map(messageIdOf))];
     const ownLinkId = this.users.getCurrentUserLinkId();
@@ -65,8 +66,4 @@ export class Resynchronisation {
       messageStatusTable.clearBut(unsentIds.map((id) => `${id}_${ownLinkId}`)),
     ]);
   }
-}
-
-function messageIdOf({ id }: PendingTask): string {
-  return id.split('_')[0];
 }
