@@ -30,6 +30,8 @@ it.each<[string, Type<unknown>, Record<string, unknown>, string[], string]>([
   ['a question', GenericConfirmationModalComponent, {}, ['Enter'], 'Yes'],
   ['a question', GenericConfirmationModalComponent, { isOptionCancelOK: true }, ['ArrowLeft', 'Enter'], 'No'],
   ['a question', GenericConfirmationModalComponent, {}, ['o', ' ', 'k', 'Enter'], 'still open'],
+  ['a question', GenericConfirmationModalComponent, {}, ['ArrowRight', 'o', 'Enter'], 'still open'],
+  ['a question', GenericConfirmationModalComponent, {}, ['ArrowRight', ' ', 'Enter'], 'Yes'],
   ['the logout', LogoutConfirmationComponent, {}, ['Enter'], 'still open'],
   ['the logout', LogoutConfirmationComponent, {}, ['ArrowLeft', 'Enter'], 'all_devices'],
   ['the logout', LogoutConfirmationComponent, { logoutModalType: 'version' }, ['ArrowRight', 'Enter'], 'current_device'],

@@ -1,5 +1,4 @@
 import { ChangeDetectionStrategy, Component, type ElementRef, input, linkedSignal, output, viewChild } from '@angular/core';
-import { isCharacter } from '@ui/keyboard';
 import { bindDialogKeys } from './dialog-keys';
 
 type Side = 'left' | 'right';
@@ -25,7 +24,7 @@ export interface DialogButton {
     </header>
     <div class="vm-dialog__body"><ng-content /></div>
     <!-- No button has the keyboard at first: a blank that is typed on would press it. -->
-    <footer class="vm-dialog__foot" tabindex="-1" cdkFocusInitial (keydown)="heedWords($event)">
+    <footer #foot class="vm-dialog__foot" tabindex="-1" cdkFocusInitial>
       @if (left(); as button) {
         <button
           #leftButton
@@ -76,20 +75,26 @@ export class Question {
   readonly rightPressed = output();
 
   protected readonly highlighted = linkedSignal(this.initial);
+  private readonly foot = viewChild.required<ElementRef<HTMLElement>>('foot');
   private readonly leftButton = viewChild<ElementRef<HTMLElement>>('leftButton');
   private readonly rightButton = viewChild<ElementRef<HTMLElement>>('rightButton');
 
   constructor() {
-    bindDialogKeys({
-      ArrowLeft: () => this.highlight('left'),
-      ArrowRight: () => this.highlight('right'),
-      Enter: () => this.buttonAt(this.highlighted())?.click(),
-    });
+    bindDialogKeys(
+      {
+        ArrowLeft: () => this.highlight('left'),
+        ArrowRight: () => this.highlight('right'),
+        Enter: () => this.buttonAt(this.highlighted())?.click(),
+      },
+      (event) => this.heedWords(event),
+    );
   }
 
-  /** Who writes on has not read the question, so the Enter after the words does not answer it. */
-  protected heedWords(event: KeyboardEvent): void {
-    if (event.target === event.currentTarget && isCharacter(event)) this.highlighted.set(null);
+  /** Who writes on has not read the question, so neither the Enter after the words answers it, nor a blank between them. */
+  private heedWords({ key, target }: KeyboardEvent): void {
+    if (key === ' ' && (target as Element).matches('button, input')) return;
+    this.highlighted.set(null);
+    this.foot().nativeElement.focus();
   }
 
   protected classOf(side: Side): string {

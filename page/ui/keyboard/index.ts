@@ -1,3 +1,3 @@
 export { type FocusTarget, KeyboardOwner } from './keyboard-owner';
-export { isCharacter, isInTextEntry, isLetter, isShortcut } from './keys';
+export { isCharacter, isInTextEntry, isLetter, isShortcut, writes } from './keys';
 export { ShortcutRank } from './shortcut-rank';
