@@ -1,5 +1,7 @@
 import { DatePipe } from '@angular/common';
 import { ChangeDetectionStrategy, Component, computed, DestroyRef, inject, input, linkedSignal } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { WindowEvents } from '@account/host/window-events.service';
 import { LoggerService } from '@core/logging/logger.service';
 import { isTombstone, isUploadUnfinished, type RelayJson } from '@core/records';
 import { OutgoingMessages } from '@relay/outgoing/outgoing-messages';
@@ -92,8 +94,11 @@ export class ThreadTitle {
   protected readonly typed = linkedSignal<boolean, string | null>({ source: this.isEditable, computation: () => null });
 
   constructor() {
-    // A field that goes with its window is never told that it was left.
+    // A field that goes with its window, or with the program, is never told that it was left.
     inject(DestroyRef).onDestroy(() => void this.onThreadTitleChanged());
+    inject(WindowEvents)
+      .appClosedCall.pipe(takeUntilDestroyed())
+      .subscribe(() => void this.onThreadTitleChanged());
   }
 
   /** A title that can't be stored stays in the field. */
