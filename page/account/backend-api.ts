@@ -1,7 +1,8 @@
 import { HttpClient, HttpErrorResponse } from '@angular/common/http';
 import { inject, Injectable } from '@angular/core';
 import { environment } from '@core/environment';
-import { firstValueFrom, type Observable } from 'rxjs';
+import { ClosingWork } from '@core/state/closing-work';
+import { defer, finalize, firstValueFrom, type Observable } from 'rxjs';
 
 /** A request that takes longer fails like one without a connection, so that no screen waits for ever. */
 const TIMEOUT_MS = 30_000;
@@ -16,6 +17,7 @@ interface RequestOptions {
 @Injectable({ providedIn: 'root' })
 export class BackendApi {
   private readonly http = inject(HttpClient);
+  private readonly closingWork = inject(ClosingWork);
 
   get<Answer>(path: string): Promise<Answer> {
     return firstValueFrom(this.request<Answer>('GET', path));
@@ -29,10 +31,17 @@ export class BackendApi {
     return firstValueFrom(this.request<Answer>('DELETE', path, { body }));
   }
 
-  /** Goes out only when subscribed to. */
+  /** Goes out only when subscribed to. What changes something is not cut off by a quit right after the press. */
   request<Answer>(method: 'GET' | 'POST' | 'PUT' | 'DELETE', path: string, options: RequestOptions = {}): Observable<Answer> {
     const headers: Record<string, string> = options.bearer ? { Authorization: `Bearer ${options.bearer}` } : {};
-    return this.http.request<Answer>(method, environment.apiBaseUrl + path, { body: options.body, headers, timeout: TIMEOUT_MS });
+    const url = environment.apiBaseUrl + path;
+    const answer$ = this.http.request<Answer>(method, url, { body: options.body, headers, timeout: TIMEOUT_MS });
+    if (method === 'GET') return answer$;
+    return defer(() => {
+      let end!: () => void;
+      void this.closingWork.hold(new Promise<void>((resolve) => (end = resolve)));
+      return answer$.pipe(finalize(end));
+    });
   }
 }
 
