@@ -154,6 +154,23 @@ describe('a message that no key in use proves', () => {
     expect(await desk.texts('design')).not.toContain('Too late');
   });
 
+  it('is gone with its chat, if that was deleted while its sender had to be looked up', async () => {
+    await desk.receive(desk.message({ msg: 'Seen' }));
+    desk.isBackEndDown = true;
+    const deleted = fromGoneDesktop({ msg: 'Deleted' });
+    const taking = desk.receive(deleted);
+    const wipe = JSON.stringify({ quoteType: QuoteType.edited, deleteChat: true });
+    await desk.receive(desk.message({ from: 'ana-laptop', receivers: ['ben'], quoteJson: wipe }));
+    const early = fromGoneDesktop({ msg: 'Written before, but came after', createAt: 1 });
+    const takingNext = desk.receive(early);
+    desk.isBackEndDown = false;
+    await Promise.all([taking, takingNext]);
+    await answer(1, early, deleted);
+    await answer(2, early, deleted);
+    await eventually(() => expect(missed()).toEqual([]));
+    expect(await desk.texts('ben')).toEqual([early.msg]);
+  });
+
   it('may be one of thousands that somebody makes up while the phone is away', async () => {
     await desk.receive(desk.message());
     for (let count = 0; count < 150; count++) await desk.receive(fromGoneDesktop());

@@ -179,11 +179,12 @@ export class MissedMessages {
     for (let searched = 0; searched < SEARCHED_MESSAGES; searched += HISTORY_PAGE_SIZE) {
       const query = historyQuery(conversationId, isGroup, lastMessageId);
       const { payloads, itemCount, oldestId } = await this.ask(query, this.phone.messageResponsePayload$);
-      // What this device never had may have been deleted with its chat before the phone heard of it.
-      const deletedUpTo = missing.has(ANY) ? await this.db.messageTable.deletedUntil(conversationId) : undefined;
+      // Its chat may have been deleted before the phone heard of it. One that came after that stays, whenever it was written.
+      const deletedUntil = missing.has(ANY) ? await this.db.messageTable.deletedUntil(conversationId) : 0;
       for (const copy of payloads.toReversed()) {
         const meant = messages.filter(({ messageId }) => messageId === copy.messageId || messageId === ANY);
         const members = meant.flatMap((message) => message.members ?? []);
+        const deletedUpTo = Math.min(...meant.map((message) => (message.messageId ? (message.deletedUpTo ?? 0) : deletedUntil)));
         if (meant.length > 0) await this.take(copy, { conversationId, members, deletedUpTo });
         missing.delete(copy.messageId);
       }
