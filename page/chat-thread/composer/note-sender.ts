@@ -71,12 +71,9 @@ export class NoteSender {
   ): Promise<RelayJson> {
     const layout = MessageLayout.note;
     const note = await this.outgoing.draftNote(conversation, noteContentJson, place);
-    const copying = source ? this.forwardService.copiesOf([source], conversation, { thread: note, layout }) : [];
-    const copies = await Promise.resolve(copying).catch((): RelayJson[] => {
-      this.toasts.presentToast('Could not attach the message to the note');
-      return [];
-    });
-    const options = { threadRoot: note, layout, isActualSize: true, before: [note, ...copies], draftId };
+    const copying = source && this.forwardService.copiesOf([source], conversation, { thread: note, layout });
+    const copies = await copying?.catch(() => this.toasts.presentToast('Could not attach the message to the note'));
+    const options = { threadRoot: note, layout, isActualSize: true, before: [note, ...(copies ?? [])], draftId };
     return (await this.uploads.send(conversation, attachmentFiles, options))[0];
   }
 }

@@ -118,12 +118,8 @@ export class MessageForwardService {
 
   private async placeIn(thread: ForwardOptions['thread']): Promise<Partial<RelayJson>> {
     if (!thread) return {};
-    const root = typeof thread === 'string' ? await this.db.messageTable.getById(thread) : thread;
-    if (!root) return { threadId: thread as string };
-    return {
-      threadId: root.messageId,
-      threadTitle: this.threadService.getThreadTitle(root),
-      threadAvatar: this.threadService.getThreadAvatar(root),
-    };
+    if (typeof thread !== 'string') return this.threadService.placeIn(thread);
+    const root = await this.db.messageTable.getById(thread);
+    return root ? this.threadService.placeIn(root) : { threadId: thread };
   }
 }

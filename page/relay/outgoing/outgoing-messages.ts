@@ -132,7 +132,7 @@ export class OutgoingMessages {
     const now = Date.now();
     return this.inTurn(conversation.id, async () => {
       const record = newTextRecord(this.origin(conversation), '', await this.ordering.getMaxSequenceId(), now);
-      const note = { ...record, ...this.threadFields(threadRoot), ...(layout && { layout }) };
+      const note = { ...record, ...(threadRoot && this.threadService.placeIn(threadRoot)), ...(layout && { layout }) };
       return this.asNote(note, content);
     });
   }
@@ -207,7 +207,7 @@ export class OutgoingMessages {
     return this.inTurn(conversation.id, async () => {
       const reaction: RelayJson = {
         ...newTextRecord(this.origin(conversation), emoji, await this.ordering.getMaxSequenceId(), now),
-        ...(threadRoot?.messageId !== message.messageId && this.threadFields(threadRoot)),
+        ...(threadRoot && threadRoot.messageId !== message.messageId && this.threadService.placeIn(threadRoot)),
         contentType: MessageContentType.reaction,
         quoteJson: { ...quoteFor(message, message.senderName ?? ''), contentText: emoji },
         quoteThumbUrl: '',
@@ -239,7 +239,7 @@ export class OutgoingMessages {
       quoteThumbUrl: '',
       ...(await this.copyQuoteThumbnail(quoted, record.messageId)),
     };
-    const whole = { ...record, ...reply, ...this.threadFields(threadRoot), ...(layout && { layout }) };
+    const whole = { ...record, ...reply, ...(threadRoot && this.threadService.placeIn(threadRoot)), ...(layout && { layout }) };
     return this.mentionNames.setMentionUsersTargetAndSenderInfo(whole);
   }
 
@@ -320,15 +320,6 @@ export class OutgoingMessages {
       ? this.users.getCurrentUserInfo()
       : this.users.getUserFromState(message.fromLinkId || message.from);
     return user?.fullName ?? message.senderName ?? '';
-  }
-
-  private threadFields(root: RelayJson | null | undefined): Partial<RelayJson> {
-    if (!root) return {};
-    return {
-      threadId: root.messageId,
-      threadTitle: this.threadService.getThreadTitle(root),
-      threadAvatar: this.threadService.getThreadAvatar(root),
-    };
   }
 
   /** Gives the reply its own copy of the quoted thumbnail, and the fields by which others fetch it. Goes without on failure. */

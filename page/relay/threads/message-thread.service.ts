@@ -142,6 +142,11 @@ export class MessageThreadService {
     return (root.from ? this.users.getUserFromState(root.fromLinkId)?.photo : root.threadAvatar) ?? '';
   }
 
+  /** What a reply says of the thread that it is in. */
+  placeIn(root: RelayJson): Pick<Reply, 'threadId' | 'threadTitle' | 'threadAvatar'> {
+    return { threadId: root.messageId, threadTitle: this.getThreadTitle(root), threadAvatar: this.getThreadAvatar(root) };
+  }
+
   /** The store looks them up by the beginning of a key, and a peer chooses the ids of its messages. */
   private async repliesOf(rootIds: string[]): Promise<Reply[]> {
     const replies = await this.db.threadTable.getMessageThreadBySrcMsgIds(rootIds);
