@@ -10,7 +10,7 @@ import { ComposerEditor } from './composer';
 import { ChatThreadState, ColumnActions, ColumnScroll, MessageHighlights, MessageWalk, MessageWindow } from './core';
 import { ThreadNavigation, ThreadReturn } from './navigation';
 
-/** The keys of the enabled column: closing it, leaving a thread, walking through its messages from the one that was clicked, and their menus. */
+/** The keys of the enabled column: to close it, leave a thread, walk along its messages, and open their menus. */
 @Injectable()
 export class ColumnKeys {
   private readonly state = inject(ChatThreadState);

@@ -12,7 +12,7 @@ export interface BrokerConnectionSettings {
   /** True at every connection, false at every loss and failed attempt. */
   readonly onStatus?: (isConnected: boolean) => void;
   readonly onError: (error: unknown) => void;
-  /** The broker says that it does not know this client: told once, and again when it has said nothing else for minutes. It is still asked. */
+  /** The broker does not know this client: told at once, and as lasting after minutes of nothing else. It is still asked. */
   readonly onRefused: (isLasting: boolean) => void;
 }
 

@@ -77,16 +77,16 @@ export class InboxJournal {
   /** Written at once: what comes after the entry soon changes by what its place would be judged after a restart. */
   update(entry: JournalEntry): void {
     this.rows.put(entry.id, entry);
-    this.writeRemovals();
+    this.write();
   }
 
   /** Becomes durable with the next write, together with every change of the sessions made before it. */
   remove({ id }: Pick<JournalEntry, 'id'>): void {
     this.rows.remove(id);
-    if (++this.unwrittenRemovals >= REMOVALS_PER_WRITE) this.writeRemovals();
+    if (++this.unwrittenRemovals >= REMOVALS_PER_WRITE) this.write();
   }
 
-  writeRemovals(): void {
+  write(): void {
     this.unwrittenRemovals = 0;
     void this.rows.flush();
   }

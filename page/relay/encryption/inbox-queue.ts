@@ -136,7 +136,7 @@ export class InboxQueue {
         else if (this.waiting.length > 0) await this.takeInNext(this.handler).catch(this.leave);
         else break;
       }
-      this.journal.writeRemovals();
+      this.journal.write();
     } finally {
       this.isWorking = false;
     }

@@ -169,8 +169,8 @@ export class InboxProcessor {
 }
 
 /**
- * Of all changes only that of a note is news, unless it only joins what is here already. But a message may have been edited before it left, and then its edit comes alone:
- * it is as new as any other, unless it is from before all that is held here.
+ * Of all changes only that of a note is news, unless it only joins what is here already. But a message may have been edited before
+ * it left, and then its edit comes alone: it is as new as any other, unless it is from before all that is held here.
  */
 function isWorthTelling(message: RelayJson, isKnown: boolean, stored: RelayJson | null): boolean {
   const isEdited = quoteOf(message).quoteType === QuoteType.edited;

@@ -49,7 +49,7 @@ export class MessageDeletionService {
     this.dataShareService.singleMessageDelete$.next(messageId);
   }
 
-  /** For work that writes about messages in several steps: a deletion of the conversation's history comes before all of them, or after. */
+  /** For work that writes about messages in several steps: a deletion of their history comes before or after all of them. */
   apartFromDeletions<Result>(conversationId: string, work: () => Promise<Result>): Promise<Result> {
     return this.histories.run(conversationId, work);
   }

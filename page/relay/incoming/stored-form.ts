@@ -10,7 +10,7 @@ import {
   type RelayJson,
 } from '@core/records';
 
-/** The row for a received record. It keeps its place, and what this device knows of files that did not change. A new one has none yet. */
+/** The row for a received record. It keeps its place, if it has one, and what is known here of files that did not change. */
 export function storedFormOf(record: RelayJson, stored: RelayJson | null | undefined): RelayJson {
   const keepsPlace = !!stored?.orderId && stored.sequenceId <= record.sequenceId;
   const row: RelayJson = {

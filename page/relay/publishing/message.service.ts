@@ -66,7 +66,7 @@ export class MessageService {
     return targetsOf(record, conversation, this.users).map((target) => getPendingTaskTableEntry(record, target));
   }
 
-  /** For stored copies in the caller's hand, also when an earlier run has left them: it may have ended before the list knew of the message. */
+  /** For stored copies in the caller's hand. An earlier run that left them may have ended before the list knew of the message. */
   publish(record: RelayJson, copies: readonly PendingPublication[]): void {
     this.logger.info(`MessageSending:- ${record.messageId} goes out in ${copies.length} copies`);
     void this.publishCopies(record, copies);

@@ -59,8 +59,8 @@ const DESIGN: ConversationRecord = {
 };
 
 /**
- * A desktop, Ana's unless told otherwise, from the inbox queue inwards, over a database in memory. The relay, the cipher and the back end are
- * played by the test: an envelope's `msg` is its plain text.
+ * A desktop, Ana's unless told otherwise, from the inbox queue inwards, over a database in memory. The relay, the cipher and the
+ * back end are played by the test: an envelope's `msg` is its plain text.
  */
 export class TestDesktop {
   /** The back end. */
