@@ -108,14 +108,17 @@ export class InboxQueue {
     this.waiting = [];
   }
 
-  /** Settles when everything that had arrived is taken in, or postponed. */
+  /**
+   * Settles when everything that has arrived is taken in, or postponed. What comes meanwhile counts too, since the relay hands over
+   * its backlog bit by bit and nobody says when that ends.
+   */
   async caughtUp(): Promise<void> {
     // What arrives while the journal is being opened is not in the queue yet.
     await this.journal.ready().catch(() => undefined);
     while (this.isWorking) await this.lastWork;
   }
 
-  /** Settles when everything that had arrived is taken in, save what is postponed in other conversations. */
+  /** The same, and what was postponed in this conversation is taken in as well. */
   async idle(conversationId: string): Promise<void> {
     await this.caughtUp();
     // Not for those that come later: strangers could go on for ever.
