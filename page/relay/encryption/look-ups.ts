@@ -1,3 +1,4 @@
+import { HttpErrorResponse } from '@angular/common/http';
 import { inject, Injectable, Injector } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
 import type { User } from '@core/records';
@@ -122,4 +123,9 @@ export class LookUps {
     this.pending.delete(queue);
     if (waiting.length > 0) this.pending.set(queue, waiting);
   }
+}
+
+/** For a question about a group: nothing when there is none, or the account is not in it. Whatever else fails is asked again. */
+export function unlessItIsGone(error: unknown): undefined {
+  if (!(error instanceof HttpErrorResponse) || ![400, 403, 404].includes(error.status)) throw error;
 }

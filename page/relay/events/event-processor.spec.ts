@@ -58,6 +58,16 @@ describe('an event of a group', () => {
     expect(await desk.texts('weekend')).toEqual(['You were added', 'Welcome']);
   });
 
+  it('that came while the back end was down is followed once that answers', async () => {
+    desk.groups.set('weekend', { id: 'weekend', name: 'Weekend', members: ['ben', 'ana', 'ana-desk'] });
+    const data = { action_type: Action.memberAdded, updated_by: 'ben', group_id: 'weekend', target_user_id_list: ['ana'] };
+    desk.isBackEndDown = true;
+    await desk.event(EventType.groupUpdated, data);
+    desk.isBackEndDown = false;
+    await eventually(async () => expect(await desk.texts('weekend')).toEqual(['You were added']));
+    expect(desk.conversation('weekend')).toMatchObject({ name: 'Weekend', hasLeftGroup: false });
+  });
+
   it('that removes the user holds even while the back end is down', async () => {
     desk.isBackEndDown = true;
     await desk.event(EventType.groupMemberRemoved, {

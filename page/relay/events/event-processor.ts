@@ -1,9 +1,10 @@
 import { inject, Injectable } from '@angular/core';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { LoggerService } from '@core/logging/logger.service';
-import { type ConversationRecord, type EventPayload, EventType } from '@core/records';
+import { type ConversationRecord, type EventPayload, EventType, isGroupMemberRemovedEvent } from '@core/records';
+import { UserState } from '@core/state/user-state';
 import { ConversationService } from '../conversations/conversation.service';
-import { LookUps } from '../encryption/look-ups';
+import { LookUps, unlessItIsGone } from '../encryption/look-ups';
 import { MessageThreadService } from '../threads/message-thread.service';
 import { GroupEventHandler } from './group-event-handler';
 import { TeamEventHandler } from './team-event-handler';
@@ -31,17 +32,28 @@ export class EventProcessor {
   private readonly teams = inject(TeamEventHandler);
   private readonly users = inject(UserEventHandler);
   private readonly threads = inject(MessageThreadService);
+  private readonly account = inject(UserState);
   private readonly queue = inject(EventQueue);
   private readonly lookUps = inject(LookUps);
   private readonly loggerService = inject(LoggerService);
 
-  /** A failure is logged and not repeated: a later event or the next start brings the state back in line. */
-  processEventPayload(event: EventPayload): Promise<void> {
+  /** A failure is logged and not repeated, save that of asking for a group. */
+  async processEventPayload(event: EventPayload): Promise<void> {
     const { group_id: groupId } = event.data;
     // Asked for now and not at the event's turn, so that one answer serves all that wait.
     const group = groupId && GROUP_CHANGES.includes(event.type) ? this.fetchGroup(groupId) : undefined;
     const subject = subjectOf(event);
-    return subject ? this.queue.run(subject, () => this.follow(event, group)) : this.follow(event);
+    await (subject ? this.queue.run(subject, () => this.follow(event, group)) : this.follow(event));
+    if (groupId && group && !(await group)) void this.catchUp(event, groupId);
+  }
+
+  /** What could not be done without the group follows once the back end answers. Nothing that comes after the event waits for it. */
+  private async catchUp(event: EventPayload, groupId: string): Promise<void> {
+    // One's own exit has been dealt with, and one may be back by then.
+    if (isGroupMemberRemovedEvent(event) && event.data.target_user_id_list?.includes(this.account.getCurrentUserLinkId())) return;
+    const request = () => this.conversationService.fetchGroup(groupId).catch(unlessItIsGone);
+    const group = await this.lookUps.ask(`group ${groupId}`, this.lookUps.asker(), request);
+    if (group) await this.queue.run(groupId, () => this.follow(event, Promise.resolve(group)));
   }
 
   /** One request at a time, which serves all that had come before it. Nothing when it fails. */

@@ -1,4 +1,3 @@
-import { HttpErrorResponse } from '@angular/common/http';
 import { inject, Injectable } from '@angular/core';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { LoggerService } from '@core/logging/logger.service';
@@ -14,7 +13,7 @@ import {
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import type { EntryPlace } from '../encryption/inbox-journal';
-import { type Asker, LookUps } from '../encryption/look-ups';
+import { type Asker, LookUps, unlessItIsGone } from '../encryption/look-ups';
 import { SignalManagerService } from '../encryption/signal-manager.service';
 import { ConversationRows } from '../conversation-rows';
 import { ConversationService } from '../conversations/conversation.service';
@@ -228,11 +227,6 @@ export class Admission {
     const person = { linkId, userIds: this.users.getLinkedUserIds(linkId) };
     return standingIn(person, record, conversation, this.users.getCurrentUserLinkId());
   }
-}
-
-/** Or the account is not in it. */
-function unlessItIsGone(error: unknown): undefined {
-  if (!(error instanceof HttpErrorResponse) || ![400, 403, 404].includes(error.status)) throw error;
 }
 
 function hasKeys(sender: User | null | undefined): boolean {
