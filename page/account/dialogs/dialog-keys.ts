@@ -17,7 +17,7 @@ export function bindDialogKeys(
   fromEvent<KeyboardEvent>(document, 'keydown')
     .pipe(takeUntilDestroyed())
     .subscribe((event) => {
-      if (event.defaultPrevented || event.isComposing || overlays.getTop() !== handle) return;
+      if (event.defaultPrevented || overlays.getTop() !== handle) return;
       if (writes(event)) heedWords?.(event);
       const action = actions[event.key];
       if (!action) return;

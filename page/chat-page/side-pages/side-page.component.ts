@@ -41,6 +41,6 @@ export class SidePageComponent {
   protected holdKey(event: KeyboardEvent): void {
     if (event.ctrlKey || event.metaKey) return;
     event.stopPropagation();
-    if (event.key === 'Escape' && !event.defaultPrevented && !event.isComposing) this.back.emit();
+    if (event.key === 'Escape' && !event.defaultPrevented) this.back.emit();
   }
 }

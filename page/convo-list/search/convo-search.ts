@@ -57,7 +57,6 @@ export class ConvoSearch {
 
   /** Left to itself the field would only empty, and need a second Escape. */
   protected escape(event: Event): void {
-    if ((event as KeyboardEvent).isComposing) return;
     event.preventDefault();
     this.search.onSearchClear('keys');
   }

@@ -52,8 +52,7 @@ export class ContactListComponent {
 
   protected chooseFirstResult(event: Event): void {
     const first = this.sections.rows().at(0);
-    const isPlainEnter = event.target instanceof HTMLInputElement && !(event as KeyboardEvent).isComposing;
-    if (!isPlainEnter || !this.sections.searchText() || !first) return;
+    if (!(event.target instanceof HTMLInputElement) || !this.sections.searchText() || !first) return;
     // The press must not go on to whatever gets the focus back.
     event.preventDefault();
     this.onConversationSelect(first.entry);

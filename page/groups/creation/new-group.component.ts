@@ -70,8 +70,8 @@ export class NewGroupComponent {
 
   /** On a button, Enter presses that button. */
   protected onKeydownEnter(event: Event): void {
-    const { target, repeat, isComposing } = event as KeyboardEvent;
-    if (target instanceof HTMLButtonElement || repeat || isComposing) return;
+    const { target, repeat } = event as KeyboardEvent;
+    if (target instanceof HTMLButtonElement || repeat) return;
     event.preventDefault();
     void this.createGroupEmit();
   }

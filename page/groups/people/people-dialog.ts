@@ -12,7 +12,7 @@ export abstract class PeopleDialog {
   protected readonly searchText = signal('');
 
   protected keyHandle(event: KeyboardEvent): void {
-    if (event.defaultPrevented || event.isComposing || event.ctrlKey || event.metaKey || event.altKey) return;
+    if (event.defaultPrevented || event.ctrlKey || event.metaKey || event.altKey) return;
     if (event.key === 'ArrowDown') {
       event.preventDefault();
       this.peopleList().focus();

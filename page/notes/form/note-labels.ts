@@ -99,7 +99,7 @@ export class NoteLabels {
   /** While a suggestion is marked, Enter is the list's. */
   protected onEnter(event: Event, field: HTMLInputElement): void {
     const isListKey = this.trigger()?.panelOpen && this.trigger()?.activeOption;
-    if (!isListKey && !event.defaultPrevented && !(event as KeyboardEvent).isComposing) this.addNewLabel(field.value, field);
+    if (!isListKey && !event.defaultPrevented) this.addNewLabel(field.value, field);
   }
 
   /** The list keeps every Escape in its field for itself, so one that has no list to close leaves the field. */

@@ -109,7 +109,7 @@ export class NotesPreviewEditComponent implements OnDestroy {
 
   /** In a saved note Escape only leaves the field. A new note's window closes on it. */
   protected onEscape(event: Event): void {
-    if (!this.editMode() || event.defaultPrevented || (event as KeyboardEvent).isComposing) return;
+    if (!this.editMode() || event.defaultPrevented) return;
     event.preventDefault();
     this.keyboard.letGo();
   }

@@ -21,8 +21,8 @@ export class EditorKeys {
   ) {}
 
   /** Keeps from the editor an Escape that it has no use for: it would mark it as handled, and the page would never see it. */
-  belongsToPage({ key, isComposing }: KeyboardEvent): boolean {
-    return key === 'Escape' && !isComposing && !this.mentions.isOpen;
+  belongsToPage({ key }: KeyboardEvent): boolean {
+    return key === 'Escape' && !this.mentions.isOpen;
   }
 
   endShiftEnterRun(): void {
@@ -31,7 +31,7 @@ export class EditorKeys {
 
   /** Answers whether it took the key; the editor's own keys come after it. */
   handleKeyDown(event: KeyboardEvent): boolean {
-    if (event.isComposing || event.key === 'Shift') return false;
+    if (event.key === 'Shift') return false;
     if (this.mentions.handleKeyDown(event)) return true;
     if (event.key === 'Enter' && event.shiftKey) return this.breakLine();
 

@@ -50,7 +50,7 @@ export class PlainEditor {
   }
 
   private onKeyDown(event: KeyboardEvent): void {
-    if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
+    if (event.key !== 'Enter' || event.shiftKey) return;
     event.preventDefault();
     this.host.onSubmit?.();
   }

@@ -65,8 +65,16 @@ describe('a key', () => {
     const field = document.body.appendChild(document.createElement('input'));
     expect(press('k', field)).toEqual([]);
     expect(press('@', field, { altKey: true })).toEqual([]);
-    expect(press('Enter', field, { isComposing: true })).toEqual([]);
     expect(press('k', field, { ctrlKey: true })).toEqual(['Page']);
+  });
+
+  it('is heard by nobody while an input method composes with it', () => {
+    listen(ShortcutRank.Page, true);
+    const field = document.body.appendChild(document.createElement('input'));
+    const heard = vi.fn();
+    field.addEventListener('keydown', heard);
+    expect(press('Enter', field, { isComposing: true })).toEqual([]);
+    expect(heard).not.toHaveBeenCalled();
   });
 
   it('goes to what the press before it has opened, though that is not drawn yet', () => {

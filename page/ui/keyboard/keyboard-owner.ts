@@ -203,18 +203,22 @@ export class KeyboardOwner {
    * that text, if nobody has the keyboard. The browser has aimed it at what had the keyboard until then.
    */
   private aim(event: KeyboardEvent): void {
-    if (!event.isComposing) {
-      const before = this.document.activeElement;
-      this.isTabbing = event.key === 'Tab';
-      this.application.tick();
-      this.settle();
-      if (writes(event)) this.writeOn(event);
-      else if (edits(event) && this.isWithNobody()) this.give();
-      if (isLeading(event)) this.isByMouse = false;
-      const now = this.document.activeElement;
-      if (now && now !== before) return sendOn(event, now);
+    if (event.isComposing) {
+      // Enter and Escape, too, choose among an input method's signs, and nobody else hears of them.
+      event.stopImmediatePropagation();
+      this.wroteAt = performance.now();
+      return;
     }
-    this.followText(event);
+    const before = this.document.activeElement;
+    this.isTabbing = event.key === 'Tab';
+    this.application.tick();
+    this.settle();
+    if (writes(event)) this.writeOn(event);
+    else if (edits(event) && this.isWithNobody()) this.give();
+    if (isLeading(event)) this.isByMouse = false;
+    const now = this.document.activeElement;
+    if (now && now !== before) sendOn(event, now);
+    else this.followText(event);
   }
 
   /**
@@ -243,7 +247,7 @@ export class KeyboardOwner {
 
   /** What writes nothing, and what nobody has handled where it happened, may be a shortcut. */
   private offer(event: KeyboardEvent): void {
-    if (event.defaultPrevented || event.isComposing || (isCharacter(event) && isInTextEntry(event))) return;
+    if (event.defaultPrevented || (isCharacter(event) && isInTextEntry(event))) return;
     const asked = this.shortcuts.slice(0, this.overlays.getTop() ? ShortcutRank.Overlay + 1 : undefined);
     if (!asked.some((handlers) => [...handlers].reverse().some((handler) => handler(event)))) return;
     event.preventDefault();

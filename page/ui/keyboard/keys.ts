@@ -40,7 +40,7 @@ export function isLeading(event: KeyboardEvent): boolean {
 }
 
 /** In a field of one line Enter is the end; in the others it goes on, or sends. */
-export function endsWriting({ key, ctrlKey, metaKey, target, isComposing }: KeyboardEvent): boolean {
+export function endsWriting({ key, ctrlKey, metaKey, target }: KeyboardEvent): boolean {
   const endsWithEnter = ctrlKey || metaKey || target instanceof HTMLInputElement;
-  return !isComposing && (key === 'Escape' || key === 'Tab' || (key === 'Enter' && endsWithEnter));
+  return key === 'Escape' || key === 'Tab' || (key === 'Enter' && endsWithEnter);
 }

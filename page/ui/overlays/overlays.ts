@@ -142,7 +142,7 @@ export class Overlays {
 
   private closeOnEscapeAndOutsideClick(handle: OverlayHandle, dialog: DialogRef): void {
     dialog.keydownEvents.subscribe((event) => {
-      if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing) return;
+      if (event.key !== 'Escape' || event.defaultPrevented) return;
       event.preventDefault();
       void handle.dismiss(undefined, 'escape');
     });

@@ -152,7 +152,7 @@ export class ThreadFilterMenu {
     this.labelInput()?.nativeElement.focus();
   }
 
-  protected onKeyDownLabelInput({ key, isComposing }: KeyboardEvent): void {
-    if (key === 'Enter' && !isComposing) this.addLabel(this.labelText());
+  protected onKeyDownLabelInput({ key }: KeyboardEvent): void {
+    if (key === 'Enter') this.addLabel(this.labelText());
   }
 }
