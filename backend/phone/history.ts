@@ -1,6 +1,7 @@
 import {
   type AckPayload,
   followsMessage,
+  isSentWith,
   isThreadReply,
   MessageContentType,
   MessagePayloadType,
@@ -98,14 +99,15 @@ export class History {
     this.conversations.delete(conversationId);
   }
 
-  /** Behind the newest message that it follows, in the main line or in its thread. */
+  /** Behind what was sent with it, or else the newest message that it follows, in the main line or in its thread. */
   private placeFor(message: RelayJson): string {
     const base = sortingBase(message);
-    const previous = this.idsOf(message.conversationRefId).findLast((id) => {
-      const other = this.find(id)!;
-      return sortingBase(other) === base && followsMessage(message, other);
-    });
-    return orderIdBehind(message, previous === undefined ? undefined : this.find(previous));
+    const beside = this.idsOf(message.conversationRefId)
+      .map((id) => this.find(id)!)
+      .filter((other) => sortingBase(other) === base);
+    const previous =
+      beside.findLast((other) => isSentWith(message, other)) ?? beside.findLast((other) => followsMessage(message, other));
+    return orderIdBehind(message, previous);
   }
 
   private empty(conversationId: string): void {
