@@ -1,3 +1,4 @@
+import { HttpErrorResponse } from '@angular/common/http';
 import { AuthService } from '@account/auth/auth.service';
 import { ShellEvents } from '@account/host/shell-events.service';
 import { WindowEvents } from '@account/host/window-events.service';
@@ -16,7 +17,7 @@ const HOUR = 3_600_000;
 const userEvents$ = new Subject<unknown>();
 const logOut = vi.fn();
 const restart = vi.fn();
-const getNewAccessToken = vi.fn(() => Promise.reject(new Error('401')));
+const getNewAccessToken = vi.fn();
 
 const expire = (device_id: string) => userEvents$.next({ type: 'session_expired', data: { device_id } });
 const push = (user_id: string) =>
@@ -78,9 +79,12 @@ it.each<[string, () => unknown, boolean]>([
   );
 });
 
-it('asks the back end whether this device is still signed in when the relay begins to refuse it', () => {
+it('asks the back end whether this device is still signed in when the relay begins to refuse it, until there is an answer', async () => {
+  const failure = (status: number) => new HttpErrorResponse({ status });
+  getNewAccessToken.mockRejectedValue(failure(401)).mockRejectedValueOnce(failure(0)).mockRejectedValueOnce(failure(503));
   TestBed.inject(ConnectionState).relayRefusal$.next(false);
-  expect([getNewAccessToken.mock.calls.length, restart.mock.calls.length]).toEqual([1, 0]);
+  await vi.advanceTimersByTimeAsync(HOUR);
+  expect([getNewAccessToken.mock.calls.length, restart.mock.calls.length]).toEqual([3, 0]);
 });
 
 it('leaves no offline mark when the connection ends because the program closes', () => {

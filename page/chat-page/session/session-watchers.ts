@@ -1,4 +1,5 @@
 import { AuthService } from '@account/auth/auth.service';
+import { isTokenRefused } from '@account/backend-api';
 import { ShellEvents } from '@account/host/shell-events.service';
 import { WindowEvents } from '@account/host/window-events.service';
 import { DestroyRef, Injectable, inject } from '@angular/core';
@@ -20,9 +21,10 @@ import {
 import { ConnectionState } from '@relay/connection/connection-state';
 import { PayloadProcessorService } from '@relay/dispatch/payload-processor.service';
 import { PhoneVersion } from '@relay/phone/phone-version';
-import { type Observable, filter, from, map, merge, take, takeUntil } from 'rxjs';
+import { type Observable, defer, EMPTY, filter, from, map, merge, retry, switchMap, take, takeUntil, timer } from 'rxjs';
 
 const HOUR_MS = 3_600_000;
+const QUESTION_PAUSE_MS = 5000;
 
 /** Watches whether this device may stay signed in, and whether the phone's app still fits. */
 @Injectable()
@@ -55,9 +57,10 @@ export class SessionWatchers {
     this.connections.relayRefusal$
       .pipe(
         filter((isLasting) => !isLasting),
+        switchMap(() => this.askWhetherSignedIn()),
         takeUntilDestroyed(this.destroyRef),
       )
-      .subscribe(() => void this.auth.getNewAccessToken().catch(() => undefined));
+      .subscribe();
 
     merge(this.returnsAfterTooLong(), this.refusals(), this.wishForHistory())
       .pipe(take(1), takeUntil(this.windowEvents.appClosedCall), takeUntilDestroyed(this.destroyRef))
@@ -86,6 +89,13 @@ export class SessionWatchers {
         (push) => isJson(push) && push['action_type'] === 'device_logout' && push['user_id'] === this.users.getCurrentUserId(),
       ),
       map(() => 'the device was logged out elsewhere'),
+    );
+  }
+
+  /** A refusal ends the session. On a line that is just back, the first questions may get no answer. */
+  private askWhetherSignedIn(): Observable<unknown> {
+    return defer(() => this.auth.getNewAccessToken()).pipe(
+      retry({ delay: (error) => (isTokenRefused(error) ? EMPTY : timer(QUESTION_PAUSE_MS)) }),
     );
   }
 
