@@ -26,7 +26,18 @@ export async function drag(row: Locator, ...stops: Locator[]): Promise<void> {
   await row.page().mouse.up();
 }
 
+/** What arrives meanwhile moves the row away from under the mouse, and its checkbox goes. */
 export async function tick(row: Locator, { asRange = false } = {}): Promise<void> {
-  await row.locator(FACE).hover();
-  await row.getByRole('checkbox').click({ modifiers: asRange ? ['Shift'] : [] });
+  const click = async () => {
+    await row.locator(FACE).hover();
+    await row.getByRole('checkbox').click({ modifiers: asRange ? ['Shift'] : [], timeout: 2000 });
+  };
+  await expect
+    .poll(() =>
+      click().then(
+        () => true,
+        () => false,
+      ),
+    )
+    .toBe(true);
 }
