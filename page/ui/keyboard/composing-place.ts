@@ -55,6 +55,7 @@ export class ComposingPlace {
     this.close();
     if (!signs || !host) return;
     host.dispatchEvent(new KeyboardEvent('keydown', { key: signs[0], bubbles: true, cancelable: true }));
-    document.execCommand('insertText', false, signs);
+    // Where the key has led nowhere, a text that lies covered would take them.
+    if (document.activeElement !== host) document.execCommand('insertText', false, signs);
   }
 }
