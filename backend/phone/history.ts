@@ -1,7 +1,6 @@
 import {
   type AckPayload,
   followsMessage,
-  isSentWith,
   isThreadReply,
   MessageContentType,
   MessagePayloadType,
@@ -99,15 +98,14 @@ export class History {
     this.conversations.delete(conversationId);
   }
 
-  /** Behind what was sent with it, or else the newest message that it follows, in the main line or in its thread. */
+  /** Behind the newest message that it follows, in the main line or in its thread. */
   private placeFor(message: RelayJson): string {
     const base = sortingBase(message);
-    const beside = this.idsOf(message.conversationRefId)
-      .map((id) => this.find(id)!)
-      .filter((other) => sortingBase(other) === base);
-    const previous =
-      beside.findLast((other) => isSentWith(message, other)) ?? beside.findLast((other) => followsMessage(message, other));
-    return orderIdBehind(message, previous);
+    const previous = this.idsOf(message.conversationRefId).findLast((id) => {
+      const other = this.find(id)!;
+      return sortingBase(other) === base && followsMessage(message, other);
+    });
+    return orderIdBehind(message, previous === undefined ? undefined : this.find(previous));
   }
 
   private empty(conversationId: string): void {

@@ -111,24 +111,6 @@ it.each([6, 11, 29, 43])(
   },
 );
 
-it.each([
-  'ana1 ana2 ana3 ben1 ben2 ben3 comment',
-  'ben1 ben2 ben3 ana1 ana2 ana3 comment',
-  'ana1 ben1 comment ana2 ben2 ana3 ben3',
-])('files that two people send at the same moment stay together and above what is said of them: %s', async (arrival) => {
-  const db = new AppDatabase({ indexedDB: new IDBFactory(), IDBKeyRange });
-  const times: Record<string, number> = { ana: 1000, ben: 2000 };
-  for (const messageId of arrival.split(' ')) {
-    const [from, number] = [messageId.slice(0, 3), Number(messageId.slice(3))];
-    const payload = number
-      ? testMessage(number, { messageId, from, createAt: times[from] })
-      : testMessage(2, { messageId, from: 'cleo', createAt: 3000 });
-    await saveMessages(db, [{ payload, query: {} }]);
-  }
-  const shown = await db.messages.orderBy('sortingId').toArray();
-  expect(shown.map(({ messageId }) => messageId).join(' ')).toBe('ana1 ana2 ana3 ben1 ben2 ben3 comment');
-});
-
 const SIGN_IN = 1_700_000_000_000;
 const DAY = 86_400_000;
 

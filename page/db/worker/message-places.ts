@@ -1,7 +1,6 @@
 import {
   followsMessage,
   generateMessageSortingId,
-  isSentWith,
   isThreadReply,
   isTombstone,
   MessageContentType,
@@ -40,17 +39,9 @@ export function toStoredMessage(record: RelayJson, previous?: LastMessage): Rela
  */
 export async function withPlace(hand: MessagesInHand, record: RelayJson, last?: LastMessage): Promise<RelayJson> {
   if (record.orderId) return toStoredMessage(record);
-  const isSettled = (row: RelayJson) => !row.isOnItsWay || !!record.isOnItsWay;
-  // What is older than any clock's error ends the search.
-  const sameMoment = record.createAt - MOST_CLOCK_ERROR_MS;
-  const companion = await hand.newestBeside(
-    record,
-    (row) => row.createAt < sameMoment || (isSettled(row) && isSentWith(record, row)),
-  );
-  if (companion && isSentWith(record, companion) && !companion.hasGapAfter) return toStoredMessage(record, companion);
   const previous = await hand.newestBeside(
     record,
-    (row) => row.messageId !== record.messageId && isSettled(row) && followsMessage(record, row),
+    (row) => row.messageId !== record.messageId && (!row.isOnItsWay || !!record.isOnItsWay) && followsMessage(record, row),
   );
   if (previous && !previous.hasGapAfter) return toStoredMessage(record, previous);
   const isLastHeld = !!last?.messageId && (await hand.holds(last.messageId));

@@ -45,12 +45,12 @@ export class UploadBatches {
     files: readonly File[],
     { caption = '', isActualSize = false, before = [], ...options }: BatchOptions = {},
   ): Promise<RelayJson[]> {
-    const { threadRoot, layout, draftId, now = Date.now() } = options;
+    const { threadRoot, layout, draftId } = options;
     // Their places are taken at once, so that whatever is written next stands after all of them.
     const drafts = files.map((_, index) =>
       index === 0
-        ? this.outgoing.draft(conversation, caption, { ...options, now })
-        : this.outgoing.draft(conversation, '', { threadRoot, layout, now }),
+        ? this.outgoing.draft(conversation, caption, options)
+        : this.outgoing.draft(conversation, '', { threadRoot, layout }),
     );
     const [records, chosen] = await Promise.all([Promise.all(drafts), this.uploads.readable(files)]);
     const waiting = await Promise.all(chosen.map((file, index) => this.uploads.messageOf(records[index], file, isActualSize)));

@@ -53,8 +53,6 @@ export interface TextOptions {
 export interface DraftOptions extends TextOptions {
   /** The message that it replaces, whose thread, quote and layout it keeps. */
   readonly edited?: RelayJson | null;
-  /** All messages of one press have the same time, by which others keep them together. */
-  readonly now?: number;
 }
 
 /** What is stored in the same step as the messages. */
@@ -101,7 +99,8 @@ export class OutgoingMessages {
   }
 
   /** The record of a text, with its place taken, but neither stored nor sent: the caller adds a file or a link to it. */
-  draft(conversation: Addressee, text: string, { edited, now = Date.now(), ...options }: DraftOptions): Promise<RelayJson> {
+  draft(conversation: Addressee, text: string, { edited, ...options }: DraftOptions): Promise<RelayJson> {
+    const now = Date.now();
     return this.inTurn(conversation.id, async () => {
       if (!edited) return this.newRecord(conversation, text, options, now);
       const target = await this.editable(edited);

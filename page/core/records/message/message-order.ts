@@ -28,30 +28,14 @@ export function followsMessage(message: Written, placed: Written): boolean {
   );
 }
 
-/**
- * Whether one press has sent both, as several files are sent: nothing stands between them, although others write while these
- * are on their way.
- */
-export function isSentWith(message: Written, earlier: Written): boolean {
-  return (
-    !!message.from &&
-    message.from === earlier.from &&
-    message.createAt === earlier.createAt &&
-    (message.sequenceId ?? 0) > (earlier.sequenceId ?? 0)
-  );
-}
-
-/**
- * The place of a message behind the one that was sent with it, or else behind the newest one that it follows. Once given it
- * stays, whatever comes later.
- */
+/** The place of a message behind the newest one that it follows. Once given it stays, whatever comes later. */
 export function orderIdBehind(message: Written, previous: Written | undefined): string {
   const { sequenceId = 0, createAt = 0 } = message;
   if (!previous) return generateMessageOrderId(sequenceId, createAt);
   // A line or a reaction takes no sequence id of its own, or what is written beside it would sink below it.
   const isRemark = isLine(message) || message.contentType === MessageContentType.reaction;
   const last = placedSequenceId(previous);
-  if (sequenceId > last && !isRemark && !isSentWith(message, previous)) return generateMessageOrderId(sequenceId, createAt);
+  if (sequenceId > last && !isRemark) return generateMessageOrderId(sequenceId, createAt);
   const next = placedTime(previous) + 1;
   // Close behind, so that whatever follows the one before a line follows the line, whenever this device heard of the event.
   return generateMessageOrderId(last, isLine(message) ? next : Math.max(createAt, next));
