@@ -59,17 +59,20 @@ export class ChatDeleteService {
     return role === 'Yes' ? data : undefined;
   }
 
-  /** The marker is not stored as a message: its pending copies carry it. */
+  /**
+   * The marker is not stored as a message: its pending copies carry it. They are stored before anything that takes long, such as reading
+   * hundreds of messages, since the program may end in it.
+   */
   private async deleteHistory(conversation: Conversation, deleteForOther: boolean): Promise<void> {
     const origin = originOf(conversation, this.users.getCurrentUserId(), this.users.getCurrentUserLinkId());
     const last = conversation.lastMessageId ? await this.messageTable.getById(conversation.lastMessageId) : null;
     const marker = last
       ? this.mentionNames.setMentionUsersTargetAndSenderInfo(markerAt(last, origin))
       : markerOfEmptyChat(conversation, origin, deleteForOther);
-    await this.messageInfoService.markAsRead(conversation.id);
-    await this.messageService.publishNewMessageToMqtt({ ...marker, deleteForOther }, conversation, () =>
-      this.deletionService.deleteChatHistory(conversation.id),
-    );
+    await this.messageService.publishNewMessageToMqtt({ ...marker, deleteForOther }, conversation, async () => {
+      await this.messageInfoService.markAsRead(conversation.id);
+      await this.deletionService.deleteChatHistory(conversation.id);
+    });
     this.columns.remove(conversation.id);
     // A group that one has left went with its history, as if somebody else had taken it away.
     this.keyboard.release();
