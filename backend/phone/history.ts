@@ -63,7 +63,7 @@ export class History {
   apply(message: RelayJson): void {
     const { quoteType, deleteChat } = quoteOf(message);
     const stored = this.find(message.messageId);
-    if (deleteChat) this.empty(message.conversationRefId);
+    if (deleteChat) this.empty(message.conversationRefId, message.modifyAt);
     else if (quoteType === QuoteType.deleted) this.remove(message.messageId);
     else if (this.deletedIds.has(message.messageId)) return;
     else if (!stored) this.put({ message: { ...message, orderId: this.placeFor(message) }, read: [], delivered: [] });
@@ -108,8 +108,10 @@ export class History {
     return orderIdBehind(message, previous === undefined ? undefined : this.find(previous));
   }
 
-  private empty(conversationId: string): void {
-    for (const messageId of this.idsOf(conversationId).toReversed()) this.remove(messageId);
+  /** What was written after `until` stays: a deletion can come long after it was made. */
+  private empty(conversationId: string, until = Infinity): void {
+    const ids = this.idsOf(conversationId).filter((id) => this.find(id)!.createAt <= until);
+    for (const messageId of ids.toReversed()) this.remove(messageId);
   }
 
   private remove(messageId: string): void {
