@@ -42,6 +42,7 @@ const store = (...messages: RelayJson[]) =>
 const drop = (messages: RelayJson[], target: ForwardTarget | MessageTarget) =>
   TestBed.inject(DropActions).copy(messages, target, AT);
 const setGroup = (fields: object) => TestBed.inject(ConversationListModel).addOrUpdate({ id: 'group', type: 'group', ...fields });
+const placeIn = ({ messageId, msg }: RelayJson) => ({ threadId: messageId, threadTitle: msg });
 const attachmentOf = (threadId: string) => ({ threadId, layout: MessageLayout.note });
 
 beforeEach(() => {
@@ -65,7 +66,7 @@ beforeEach(() => {
       DropActions,
       { provide: OutgoingMessages, useValue: { send } },
       { provide: MessageOrderingControlService, useValue: { getMaxSequenceId: () => Promise.resolve(sequenceId++) } },
-      { provide: MessageThreadService, useValue: { getThreadTitle: ({ msg }: RelayJson) => msg, getThreadAvatar: () => '' } },
+      { provide: MessageThreadService, useValue: { placeIn } },
       { provide: DragOverlay, useValue: overlay },
       { provide: Toasts, useValue: { presentToast: (text: string) => said.push(text) } },
     ],
