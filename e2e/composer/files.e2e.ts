@@ -161,6 +161,7 @@ test('a file answers a picture, is replaced and taken away in edits, and goes in
   expect((await open(edit, edit.quoteThumbUrl)).equals(sample('lake-small.jpg'))).toBe(true);
   for (const desktop of [shared.desktop, there]) await rowOf(reply, desktop).getByText('launch-plan.pdf').waitFor();
 
+  await leaveUnchanged(reply);
   await beginEdit(reply);
   await send(column.root, ', the plan');
   expect(await arrived(1)).toMatchObject([{ msg: 'Mine, the plan', contentUrls: edit.contentUrls }]);
@@ -211,6 +212,7 @@ test('a typed link gets its card, is tried again after a failure, and is edited 
   await send(column.root, '');
   expect(await arrived(1)).toMatchObject([{ contentType: 'Text', msg: slow }]);
 
+  await leaveUnchanged(link);
   await beginEdit(link);
   await card.locator('img').waitFor();
   await send(column.root, ' today');
@@ -558,4 +560,11 @@ async function beginEdit(message: RelayJson): Promise<void> {
   await rowOf(message).locator('.vm-meta').click({ button: 'right' });
   await shared.desktop.page.getByRole('menuitem', { name: 'Edit', exact: true }).click();
   await column.root.getByText('Edit Message').waitFor();
+}
+
+/** The next thing to arrive shows that nothing was sent. */
+async function leaveUnchanged(message: RelayJson): Promise<void> {
+  await beginEdit(message);
+  await send(column.root, '');
+  await column.root.getByText('Edit Message').waitFor({ state: 'detached' });
 }

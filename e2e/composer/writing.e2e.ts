@@ -365,13 +365,15 @@ test('formatted and hostile text looks the same on both sides', async () => {
     await press('{Control+a}{Backspace}');
     await choose('Edit');
     await expect.poll(composed, { message: 'under edit' }).toEqual(written);
-    await press('{Escape}');
+    await press('{Enter}');
+    await expect.poll(composed, { message: 'after an edit without a change' }).toEqual(['']);
   }
 
   await shared.backend.control.write({ from: ben, to: ana, text: DATES_AND_CODE });
   for (const column of [ours, theirs]) {
     await expect.poll(async () => (await lastLines(column)).filter(Boolean)).toEqual(DATES_AND_CODE.split(/\n+/));
     expect(await column.rows.last().locator('.formula').count()).toBe(0);
+    expect(await column.root.getByText('Edited').count()).toBe(0);
   }
 
   const text = theirs.root.locator('.vm-text', { hasText: 'Bold' });

@@ -2,15 +2,18 @@ import { inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { isMedia } from '@core/files/file-kinds';
 import { LoggerService } from '@core/logging/logger.service';
+import type { RelayJson } from '@core/records';
 import type { MessageDraft } from '@db/drafts';
 import { UploadBatches, WebLinkSender } from '@media';
 import { type DraftOptions, OutgoingMessages } from '@relay/outgoing/outgoing-messages';
 import { MessageTooLongError } from '@relay/publishing/message.service';
+import { readAlike } from '@ui/markdown/editor-html';
 import { finished } from '@ui/markdown/message-syntax';
 import { Toasts } from '@ui/overlays';
 import { ChatThreadState } from '../core';
 import { ComposerDrafts } from './composer-drafts';
 import { ComposerEditor } from './composer-editor';
+import { ComposerSession } from './composer-session';
 import { ComposerState } from './composer-state';
 import { LinkPreview } from './link-preview';
 
@@ -22,6 +25,7 @@ export class MessageSender {
   private readonly editor = inject(ComposerEditor);
   private readonly linkPreview = inject(LinkPreview);
   private readonly drafts = inject(ComposerDrafts);
+  private readonly session = inject(ComposerSession);
   private readonly outgoing = inject(OutgoingMessages);
   private readonly batches = inject(UploadBatches);
   private readonly links = inject(WebLinkSender);
@@ -40,9 +44,20 @@ export class MessageSender {
     const draft = composer.draft();
     const hasContent = !!text || composer.hasAttachments() || !!this.linkPreview.cardFor(text);
     if (!hasContent) return draft.edit ? this.toasts.presentToast('Message cannot be empty', 2200) : undefined;
+    if (draft.edit && this.isUnchanged(draft.edit.message, text)) return this.session.closeReplyUI();
     const sending = this.handOver(text, draft.edit ? { edited: draft.edit.message } : this.placeOf(draft), key);
     this.drafts.clear(sending);
     if (!(await sending)) this.drafts.giveBack(key, draft, text);
+  }
+
+  private isUnchanged(edited: RelayJson, text: string): boolean {
+    const card = this.linkPreview.cardFor(text);
+    const addsAttachment = this.composer.draftFiles().length > 0 || (!!card && !card.keptOf);
+    return !addsAttachment && !this.dropsAttachment(edited, text) && readAlike(text, finished(edited.msg));
+  }
+
+  private dropsAttachment({ contentType }: RelayJson, text: string): boolean {
+    return isMedia(contentType) && !this.linkPreview.cardFor(text) && !this.composer.keptAttachment();
   }
 
   private placeOf({ quoted, layout }: MessageDraft): DraftOptions {
@@ -62,7 +77,7 @@ export class MessageSender {
       if (card && !card.keptOf) await this.links.send(conversation, text, card, options);
       else if (!edited) await this.outgoing.sendText(conversation, text, options);
       else {
-        const dropsAttachment = isMedia(edited.contentType) && !card && !this.composer.keptAttachment();
+        const dropsAttachment = this.dropsAttachment(edited, text);
         await this.outgoing.editText(conversation, edited, text, { dropsAttachment, draftId });
       }
       return true;

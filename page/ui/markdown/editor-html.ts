@@ -7,6 +7,12 @@ export function toEditorHtml(markdown: string, nameOf: NameOf, reader: Reader = 
   return new EditorWriter(nameOf).blocks(lexMessage(markdown, reader), reader === 'editor');
 }
 
+/** Nobody sees a difference between the two, whoever wrote them. */
+export function readAlike(markdown: string, other: string): boolean {
+  const read = (text: string) => toEditorHtml(text, () => undefined);
+  return markdown === other || read(markdown) === read(other);
+}
+
 class EditorWriter extends HtmlWriter {
   protected readonly emptyLine = '<p></p>';
 

@@ -1,4 +1,4 @@
-import { toEditorHtml } from './editor-html';
+import { readAlike } from './editor-html';
 import {
   ADDRESS,
   FORMULA,
@@ -43,11 +43,6 @@ export function toMarkdown(html: string): string {
   const markdown = readAlike(mixed, careful) ? mixed : careful;
   // Each backslash of a text that is too long for format would be seen.
   return markdown.length > LONGEST_MARKDOWN ? plain : markdown;
-}
-
-function readAlike(plain: string, careful: string): boolean {
-  const read = (markdown: string) => toEditorHtml(markdown, () => undefined);
-  return plain === careful || read(plain) === read(careful);
 }
 
 /** Where the person is about to go on in a list or a quote. Empty, it would be no part of that. */
