@@ -6,6 +6,7 @@ import { UserState } from '@core/state/user-state';
 import { getParticipantsChunksList } from '@core/utils/lists';
 import { PendingTasks } from '@relay/connection/pending-tasks';
 import { ConversationService } from '@relay/conversations/conversation.service';
+import { retry } from '@relay/retry';
 import { firstValueFrom } from 'rxjs';
 import { GroupRequests } from '../group-requests';
 import { ADDING_FAILURE, GroupMembers } from '../members/group-members';
@@ -48,9 +49,12 @@ export class GroupOrders {
     }
   }
 
-  /** What an earlier run has left. */
+  /** What an earlier run has left, once the store can be read. */
   private async takeUp(): Promise<void> {
-    const orders = await this.pendingTasks.takeLeftOvers(PendingTaskQuery.newGroup);
+    const orders = await retry(
+      () => this.pendingTasks.takeLeftOvers(PendingTaskQuery.newGroup),
+      () => undefined,
+    );
     for (const order of orders) {
       const making = this.requests.untilAnswered(() => this.make(order)).then((made) => ({ success: made }));
       void this.requests
@@ -86,10 +90,11 @@ export class GroupOrders {
     return answer.group_id;
   }
 
-  /** The back end passes over whoever is in the group already. */
+  /** The back end passes over whoever is in the group already, so a step that can't be stored as done may be repeated. */
   private async complete(made: PendingGroup): Promise<void> {
     let order = made;
-    const settle = (rest: Partial<PendingGroup>) => this.pendingTasks.save([(order = { ...order, ...rest })]);
+    const settle = (rest: Partial<PendingGroup>) =>
+      this.pendingTasks.save([(order = { ...order, ...rest })]).catch(() => undefined);
     const addMembers = async () => {
       let missing = 0;
       for (const chunk of getParticipantsChunksList(made.memberIds)) {
