@@ -125,7 +125,8 @@ test('a forward that cannot be stored says so, and the dialog serves another try
   await target.click();
   await toastShown(page, 'Forward failed');
   await freeSpace();
-  await target.click();
+  await page.keyboard.type('week');
+  await page.keyboard.press('Enter');
   expect(await copiesAt(cleo, [message])).toMatchObject([{ msg: 'Pass it on', groupId: weekend }]);
   await expect.poll(() => shownColumns(page)).toEqual([weekend]);
 });

@@ -93,7 +93,7 @@ test('a small group is made by keys, a large one in a team; they open at once an
   await dialog(page).getByRole('searchbox').pressSequentially('cleo');
   await dialog(page).getByRole('option', { name: 'Cleo Marsh' }).dblclick();
   await page.keyboard.type('dov');
-  await dialog(page).getByRole('option', { name: 'Dov Lindqvist' }).click();
+  await press(page, 'Enter', 'Enter');
   await button(page, 'Next (2)').click();
   await page.getByLabel('Group name').press('Enter');
   for (let press = 0; press < 3; press++) await page.keyboard.press('Enter');

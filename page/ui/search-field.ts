@@ -1,18 +1,9 @@
-import {
-  ChangeDetectionStrategy,
-  Component,
-  type ElementRef,
-  type OnDestroy,
-  input,
-  model,
-  output,
-  viewChild,
-} from '@angular/core';
+import { ChangeDetectionStrategy, Component, type ElementRef, input, model, output, viewChild } from '@angular/core';
 import { closeOutline, searchOutline } from 'ionicons/icons';
 import { IconButton } from './icon-button';
 import { Icon } from './icon';
 
-/** A search box. `value` follows every key; `searched` waits for a pause in typing. Escape empties it. */
+/** A search box. `value` follows every key. Escape empties it. */
 @Component({
   selector: 'app-search-field',
   changeDetection: ChangeDetectionStrategy.OnPush,
@@ -30,10 +21,10 @@ import { Icon } from './icon';
         spellcheck="false"
         [placeholder]="placeholder()"
         [attr.aria-label]="placeholder()"
-        [disabled]="disabled()"
         [value]="value()"
-        (input)="type(field.value)"
+        (input)="value.set(field.value)"
         (blur)="$event.relatedTarget && field.setSelectionRange(0, field.value.length)"
+        (keydown.enter)="submit($event)"
         (keydown.escape)="escape($event)"
       />
       @if (value()) {
@@ -47,21 +38,14 @@ import { Icon } from './icon';
     </label>
   `,
 })
-export class SearchField implements OnDestroy {
+export class SearchField {
   readonly value = model('');
   readonly placeholder = input('Search');
-  readonly delayMs = input(250);
-  readonly disabled = input(false);
-  /** The text after a pause in typing; the empty text at once. */
-  readonly searched = output<string>();
+  /** Enter was pressed on a text: it chooses the first match. */
+  readonly submitted = output();
 
   protected readonly icons = { search: searchOutline, clear: closeOutline };
   private readonly field = viewChild.required<ElementRef<HTMLInputElement>>('field');
-  private timer?: ReturnType<typeof setTimeout>;
-
-  ngOnDestroy(): void {
-    clearTimeout(this.timer);
-  }
 
   /** What is typed next takes the place of the former search. */
   focus(): void {
@@ -70,14 +54,14 @@ export class SearchField implements OnDestroy {
   }
 
   clear(): void {
-    this.type('');
+    this.value.set('');
   }
 
-  protected type(text: string): void {
-    clearTimeout(this.timer);
-    this.value.set(text);
-    if (text) this.timer = setTimeout(() => this.searched.emit(text), this.delayMs());
-    else this.searched.emit('');
+  /** The press must not go on to whatever gets the keyboard next. */
+  protected submit(event: Event): void {
+    if (!this.value()) return;
+    event.preventDefault();
+    if (!(event as KeyboardEvent).repeat) this.submitted.emit();
   }
 
   protected escape(event: Event): void {

@@ -25,6 +25,7 @@ import { ListSearch } from './list-search';
     <app-search-field
       [value]="search.searchText()"
       (valueChange)="search.onSearchInput($event)"
+      (submitted)="search.onSearchSubmit()"
       (focusin)="search.onSearchFocus()"
       (keydown.escape)="escape($event)"
     />

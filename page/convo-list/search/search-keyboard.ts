@@ -12,10 +12,9 @@ export class SearchKeyboard {
   private lastKey?: string;
 
   /** Answers whether it took the key. A result is a button, and Enter presses it by itself. */
-  handleSearchResultNavigation({ key, target }: KeyboardEvent): boolean {
+  handleSearchResultNavigation({ key }: KeyboardEvent): boolean {
     if (!this.search.isSearchModeActive()) return false;
     if (key === 'Escape') this.search.onSearchClear('keys');
-    else if (key === 'Enter' && target === this.box) this.search.onSearchSubmit();
     else if (key === 'ArrowDown' && this.search.showSearchResult()) this.move(1);
     else if (key === 'ArrowUp' && this.search.showSearchResult()) this.move(-1);
     else return false;

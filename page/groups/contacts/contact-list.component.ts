@@ -50,14 +50,6 @@ export class ContactListComponent {
     void this.overlay.dismiss({ conversation });
   }
 
-  protected chooseFirstResult(event: Event): void {
-    const first = this.sections.rows().at(0);
-    if (!(event.target instanceof HTMLInputElement) || !this.sections.searchText() || !first) return;
-    // The press must not go on to whatever gets the focus back.
-    event.preventDefault();
-    this.onConversationSelect(first.entry);
-  }
-
   /** From the list itself Escape closes the dialog, also when it is pressed before the find view has been taken away. */
   protected leaveFindView(event: Event): void {
     if (!this.searchType()) return;

@@ -11,6 +11,12 @@ export abstract class PeopleDialog {
 
   protected readonly searchText = signal('');
 
+  /** After a tick the next name can be typed at once. */
+  protected chooseFirst(): void {
+    const list = this.peopleList();
+    if (list.pressFirst() && list.ticked()) this.field().clear();
+  }
+
   protected keyHandle(event: KeyboardEvent): void {
     if (event.defaultPrevented || event.ctrlKey || event.metaKey || event.altKey) return;
     if (event.key === 'ArrowDown') {

@@ -109,6 +109,12 @@ export class PeopleList {
     this.moveTo(0);
   }
 
+  /** Answers whether there is one. */
+  pressFirst(): boolean {
+    this.markedIndex.set(0);
+    return this.pressMarked();
+  }
+
   scrollToTop(): void {
     this.element.scrollTop = 0;
   }
@@ -128,10 +134,7 @@ export class PeopleList {
 
   protected keyHandle(event: KeyboardEvent): void {
     const index = this.markedIndex();
-    const pressMarked = () => {
-      const row = document.getElementById(this.idOf(this.markedRow()));
-      if (row && !event.repeat) this.press(index, row);
-    };
+    const pressMarked = () => event.repeat || this.pressMarked();
     const actions: Partial<Record<string, () => void>> = {
       ArrowDown: () => this.moveTo(index + 1),
       ArrowUp: () => (index === 0 ? this.leftAtTop.emit() : this.moveTo(index - 1)),
@@ -146,6 +149,13 @@ export class PeopleList {
     if (!action || !this.markedRow() || event.ctrlKey || event.metaKey || event.altKey) return;
     event.preventDefault();
     action();
+  }
+
+  private pressMarked(): boolean {
+    const marked = this.markedRow();
+    const row = marked && document.getElementById(this.idOf(marked));
+    if (row) this.press(this.markedIndex(), row);
+    return !!row;
   }
 
   private moveTo(index: number): void {

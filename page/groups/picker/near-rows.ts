@@ -23,6 +23,10 @@ export class NearRows {
     this.element.scrollTop = 0;
   }
 
+  pressFirst(): void {
+    this.element.querySelector<HTMLElement>('.vm-row')?.click();
+  }
+
   protected followScroll(): void {
     this.scrollTop.set(Math.floor(this.element.scrollTop / STEP_PX) * STEP_PX);
   }
