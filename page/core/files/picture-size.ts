@@ -1,6 +1,9 @@
 /** A picture takes four bytes of memory for each pixel, however small its file is. */
 export const MOST_PIXELS = { content: 60e6, thumb: 16e6 };
 
+/** Mostly it holds the size, and a picture of many megabytes need not be read for it. */
+const HEAD_BYTES = 64 * 1024;
+
 interface Size {
   width: number;
   height: number;
@@ -8,7 +11,8 @@ interface Size {
 
 /** Nothing is decoded. What doesn't tell its size can't be drawn at all. */
 export async function isTooLargeToDraw(picture: Blob, mostPixels = MOST_PIXELS.content): Promise<boolean> {
-  const { width = 0, height = 0 } = readPictureSize(await picture.arrayBuffer()) ?? {};
+  const head = await picture.slice(0, HEAD_BYTES).arrayBuffer();
+  const { width = 0, height = 0 } = readPictureSize(head) ?? readPictureSize(await picture.arrayBuffer()) ?? {};
   return width * height > mostPixels;
 }
 

@@ -51,7 +51,6 @@ export interface MediaCompressionAnswer extends Omit<MediaCompressionRequest, 'f
 export interface FileReadRequest extends SendContext {
   messageId: string;
   filePath: string;
-  contentType: string;
   /** Asks for the piece that begins at this byte, in place of the whole file. The last piece is the first that is short. */
   offset?: number;
   fileName?: string;

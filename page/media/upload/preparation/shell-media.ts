@@ -50,7 +50,7 @@ export class ShellMedia {
     const pieces: Blob[] = [];
     do {
       signal.throwIfAborted();
-      const request = { filePath, contentType: '', offset: pieces.length * FILE_PIECE_BYTES };
+      const request = { filePath, offset: pieces.length * FILE_PIECE_BYTES };
       const address = await ask(this.reads, (messageId) => this.bridge.send('file-read', { ...request, messageId }));
       pieces.push(await (await fetch(address, { signal })).blob());
     } while (pieces.at(-1)!.size === FILE_PIECE_BYTES);
