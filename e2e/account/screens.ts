@@ -8,6 +8,13 @@ export const row = (page: Page, name: string) =>
   page.locator('app-convo-row', { has: page.getByText(name, { exact: true }) }).first();
 export const welcomeShown = (page: Page) => button(page, 'Agree and Continue').waitFor();
 
+/** For a session that has ended without the person's wish. */
+export async function timeoutTold(page: Page): Promise<void> {
+  await page.getByText('Your session timed out.').waitFor();
+  await button(page, 'Ok').click();
+  await welcomeShown(page);
+}
+
 export async function logOut(page: Page, scope: 'This Device' | 'All Devices'): Promise<void> {
   await page.locator('#convo_list_menu_button').click();
   await page.getByRole('menuitem', { name: 'Logout', exact: true }).click();

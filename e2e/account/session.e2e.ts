@@ -3,7 +3,7 @@ import { editorOf, write } from '../support/composer';
 import { holdDatabase } from '../support/database';
 import { Sidebar } from '../support/sidebar';
 import { conversationsArrived, seeded, signIn, startSignedIn } from '../support/signed-in';
-import { logOut, readableOnDisk, row, secretsOf, welcomeShown } from './screens';
+import { logOut, readableOnDisk, row, secretsOf, timeoutTold, welcomeShown } from './screens';
 
 const MESSAGE = 'Meet me at the lighthouse';
 const FLOOD = 'Another wave';
@@ -29,8 +29,8 @@ test('logging out of all devices ends both desktops, however busy, and leaves no
   await logOut(first.page, 'All Devices');
   await welcomeShown(first.page);
   await backend.control.reset('offline');
+  await timeoutTold(second.page);
   for (const desktop of desktops) {
-    await welcomeShown(desktop.page);
     expect(await secretsOf(desktop)).toEqual([]);
     await desktop.stop();
     expect(readableOnDisk(desktop, traces)).toEqual([]);
@@ -63,8 +63,15 @@ test('someone else signs in after a logout and sees nothing of the first account
     await page.keyboard.press('Escape');
   }
 
+  const signInPages = async () => (await desktop.state()).opened.length;
+  const opened = await signInPages();
+  await write((await Column.open(page, seeded.weekend)).root, 'I am on my');
   await backend.control.switch('end-session', 'event');
-  await welcomeShown(page);
+  await page.getByText('Your session timed out.').waitFor();
+  await page.keyboard.type(' way');
+  await page.keyboard.press('Enter');
+  await timeoutTold(page);
+  expect(await signInPages()).toBe(opened);
 });
 
 test('an expired token is renewed once for all requests; a refused renewal ends the session', async () => {
@@ -91,7 +98,7 @@ test('an expired token is renewed once for all requests; a refused renewal ends 
   await control.switch('refuse-refresh', true);
   // Coming back to the window sends a request.
   await desktop.blur().then(desktop.focus);
-  await welcomeShown(page);
+  await timeoutTold(page);
   expect(await secretsOf(desktop)).toEqual([]);
   await desktop.stop();
   expect(readableOnDisk(desktop, ['Ben Ode'])).toEqual([]);

@@ -3,10 +3,12 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { AppInfo } from '@core/shell/app-info';
 import { ShellBridge } from '@core/shell/shell-bridge';
-import { getDeviceName } from '@core/device/stored-keys';
+import { getDeviceName, hasSessionTimedOut, setSessionTimedOut } from '@core/device/stored-keys';
 import { DbOperationService } from '@db/db-operation.service';
 import { Overlays } from '@ui/overlays';
 import { timer } from 'rxjs';
+import { AccountDialogs } from '../dialogs/account-dialogs.service';
+import { AlertType } from '../dialogs/alert-type';
 import { ignoreHistoryButtons } from '../host/history-buttons';
 import { addressOf, type MakerPage } from '../links/maker-pages';
 import { UpdateOffer } from '../update/update-offer.service';
@@ -73,6 +75,10 @@ export class WelcomePage {
     const updateOffer = inject(UpdateOffer);
     ignoreHistoryButtons();
     this.showProgress.set(false);
+    if (hasSessionTimedOut()) {
+      const alert = inject(AccountDialogs).alert(AlertType.sessionTimeout);
+      void alert.then(() => setSessionTimedOut(false));
+    }
     void inject(AppInfo)
       .requestAppInfoFromShell()
       .then(() => updateOffer.processAppUpdateAvailability());

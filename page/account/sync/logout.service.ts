@@ -1,6 +1,7 @@
 import { DOCUMENT, inject, Injectable } from '@angular/core';
 import { Router } from '@angular/router';
 import { UnreadBadge } from '@core/conversations/unread-badge';
+import { setSessionTimedOut } from '@core/device/stored-keys';
 import { LoggerService } from '@core/logging/logger.service';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { DataShareService } from '@core/state/data-share.service';
@@ -48,12 +49,15 @@ export class LogoutService {
     if (this.overlays.isModalOpen(DIALOG_ID)) return;
     const options = { id: DIALOG_ID, inputs: { logoutModalType }, backdropDismiss: logoutModalType === LogoutModalType.generic };
     const { role } = await this.overlays.open(LogoutConfirmationComponent, options).didDismiss;
-    if (role === LogoutType.allDevices || role === LogoutType.currentDevice) await this.logOut(role === LogoutType.allDevices);
+    if (role === LogoutType.allDevices || role === LogoutType.currentDevice) await this.logOut(role);
   }
 
-  /** Never rejects: the device is signed out even when the back end cannot be told. */
-  async logOut(allDevices = false): Promise<void> {
-    if (this.ending || this.auth.isLoggedIn) return (this.ending ??= this.end(allDevices));
+  /**
+   * Never rejects: the device is signed out even when the back end cannot be told. Whoever has not wished for it is told on the
+   * welcome screen.
+   */
+  async logOut(wish?: LogoutType): Promise<void> {
+    if (this.ending || this.auth.isLoggedIn) return (this.ending ??= this.end(wish));
     // A refused sign-in. Without a restart its alert stays to be read.
     await this.router.navigateByUrl('/auth/welcome', { replaceUrl: true });
   }
@@ -69,16 +73,17 @@ export class LogoutService {
     this.document.location.replace(this.document.baseURI);
   }
 
-  private async end(allDevices: boolean): Promise<void> {
+  private async end(wish?: LogoutType): Promise<void> {
     this.overlays.closeAllModal();
     await this.attempt('leaving the screen', () => this.router.navigateByUrl('/loading', { skipLocationChange: true }));
-    await this.attempt('calling logout', () => this.tellBackEnd(allDevices));
+    await this.attempt('calling logout', () => this.tellBackEnd(wish === LogoutType.allDevices));
     await this.attempt('stopping the services', () => this.liveConnections.stop());
     await this.attempt('removing the sessions', () => this.signalManager.removeAllSingalSession());
     this.shellBridge.bridge.send('close-halyard', {});
     this.unreadBadge.resetBadgeCount();
     this.dataShare.init();
     await this.attempt('clearing the device', () => this.sessionWipe.wipe());
+    setSessionTimedOut(!wish);
     this.logger.log('LogoutService: Restarting app.');
     this.restartPage();
   }

@@ -50,7 +50,7 @@ export class SessionWatchers {
       .pipe(take(1), takeUntil(this.windowEvents.appClosedCall), takeUntilDestroyed(this.destroyRef))
       .subscribe((reason) => {
         this.loggerService.info('SessionWatchers: logging out', reason);
-        void this.logoutService.logOut(false);
+        void this.logoutService.logOut();
       });
 
     // A device that was signed out elsewhere while its line was down hears of it in no other way.

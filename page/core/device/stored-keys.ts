@@ -33,6 +33,8 @@ export const [getLastMediaDeleteTime, setLastMediaDeleteTime] = time('last_media
 export const [getConversationStoreCompleted, setConversationStoreCompleted] = flag('conversationStoreCompletedStatus');
 export const [getContactStoreCompleted, setContactStoreCompleted] = flag('ContactStoreCompletedStatus');
 export const [getTeamStoreCompleted, setTeamStoreCompleted] = flag('teamStoreCompletedStatus');
+/** The last session has ended without the person's wish, and they have not been told yet. */
+export const [hasSessionTimedOut, setSessionTimedOut] = flag('session_timed_out');
 export const [getAlreadyActive, setAlreadyActive] = flag('AlreadyActive');
 
 /** How often this device has missed messages that nobody can name; start-up then offers to fetch the history anew. */
