@@ -1,7 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { ChatThreadInfoList } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
-import type { RelayJson } from '@core/records';
+import type { Preferences, RelayJson } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import type { Switch } from '@ui/switch-strip';
 import {
@@ -34,32 +34,17 @@ export class ColumnSwitches {
 
   /** Mute and pin. They change only once the back end has confirmed them. */
   ofConversation(conversation: Conversation): Switch[] {
-    const isSelfChat = conversation.id === this.users.getCurrentUserLinkId();
-    return isSelfChat ? [this.pin(conversation)] : [this.mute(conversation), this.pin(conversation)];
+    const set = (preferences: Preferences) => this.conversationMenu.setPreferences(conversation, preferences);
+    const pinning = pinSwitch('Chat', !!conversation.pinned, set);
+    if (conversation.id === this.users.getCurrentUserLinkId()) return [pinning];
+    return [muteSwitch('Notifications', 'conversation notifications', !!conversation.muted, set), pinning];
   }
 
   /** The same for a thread, as long as its root is stored here. */
   ofThread({ messageId, from }: RelayJson, { muted, pinned }: { muted: boolean; pinned: boolean }): Switch[] {
-    return [
-      {
-        name: 'mute',
-        icon: muted ? notificationsOffOutline : notificationsOutline,
-        tooltip: muted ? 'Unmute Thread' : 'Mute Thread',
-        label: muted ? 'Unmute thread notifications' : 'Mute thread notifications',
-        isActive: muted,
-        isDisabled: !from,
-        press: () => this.threadMenu.setPreferences(messageId, { muted: !muted }),
-      },
-      {
-        name: 'pin',
-        icon: pinned ? pin : pinOutline,
-        tooltip: pinned ? 'Unpin Thread' : 'Pin Thread',
-        label: pinned ? 'Unpin thread' : 'Pin thread',
-        isActive: pinned,
-        isDisabled: !from,
-        press: () => this.threadMenu.setPreferences(messageId, { pinned: !pinned }),
-      },
-    ];
+    const set = (preferences: Preferences) => this.threadMenu.setPreferences(messageId, preferences);
+    const switches = [muteSwitch('Thread', 'thread notifications', muted, set), pinSwitch('Thread', pinned, set)];
+    return switches.map((each) => ({ ...each, isDisabled: !from }));
   }
 
   close(key: string, label: string, tooltip = 'Close Column'): Switch {
@@ -85,28 +70,30 @@ export class ColumnSwitches {
     const press = () => (isActive ? this.columns.exitFocusMode() : this.columns.focusOn(key));
     return { name: 'focus', icon: isActive ? radioButtonOn : radioButtonOff, tooltip: label, label, isActive, press };
   }
+}
 
-  private mute(conversation: Conversation): Switch {
-    const isActive = !!conversation.muted;
-    return {
-      name: 'mute',
-      icon: isActive ? notificationsOffOutline : notificationsOutline,
-      tooltip: isActive ? 'Unmute Notifications' : 'Mute Notifications',
-      label: isActive ? 'Unmute conversation notifications' : 'Mute conversation notifications',
-      isActive,
-      press: () => this.conversationMenu.setPreferences(conversation, { muted: !isActive }),
-    };
-  }
+type SetPreferences = (preferences: Preferences) => unknown;
 
-  private pin(conversation: Conversation): Switch {
-    const isActive = !!conversation.pinned;
-    return {
-      name: 'pin',
-      icon: isActive ? pin : pinOutline,
-      tooltip: isActive ? 'Unpin Chat' : 'Pin Chat',
-      label: isActive ? 'Unpin chat' : 'Pin chat',
-      isActive,
-      press: () => this.conversationMenu.setPreferences(conversation, { pinned: !isActive }),
-    };
-  }
+function muteSwitch(what: string, fullName: string, isActive: boolean, set: SetPreferences): Switch {
+  const verb = isActive ? 'Unmute' : 'Mute';
+  return {
+    name: 'mute',
+    icon: isActive ? notificationsOffOutline : notificationsOutline,
+    tooltip: `${verb} ${what}`,
+    label: `${verb} ${fullName}`,
+    isActive,
+    press: () => set({ muted: !isActive }),
+  };
+}
+
+function pinSwitch(what: string, isActive: boolean, set: SetPreferences): Switch {
+  const verb = isActive ? 'Unpin' : 'Pin';
+  return {
+    name: 'pin',
+    icon: isActive ? pin : pinOutline,
+    tooltip: `${verb} ${what}`,
+    label: `${verb} ${what.toLowerCase()}`,
+    isActive,
+    press: () => set({ pinned: !isActive }),
+  };
 }
