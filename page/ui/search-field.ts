@@ -59,7 +59,7 @@ export class SearchField {
 
   /** The press must not go on to whatever gets the keyboard next. */
   protected submit(event: Event): void {
-    if (!this.value()) return;
+    if (!this.value().trim()) return;
     event.preventDefault();
     if (!(event as KeyboardEvent).repeat) this.submitted.emit();
   }

@@ -8,11 +8,10 @@ import type { ConversationRecord } from '@core/records';
 import { Icon } from '@ui/icon';
 import { OverlayHandle } from '@ui/overlays';
 import { SearchField } from '@ui/search-field';
-import { NearRows } from '../picker/near-rows';
+import { DirectoryList } from '../picker/directory-list';
 import { PickerKeys } from '../picker/picker-keys';
 import { ContactSections } from './contact-sections';
 import type { DirectoryEntry } from './directory-entries';
-import { DirectoryRow } from './directory-row';
 import { FindPerson } from './find-person';
 
 /** What the contact list closes with. The conversation with a person may not exist yet. */
@@ -24,7 +23,7 @@ export interface ContactPick {
 @Component({
   selector: 'contact-list',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [DirectoryRow, FindPerson, Icon, NearRows, SearchField],
+  imports: [DirectoryList, FindPerson, Icon, SearchField],
   providers: [ContactSections],
   hostDirectives: [PickerKeys],
   host: { class: 'vm-dialog vm-dialog--picker', '(keydown.escape)': 'leaveFindView($event)' },

@@ -4,16 +4,12 @@ import { ConversationListModel } from '@core/conversations/conversation-list.mod
 import type { User } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { holdsText } from '@core/utils/search-text';
-import { DirectoryEntries, type DirectoryEntry } from './directory-entries';
+import type { PickableRow } from '../picker/directory-list';
+import { DirectoryEntries } from './directory-entries';
 
 const MOST_RECENT_PARTNERS = 5;
 
-export interface ContactRow {
-  entry: DirectoryEntry;
-  section: 'Note to Self' | 'Recent Contacts' | 'My Contacts' | 'Groups' | 'Group Contacts';
-}
-
-interface SearchableRow extends ContactRow {
+interface SearchableRow extends PickableRow {
   /** What finds it, in lower case. A stranger's number is hidden, so it is not among these. */
   texts: (string | null | undefined)[];
 }
@@ -69,7 +65,7 @@ export class ContactSections {
   readonly hasContacts = computed(() => this.initialRows().length > this.self().length);
 
   /** What matches the search; without one, oneself, the recent partners and the contacts. */
-  readonly rows = computed((): ContactRow[] => {
+  readonly rows = computed((): PickableRow[] => {
     if (!this.searchText()) return this.initialRows();
     const query = this.searchText().trim();
     return this.allContactsAndGroups().filter(({ texts }) => texts.some((text) => holdsText(text, query)));
@@ -79,7 +75,7 @@ export class ContactSections {
     return this.recentIds.includes(id);
   }
 
-  private rowsOf(section: ContactRow['section'], people: User[]): SearchableRow[] {
+  private rowsOf(section: string, people: User[]): SearchableRow[] {
     return people.map((person) => {
       const entry = this.entries.ofPerson(person);
       return { section, entry, texts: [person.fullName, entry.detail] };

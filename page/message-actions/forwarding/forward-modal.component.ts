@@ -3,35 +3,25 @@ import { peopleOutline } from 'ionicons/icons';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { contentOf, type ConversationRecord, type RelayJson } from '@core/records';
 import { isOfDeletedMessage } from '@db/db-errors';
-import { DirectoryRow, NearRows, PickerKeys } from '@groups';
+import { type DirectoryEntry, DirectoryList, PickerKeys } from '@groups';
 import { MediaLoader } from '@media';
 import { Icon } from '@ui/icon';
 import { OverlayHandle, Toasts } from '@ui/overlays';
 import { SearchField } from '@ui/search-field';
 import type { ForwardModalResult, ForwardOperation } from './forward-dialog';
-import { type ForwardTarget, ForwardTargets } from './forward-targets';
+import { ForwardTargets } from './forward-targets';
 import { MessageForwardService } from './message-forward.service';
 
 /** Lets the user pick where a message or its file goes, or just a conversation. It stays open when a pick comes to nothing. */
 @Component({
   selector: 'forward-modal',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [DirectoryRow, Icon, NearRows, SearchField],
+  imports: [DirectoryList, Icon, SearchField],
   providers: [ForwardTargets],
   hostDirectives: [PickerKeys],
   host: { class: 'vm-dialog vm-dialog--picker', '[attr.aria-busy]': '!!busyWith()' },
   templateUrl: './forward-modal.component.html',
-  styles: `
-    :host([aria-busy='true']) .vm-row {
-      pointer-events: none;
-    }
-    .vm-button--text {
-      padding-inline: var(--vm-4);
-    }
-    .vm-row.is-off:hover {
-      background: none;
-    }
-  `,
+  styles: '.vm-button--text { padding-inline: var(--vm-4); }',
 })
 export class ForwardModalComponent {
   readonly operationType = input.required<ForwardOperation>();
@@ -49,8 +39,8 @@ export class ForwardModalComponent {
   /** The id of the conversation whose pick is being carried out. */
   protected readonly busyWith = signal<string | null>(null);
 
-  protected async onConvoClick({ entry: { conversation }, isRestricted }: ForwardTarget): Promise<void> {
-    if (isRestricted || this.busyWith()) return;
+  protected async onConvoClick({ conversation }: DirectoryEntry): Promise<void> {
+    if (this.busyWith()) return;
     this.busyWith.set(conversation.id);
     const result = await this.carryOut(conversation);
     if (result) await this.overlay.dismiss(result, this.operationType());

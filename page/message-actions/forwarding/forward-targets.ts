@@ -6,14 +6,7 @@ import { formatMemberCount } from '@core/conversations/conversation-preview';
 import { canPostInGroup, type User } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { holdsText } from '@core/utils/search-text';
-import { DirectoryEntries, type DirectoryEntry, sortedByName } from '@groups';
-
-export interface ForwardTarget {
-  readonly entry: DirectoryEntry;
-  readonly section: 'Note to Self' | 'Recents' | 'All Chats';
-  /** A group in which only owner and admins write, and the user is neither. */
-  readonly isRestricted?: boolean;
-}
+import { DirectoryEntries, type PickableRow, sortedByName } from '@groups';
 
 /** The rows of the forward dialog: oneself, every conversation, then the people with whom there is none yet. */
 @Injectable()
@@ -51,7 +44,7 @@ export class ForwardTargets {
   });
 
   /** One press forwards, so the rows keep their places while others write. Whoever is new comes last, or at the next search. */
-  readonly rows = computed<ForwardTarget[]>(() => {
+  readonly rows = computed<PickableRow[]>(() => {
     const [places, current] = [this.places(), new Map(this.finalMergedList().map((row) => [idOf(row), row]))];
     const kept = [...places].flatMap(([id, section]) => {
       const row = current.get(id);
@@ -60,9 +53,9 @@ export class ForwardTargets {
     if (this.searchText().trim()) return kept;
     const added = [...current.values()].filter((row) => !places.has(idOf(row)));
     return [
-      ...this.personRows('Note to Self', this.self()),
+      ...this.personRows('Note to Self', this.self()).map((row) => ({ ...row, isApart: true })),
       ...kept,
-      ...added.map((row) => ({ ...row, section: 'All Chats' as const })),
+      ...added.map((row) => ({ ...row, section: 'All Chats' })),
     ];
   });
 
@@ -70,11 +63,11 @@ export class ForwardTargets {
     return chat.isOneToOne() && !!this.users.getUserFromState(chat.id)?.blocked;
   }
 
-  private personRows(section: ForwardTarget['section'], people: User[]): ForwardTarget[] {
+  private personRows(section: string, people: User[]): PickableRow[] {
     return people.map((person) => ({ section, entry: this.entries.ofPerson(person) }));
   }
 
-  private chatRow({ id, fullName, avatar, phone }: Conversation): ForwardTarget {
+  private chatRow({ id, fullName, avatar, phone }: Conversation): PickableRow {
     const peer = this.users.getUserFromState(id);
     const person = {
       linkId: id,
@@ -85,7 +78,7 @@ export class ForwardTargets {
     return { section: 'Recents', entry: this.entries.ofPerson(person) };
   }
 
-  private groupRow(group: Conversation): ForwardTarget {
+  private groupRow(group: Conversation): PickableRow {
     const isRestricted = !canPostInGroup(group, this.users.getCurrentUserLinkId());
     const count = group.memberCount ?? 0;
     const members = count > 0 ? formatMemberCount(count) : '';
@@ -94,6 +87,6 @@ export class ForwardTargets {
   }
 }
 
-function idOf({ entry }: ForwardTarget): string {
+function idOf({ entry }: PickableRow): string {
   return entry.conversation.id;
 }
