@@ -6,7 +6,6 @@ import { UserState } from '@core/state/user-state';
 import { getParticipantsChunksList } from '@core/utils/lists';
 import { PendingTasks } from '@relay/connection/pending-tasks';
 import { ConversationService } from '@relay/conversations/conversation.service';
-import { retry } from '@relay/retry';
 import { firstValueFrom } from 'rxjs';
 import { GroupRequests } from '../group-requests';
 import { ADDING_FAILURE, GroupMembers } from '../members/group-members';
@@ -49,12 +48,9 @@ export class GroupOrders {
     }
   }
 
-  /** What an earlier run has left, once the store can be read. */
+  /** What an earlier run has left. */
   private async takeUp(): Promise<void> {
-    const orders = await retry(
-      () => this.pendingTasks.takeLeftOvers(PendingTaskQuery.newGroup),
-      () => undefined,
-    );
+    const orders = await this.pendingTasks.takeLeftOvers(PendingTaskQuery.newGroup);
     for (const order of orders) {
       const making = this.requests.untilAnswered(() => this.make(order)).then((made) => ({ success: made }));
       void this.requests

@@ -10,7 +10,6 @@ import { GroupService } from '@account/directory/group.service';
 import type { Conversation } from '@core/conversations/conversation';
 import { canLeaveGroup, type PendingMembers, PendingTaskQuery } from '@core/records';
 import { PendingTasks } from '@relay/connection/pending-tasks';
-import { retry } from '@relay/retry';
 import { Toasts } from '@ui/overlays';
 import { GroupRequests } from '../group-requests';
 
@@ -42,16 +41,9 @@ export class GroupMembers {
     await this.carryOut(order, memberIds);
   }
 
-  /**
-   * What an earlier run has left, once the store can be read. Who has come since needs no adding, and who has gone since was taken
-   * out by somebody.
-   */
+  /** What an earlier run has left. Who has come since needs no adding, and who has gone since was taken out by somebody. */
   private async takeUp(): Promise<void> {
-    const orders = await retry(
-      () => this.pendingTasks.takeLeftOvers(PendingTaskQuery.newMembers),
-      () => undefined,
-    );
-    for (const order of orders) {
+    for (const order of await this.pendingTasks.takeLeftOvers(PendingTaskQuery.newMembers)) {
       const moves = this.requests.untilAnswered(() => this.groupService.getMovedSince(order.groupId, order.memberVersion));
       void this.requests.attempt(moves, ADDING_FAILURE).then((moved) => {
         const isMeant = (linkId: string) => moved && !moved.includes(linkId);

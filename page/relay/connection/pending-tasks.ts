@@ -2,6 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { type PendingReceipt, type PendingTask, PendingTaskQuery } from '@core/records';
 import { DbOperationService } from '@db/db-operation.service';
 import { Subject } from 'rxjs';
+import { retry } from '../retry';
 import { MqttConnectorService } from './mqtt-connector.service';
 import { messageIdOf } from './publication-rules';
 
@@ -38,15 +39,18 @@ export class PendingTasks {
     }
   }
 
-  /** The stored tasks of these kinds that nobody has in hand. They are in the caller's from now on. */
-  async takeLeftOvers<Query extends PendingTaskQuery>(...queries: Query[]): Promise<Extract<PendingTask, { query: Query }>[]> {
-    // One that is finished during the read may still be in its answer.
-    const inHandBefore = new Set(this.inHand.keys());
-    const isMeant = (task: PendingTask): task is Extract<PendingTask, { query: Query }> =>
-      queries.some((query) => query === task.query) && !inHandBefore.has(task.id) && !this.inHand.has(task.id);
-    const tasks = (await this.table.getAllPendingTask()).filter(isMeant);
-    this.take(tasks);
-    return tasks;
+  /** The stored tasks of these kinds that nobody has in hand, once the store can be read. They are in the caller's from now on. */
+  takeLeftOvers<Query extends PendingTaskQuery>(...queries: Query[]): Promise<Extract<PendingTask, { query: Query }>[]> {
+    const take = async () => {
+      // One that is finished during the read may still be in its answer.
+      const inHandBefore = new Set(this.inHand.keys());
+      const isMeant = (task: PendingTask): task is Extract<PendingTask, { query: Query }> =>
+        queries.some((query) => query === task.query) && !inHandBefore.has(task.id) && !this.inHand.has(task.id);
+      const tasks = (await this.table.getAllPendingTask()).filter(isMeant);
+      this.take(tasks);
+      return tasks;
+    };
+    return retry(take, () => undefined);
   }
 
   /** Aborted once another has taken the task's place, or it was withdrawn: what has not left by then is to stay. */
