@@ -344,10 +344,11 @@ test('on a keyboard without Latin letters, shortcuts go by the place of their ke
   };
   const editor = editorOf(column.root);
   await words.locator('.vm-text__line').dblclick({ position: { x: 3, y: 5 } });
+  for (let step = 0; step < 3; step++) await page.keyboard.press('Shift+ArrowRight');
   await pressWithCtrl('с', 'KeyC');
   await editor.fill('');
   await pressWithCtrl('м', 'KeyV');
-  await expect.poll(() => editor.innerText()).toBe('Look');
+  await expect.poll(() => editor.innerText()).toBe('Look at');
   await pressWithCtrl('я', 'KeyZ');
   await expect.poll(async () => (await editor.innerText()).trim()).toBe('');
   await pressWithCtrl('г', 'KeyU');

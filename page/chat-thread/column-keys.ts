@@ -49,6 +49,8 @@ export class ColumnKeys {
     if (event.altKey) return !event.repeat && this.handleThreadKeyboardShortcuts(event);
     const pages = { PageUp: -1, PageDown: 1 }[event.key];
     if (pages) return this.turnPage(event, pages);
+    // It marks more words, or fewer.
+    if (event.shiftKey) return false;
     // The text has the keyboard after a click on a message as well. The arrows lead on from there until one writes.
     if (isInTextEntry(event) && !this.highlights.selection()) return false;
     if (event.key === 'ArrowRight') return this.openMenuOfSelection();
