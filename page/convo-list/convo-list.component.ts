@@ -54,7 +54,7 @@ const LEAD_PX = 400;
     ListDropRows,
     PointerAim,
   ],
-  host: { class: 'vm-panel', role: 'navigation', 'aria-label': 'Conversations' },
+  host: { class: 'vm-panel', tabindex: '-1', role: 'navigation', 'aria-label': 'Conversations' },
   templateUrl: './convo-list.component.html',
   styles: `
     :host {

@@ -11,7 +11,7 @@ import {
   untracked,
 } from '@angular/core';
 import { takeUntilDestroyed, toObservable } from '@angular/core/rxjs-interop';
-import { debounceTime, filter, skip } from 'rxjs';
+import { filter, skip } from 'rxjs';
 import { type ChatColumn, ChatThreadInfoList } from '@core/columns';
 import { type FocusTarget, isCharacter, isInTextEntry, KeyboardOwner, ShortcutRank } from '@ui/keyboard';
 import { ThreadViews } from '@core/state/thread-views';
@@ -94,9 +94,8 @@ export class ListKeyboard {
     });
 
     this.keyboard.addTarget(this.target);
-    // The pause lets the dialog or window that closes with it hand the focus back first.
     toObservable(this.isUnrivalled)
-      .pipe(skip(1), debounceTime(0), filter(Boolean), takeUntilDestroyed())
+      .pipe(skip(1), filter(Boolean), takeUntilDestroyed())
       .subscribe(() => this.keyboard.enter(this.target));
 
     effect(() => {
@@ -181,12 +180,8 @@ export class ListKeyboard {
       return true;
     }
     if (!this.isVisible()) return false;
-    if (this.isUnrivalled()) {
-      this.isVisible.set(false);
-      this.keyboard.letGo();
-    } else {
-      this.leave();
-    }
+    if (this.isUnrivalled()) this.element.focus({ preventScroll: true });
+    else this.leave();
     return true;
   }
 
@@ -200,19 +195,19 @@ export class ListKeyboard {
     this.isVisible.set(true);
     const focus = () => {
       const entry = this.entryElement(key);
-      entry?.focus({ preventScroll: true });
+      (entry ?? this.element).focus({ preventScroll: true });
       if (scroll) entry?.scrollIntoView({ block: 'nearest' });
     };
     if (this.entryElement(key)) focus();
     else this.afterDrawing(focus);
   }
 
-  /** From a chat that has no row, it leads to none: the next Enter would open somebody else's chat. */
+  /** From a chat that has no row, it leads to none: the next Enter would open somebody else's chat. Before any choice, nor does it. */
   private wayBack(): string | undefined {
     const rows = this.rowKeys();
     const row = [this.place(), this.columnKey()].find((key) => key && rows.includes(key));
     const isOutOfSight = this.columnKey() && !this.sections.showArchivedConvo();
-    return row ?? (isOutOfSight ? ENTRIES.allThreads : rows.at(0));
+    return row ?? (isOutOfSight ? ENTRIES.allThreads : this.place() && rows.at(0));
   }
 
   /** A row that goes leaves the keyboard to the one that takes its place. */

@@ -22,7 +22,6 @@ export class ThreadViewFloatShellService {
   private readonly facade = inject(ThreadViewFacadeService);
   private readonly threadViews = inject(ThreadViews);
   private readonly extraOverlays = inject(ExtraOverlayRegistry);
-  private readonly keyboard = inject(KeyboardOwner);
 
   /** The threads that the floating view asks for; it goes on asking here once it is docked. */
   readonly onMessageReplies$ = new Subject<ThreadOpenRequest>();
@@ -32,7 +31,7 @@ export class ThreadViewFloatShellService {
   private window?: FloatingWindow;
 
   constructor() {
-    this.keyboard.addShortcut(ShortcutRank.FloatingThread, (event) => event.key === 'Escape' && this.closeOnEscape());
+    inject(KeyboardOwner).addShortcut(ShortcutRank.FloatingThread, (event) => event.key === 'Escape' && this.closeOnEscape());
     this.threadViews.floatCloseRequested$.subscribe(() => this.close());
   }
 
@@ -82,23 +81,17 @@ export class ThreadViewFloatShellService {
     // The editor takes the keyboard from here, unless the person may not write.
     overlay.overlayElement.querySelector<HTMLElement>('[role="dialog"]')?.focus();
 
-    overlay.backdropClick().subscribe(() => this.dismiss());
+    overlay.backdropClick().subscribe(() => this.close());
     frame.instance.dockRequested.subscribe(() => this.dockRequested$.next(view.host.root()));
     view.host.updateUiInfoOnMessageRepliesClick.subscribe((next) => this.onMessageReplies$.next(next));
-    view.host.updateUiInfoOnThirdColClose.subscribe(() => this.dismiss());
+    view.host.updateUiInfoOnThirdColClose.subscribe(() => this.close());
     return true;
   }
 
   private closeOnEscape(): boolean {
     if (!this.window) return false;
-    if (!this.extraOverlays.hasActiveEntries()) this.dismiss();
+    if (!this.extraOverlays.hasActiveEntries()) this.close();
     return !this.window;
-  }
-
-  /** Closes it for good, and not for something else that opens. */
-  private dismiss(): void {
-    this.close();
-    this.keyboard.giveBack();
   }
 
   private announce(root: RelayJson | null): void {

@@ -27,18 +27,20 @@ export interface FocusTarget {
 /** Answers whether it took the key. */
 type ShortcutHandler = (event: KeyboardEvent) => boolean;
 
-/** Who has the keyboard, or had it last, and what that lay in, which outlasts its removal. */
+/** Who has the keyboard, or had it last. */
 interface Seat {
   element?: HTMLElement;
   isText?: boolean;
+  /** What it lies in, which outlasts its removal. */
   path: readonly EventTarget[];
   /** Somebody else has taken it away, and the person has chosen no other yet. */
   isWithdrawn?: boolean;
 }
 
 /**
- * Says what a press, a key and a lost focus mean, for the whole page. Words belong only where they were begun: whatever opens,
- * closes or appears is given the keyboard from here, or not.
+ * Says what a press, a key and a lost focus mean, for the whole page. One rule stands behind them: the keyboard belongs to whoever
+ * was given it last, by a key, on purpose, or as a text that was pressed; when that is no longer in use, to what lies around it, and
+ * then to others. Wherever else the browser puts it counts for nothing.
  */
 @Injectable({ providedIn: 'root' })
 export class KeyboardOwner {
@@ -58,9 +60,8 @@ export class KeyboardOwner {
   /** Where the last press fell, and what was open then. */
   private scene?: { layer: Element | null; stack: unknown };
   private isPressing = false;
-  private isTabbing = false;
-  /** The keyboard may be with nobody, after a press or for another reason, and somebody is still to be found for it. */
-  private loss?: 'by press' | 'by change';
+  /** It has `byMouse` until a key leads somewhere. The look of the focus goes by it, too. */
+  private readonly marks = this.document.documentElement.dataset;
   /** For whoever writes with an input method. */
   private composingPlace?: ComposingPlace;
 
@@ -71,27 +72,23 @@ export class KeyboardOwner {
       capture = true,
     ) => fromEvent<DocumentEventMap[Type]>(this.document, type, { capture }).pipe(takeUntilDestroyed()).subscribe(rule);
 
-    // A press hits once, leaves the keyboard in the text where one writes, and gives it back there if it took it.
     for (const type of ['mousedown', 'click', 'dblclick'] as const) listen(type, (event) => this.dropStrayHalf(event));
     listen('pointerdown', () => this.beginPress());
     listen('mousedown', (event) => keepFromControls(event), false);
     for (const type of ['pointerup', 'pointercancel'] as const) listen(type, () => this.endPress());
     listen('click', (event) => this.goOnAt(event));
-    // With the copy, a selection has served.
-    listen('copy', () => setTimeout(() => this.isWithNobody() && this.give()));
 
     // A key goes to whoever has the keyboard by now. What writes nothing there may be a shortcut.
-    fromEvent<KeyboardEvent>(window, 'keydown', { capture: true })
-      .pipe(takeUntilDestroyed())
-      .subscribe((event) => this.aim(event));
+    listen('keydown', (event) => this.aim(event));
     listen('keydown', (event) => this.offer(event), false);
-    listen('keyup', () => (this.isTabbing = false));
     listen('compositionstart', () => (this.composingPlace ??= new ComposingPlace()));
+    // With the copy, a selection has served.
+    listen('copy', () => setTimeout(() => this.settle(true)));
 
-    // A focus that is lost to nobody goes back to whoever had it last, or on to what is in use now.
+    // Whoever takes a lost keyboard on purpose, an embedded page among them, has it by the end of the task.
     listen('focusin', (event) => this.follow(event));
-    listen('focusout', ({ relatedTarget }) => relatedTarget || this.lose('by change'));
-    this.overlays.closed$.pipe(takeUntilDestroyed()).subscribe(() => this.giveBack());
+    listen('focusout', ({ relatedTarget }) => relatedTarget || this.isPressing || setTimeout(() => this.settle()));
+    this.overlays.closed$.pipe(takeUntilDestroyed()).subscribe(() => this.settle());
   }
 
   addTarget(target: FocusTarget, owner = inject(DestroyRef)): void {
@@ -106,17 +103,11 @@ export class KeyboardOwner {
     owner.onDestroy(() => handlers.delete(handler));
   }
 
-  /** The target has come into use. What keys or a selection have reached there already stays as it is. */
-  enter(target: FocusTarget): void {
-    const { place } = target;
-    const isAtWork = this.isSelecting(place) || place.querySelector(':focus-visible')?.checkVisibility();
-    if (!this.mayMove() || !target.isOpen() || !place.isConnected || !this.layer.contains(place) || isAtWork) return;
-    target.take();
-  }
-
-  /** What lay over the page has closed: whoever had the keyboard beneath it has it again. */
-  giveBack(): void {
-    this.loss = 'by change';
+  /** The target has come into use. What has the keyboard there already keeps it. */
+  enter({ place }: FocusTarget): void {
+    const layer = layerOf(place);
+    const seat = this.seats.get(layer);
+    if (place.isConnected && !seat?.isWithdrawn && !seat?.path.includes(place)) this.seats.set(layer, { path: [place] });
     this.settle();
   }
 
@@ -125,13 +116,7 @@ export class KeyboardOwner {
     const { element, path } = this.seat;
     this.seat = { path };
     element?.blur();
-    this.give(false);
-  }
-
-  /** Takes the keyboard from where it is for nobody. */
-  letGo(): void {
-    this.seat.element?.blur();
-    this.loss = undefined;
+    this.settle();
   }
 
   /** Somebody else takes away what the person is using on the page. Whatever they type next was meant for that alone. */
@@ -175,15 +160,17 @@ export class KeyboardOwner {
 
   private beginPress(): void {
     this.isPressing = true;
-    this.isTabbing = false;
-    this.isByMouse = true;
+    this.marks['byMouse'] = '';
     this.composingPlace?.close();
   }
 
-  /** A press that selects nothing leaves the keyboard in the text: an input method needs it there before the next key. */
+  /** An input method needs the text to have the keyboard before the next key. */
   private endPress(): void {
     this.isPressing = false;
-    this.lose('by press');
+    setTimeout(() => {
+      if (this.isSelecting()) this.composingPlace?.open(this.document.activeElement as HTMLElement);
+      else this.settle(true);
+    });
   }
 
   /** Whoever presses something in a place that is in use goes on there, and not where the keyboard was before. */
@@ -191,11 +178,11 @@ export class KeyboardOwner {
     const path = event.composedPath();
     this.seat.isWithdrawn = false;
     this.text = textAt(event.target);
-    const isNew = ({ place }: FocusTarget) => path.includes(place) && !this.seat.path.includes(place);
-    const target = [...this.targets].find((other) => isNew(other) && other.isOpen());
-    if (!target) return;
+    const isNew = ({ place, isOpen }: FocusTarget) => path.includes(place) && !this.seat.path.includes(place) && isOpen();
+    if (![...this.targets].some(isNew)) return;
+    const isHeld = !this.isAstray;
     this.seat = { path };
-    if (!this.isWithNobody()) target.take();
+    if (isHeld) this.settle();
   }
 
   /**
@@ -209,16 +196,17 @@ export class KeyboardOwner {
       this.wroteAt = performance.now();
       return;
     }
+    if (writes(event) || edits(event)) this.composingPlace?.sendOn();
     const before = this.document.activeElement;
-    this.isTabbing = event.key === 'Tab';
     this.application.tick();
-    this.settle();
     if (writes(event)) this.writeOn(event);
-    else if (edits(event) && this.isWithNobody()) this.give();
-    if (isLeading(event)) this.isByMouse = false;
+    else if (edits(event)) this.settle(true);
+    if (isLeading(event)) delete this.marks['byMouse'];
     const now = this.document.activeElement;
-    if (now && now !== before) sendOn(event, now);
-    else this.followText(event);
+    if (now && now !== before) return sendOn(event, now);
+    if (endsWriting(event)) return this.release();
+    const text = textAt(event.target);
+    if (text) [this.text, this.wroteAt] = [text, performance.now()];
   }
 
   /**
@@ -226,23 +214,13 @@ export class KeyboardOwner {
    * but a text has a use for them: only a blank presses the button that has the keyboard.
    */
   private writeOn({ key }: KeyboardEvent): void {
-    if (key === 'Process' && this.composingPlace?.isAt(this.document.activeElement)) return;
     const top = this.overlays.getTop();
     const isAnswerable = this.seat.isText || this.seat.element?.matches('[role="alertdialog"]');
-    if (this.isByMouse && top?.kind === 'popover' && !isAnswerable) void top.dismiss();
-
+    if ('byMouse' in this.marks && top?.kind === 'popover' && !isAnswerable) void top.dismiss();
+    this.settle(true);
     const { element, isText, path } = this.seat;
-    if (!element || element !== this.document.activeElement) return this.give();
-    if (isText || (key === ' ' && element.matches(CONTROL))) return;
+    if (isText || (key === ' ' && element?.matches(CONTROL))) return;
     [...this.targets].find((target) => target.isText && target.isOpen() && path.includes(target.place))?.take();
-  }
-
-  private followText(event: KeyboardEvent): void {
-    if (endsWriting(event)) return this.release();
-    // Who writes on after the text has gone presses keys on the page itself.
-    if (event.target === this.document.body) return;
-    this.text = textAt(event.target);
-    if (this.text) this.wroteAt = performance.now();
   }
 
   /** What writes nothing, and what nobody has handled where it happened, may be a shortcut. */
@@ -256,64 +234,44 @@ export class KeyboardOwner {
 
   private follow(event: FocusEvent): void {
     const [path, element] = [event.composedPath(), event.target as HTMLElement];
-    if (this.composingPlace?.isAt(element)) return;
     const [focused] = path as HTMLElement[];
-    const layer = element.closest(DIALOG) ?? this.document.body;
+    const [layer, isText] = [layerOf(element), focused.matches(TEXT)];
+    // The frame of a dialog only stands in for what it holds.
+    if (element === layer || (this.isPressing && !isText)) return;
+    this.seats.set(layer, { element, isText, path });
     // Beneath a dialog all stays as it was.
     for (const { place, follow } of this.targets) if (layer.contains(place)) follow?.(path.includes(place) ? focused : null);
-    const isText = focused.matches(TEXT);
-    // The frame of a dialog only stands in for what it holds.
-    if (element === layer) return this.lose('by change');
-    if (this.isPressing && !isText) return;
-    this.seats.set(layer, { element, isText, path });
-    if (isText) this.composingPlace?.close();
-    else this.composingPlace?.open(element);
+    if (!isText) this.composingPlace?.open(element);
   }
 
-  /** Whoever takes the keyboard on purpose, an embedded page among them, has it by the end of the task. */
-  private lose(loss: 'by press' | 'by change'): void {
-    // For now the person is moving it.
-    if (this.isPressing || this.isTabbing) return;
-    if (this.loss !== 'by change') this.loss = loss;
-    setTimeout(() => this.settle());
-  }
-
-  /** Not later than the next key. */
-  private settle(): void {
-    const { loss } = this;
-    if (!loss || this.isPressing) return;
-    this.loss = undefined;
-    if (!this.isWithNobody()) return;
-    if (this.isSelecting()) this.composingPlace?.openAtSelection();
-    else this.give(loss === 'by press');
-  }
-
-  /** First whoever had it last gets it back, then what lies around that, then others. Mostly only a text does: a blank presses a button. */
-  private give(isForWords = true): void {
-    if (!this.mayMove()) return;
+  /**
+   * Brings the keyboard to whom it belongs. Words that are marked keep it from there, until they have served or others are written.
+   * For words only a text has it: in a row, a blank would press a button.
+   */
+  private settle(isForWords = false): void {
+    if (this.isPressing || !this.isAstray || !this.mayMove() || (!isForWords && this.isSelecting())) return;
     const { element, isText, path } = this.seat;
-    const isAround = ({ place }: FocusTarget) => path.includes(place);
-    const around = [...this.targets].filter(isAround);
-    if (element && (isText || !isForWords) && (around.length === 0 || around.some((target) => target.isOpen()))) {
-      element.focus({ preventScroll: true });
-      if (this.document.activeElement === element) return;
-    }
+    if (element && (isText || !isForWords) && this.isInUse(element)) element.focus({ preventScroll: true });
+    if (!this.isAstray) return;
     const open = [...this.targets].filter((target) => target.isOpen() && this.layer.contains(target.place));
     const fit = open.filter((target) => target.isText || !isForWords);
-    (fit.find(isAround) ?? fit.at(0))?.take();
+    (fit.find(({ place }) => path.includes(place)) ?? fit.at(0))?.take();
   }
 
-  /** What a press has brought onto a link counts for nothing. */
-  private isWithNobody(): boolean {
-    const { activeElement } = this.document;
-    const standsIn = this.composingPlace?.isAt(activeElement) && activeElement !== this.seat.element;
-    return !activeElement || standsIn || activeElement.matches(`body, ${DIALOG}${this.isByMouse ? ', a' : ''}`);
+  private isInUse(element: Element): boolean {
+    const around = [...this.targets].filter(({ place }) => place.contains(element));
+    return around.length === 0 || around.some(({ isOpen }) => isOpen());
+  }
+
+  private get isAstray(): boolean {
+    return this.document.activeElement !== this.seat.element;
   }
 
   /** Somebody marks words that can't be changed, to copy them. */
-  private isSelecting(place: Element = this.document.body): boolean {
+  private isSelecting(): boolean {
     const { isCollapsed, anchorNode } = this.document.getSelection()!;
-    return !isCollapsed && place.contains(anchorNode) && !textAt(anchorNode!.parentElement);
+    const place = anchorNode?.parentElement;
+    return !isCollapsed && !!place && !textAt(place) && this.isInUse(place);
   }
 
   /** The page, or the dialog on top of it. */
@@ -328,15 +286,10 @@ export class KeyboardOwner {
   private set seat(seat: Seat) {
     this.seats.set(this.layer, seat);
   }
+}
 
-  /** No key has led anywhere since the mouse was pressed. The look of the focus goes by it, too. */
-  private get isByMouse(): boolean {
-    return this.document.documentElement.hasAttribute('data-by-mouse');
-  }
-
-  private set isByMouse(isByMouse: boolean) {
-    this.document.documentElement.toggleAttribute('data-by-mouse', isByMouse);
-  }
+function layerOf(element: Element): Element {
+  return element.closest(DIALOG) ?? element.ownerDocument.body;
 }
 
 function textAt(target: EventTarget | null): Element | null {

@@ -11,9 +11,9 @@ export function isCharacter(event: KeyboardEvent): boolean {
   return key?.length === 1 && isWritten;
 }
 
-/** It writes, or begins what an input method or an accent makes of several keys. */
+/** It writes, or begins what an accent makes of two keys. */
 export function writes(event: KeyboardEvent): boolean {
-  return isCharacter(event) || isShortcut(event, 'v') || /^(Dead|Process)$/.test(event.key);
+  return isCharacter(event) || isShortcut(event, 'v') || event.key === 'Dead';
 }
 
 /** It changes or sends a text, or moves within it. */

@@ -6,6 +6,8 @@ import { ChatThreadState, ColumnScroll, elementId, MessageWindow } from '../../c
 @Directive({
   host: {
     class: 'chat-thread-content',
+    // Marked words have a place for the keyboard.
+    tabindex: '-1',
     // ColumnScroll holds the reader's place; the browser's own anchoring gives up at the very top.
     style: 'overflow-anchor: none; overflow-x: hidden',
     '[id]': 'id()',
