@@ -1,4 +1,4 @@
-import { Injectable, Injector, afterNextRender, inject } from '@angular/core';
+import { Injectable, inject } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import {
   type ChatColumn,
@@ -30,7 +30,6 @@ export class SidePanels {
   private readonly conversationTable = inject(DbOperationService).conversationTable;
   private readonly extraOverlays = inject(ExtraOverlayRegistry);
   private readonly threadViews = inject(ThreadViews);
-  private readonly injector = inject(Injector);
 
   constructor() {
     const [keyboard, { isInShell }] = [inject(KeyboardOwner), inject(ShellBridge)];
@@ -74,14 +73,12 @@ export class SidePanels {
     this.columns.addFocusToColumn(option);
   }
 
-  /** Returns from a side panel to its conversation, and to its editor. */
+  /** Returns from a side panel to its conversation. */
   updateUiInfoOnThirdColClose(conversationId: string): void {
     // A panel that came without a conversation has nothing to return to.
     if (!this.columns.getColumn(conversationId)?.conversationInfo) return this.closeConversation(conversationId);
     this.columns.activate(conversationId, ColumnType.Conversation);
     this.columns.addFocusToColumn(conversationId);
-    const request = { conversationId, reason: 'third-column-close' };
-    afterNextRender(() => this.dataShareService.chatThreadComposerFocusRequest$.next(request), { injector: this.injector });
   }
 
   closeConversation(conversationId: string): void {

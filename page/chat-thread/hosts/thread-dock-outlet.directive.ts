@@ -11,9 +11,7 @@ export class ThreadDockOutletDirective {
   constructor() {
     const [container, floatShell] = [inject(ViewContainerRef), inject(ThreadViewFloatShellService)];
     afterNextRender(() => {
-      const view = floatShell.dockTo(container, this.dockThreadId());
-      if (view) view.focus();
-      else this.dockFailed.emit();
+      if (!floatShell.dockTo(container, this.dockThreadId())) this.dockFailed.emit();
     });
   }
 }

@@ -10,12 +10,10 @@ import {
   type OnInit,
   viewChild,
 } from '@angular/core';
-import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { DomSanitizer } from '@angular/platform-browser';
 import { environment } from '@core/environment';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { Toasts } from '@ui/overlays';
-import { animationFrames } from 'rxjs';
 import { Playback } from '../../playback/playback';
 import { buildYoutubeEmbedUrl, isPlayerOrigin } from './youtube-address';
 import { YoutubePlayer } from './youtube-player';
@@ -68,16 +66,6 @@ export class YoutubeFrame implements OnInit, OnDestroy {
   );
   protected readonly source = computed(() => this.sanitizer.bypassSecurityTrustResourceUrl(this.address().href));
   protected player?: YoutubePlayer;
-
-  constructor() {
-    // No event tells that a frame has taken the focus, and with it every key, Escape too.
-    animationFrames()
-      .pipe(takeUntilDestroyed())
-      .subscribe(() => {
-        const { activeElement } = this.document;
-        if (activeElement instanceof HTMLIFrameElement) activeElement.parentElement?.closest<HTMLElement>('[tabindex]')?.focus();
-      });
-  }
 
   ngOnInit(): void {
     this.player = new YoutubePlayer({
