@@ -1,5 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { sample } from '../backend/project';
@@ -59,10 +60,9 @@ test('ten photos reach the peer, and a large film arrives while somebody scrolls
   await attach(here.root, ...paths);
   const cost = await timed(async () => {
     await send(here.root, '');
-    await there.root
-      .locator('app-media-box img')
-      .nth(PHOTOS - 1)
-      .waitFor();
+    // A locator's own waiting looks only every half second.
+    const pictures = there.root.locator('app-media-box img');
+    while ((await pictures.count()) < PHOTOS) await delay(10);
   });
   const echo = await serve((request, response) => request.pipe(response));
   const bare = await timed(() =>

@@ -431,17 +431,22 @@ test('an upload keeps nothing from others and ends with its chat, and none goes 
   await backend.control.switch('file', 'stalled-upload', { times: 1 });
   await attach(other.root, onDisk('orphan.bin', 'with its chat'), onDisk('orphan too.bin', 'with its chat'));
   await send(other.root, '');
-  await other.root.locator('.vm-ring:not(.vm-ring--spin)').waitFor();
+  await other.root.locator('.vm-ring:not(.vm-ring--spin)').first().waitFor();
 
   column = await Column.open(desktop.page, ben);
   await attach(column.root, onDisk('meanwhile.bin', 'for somebody else'));
   await send(column.root, '');
   await arrived(1);
   await backend.control.switch('file', 'stalled-upload', { times: 1 });
-  await attach(column.root, onDisk('stopped.bin', 'takes long'), onDisk('blocked.bin', 'waits its turn'));
-  await send(column.root, '');
-  const stopped = column.rows.filter({ hasText: 'stopped.bin' });
-  await stopped.locator('.vm-ring:not(.vm-ring--spin)').waitFor();
+  const underWay = async (name: string) => {
+    await attach(column.root, onDisk(name, 'takes long'));
+    await send(column.root, '');
+    const row = column.rows.filter({ hasText: name });
+    await row.locator('.vm-ring:not(.vm-ring--spin)').waitFor();
+    return row;
+  };
+  const stopped = await underWay('stopped.bin');
+  await underWay('blocked.bin');
   const setBlocked = (blocked: boolean) =>
     backend.control.request({ person: ana, method: 'POST', path: `/v2/userpref/user/${ben}`, body: { prefs: { blocked } } });
   await setBlocked(true);

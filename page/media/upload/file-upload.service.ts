@@ -97,7 +97,7 @@ export class FileUploadService {
     const copy = chosen ?? (await this.rows.read(row, MediaType.content));
     if (copy && !row.preparation) {
       const thumbnail = await this.rows.read(row, MediaType.thumb);
-      return (...args) => this.transfer(row, copy, thumbnail, ...args);
+      return this.transferOf(row, copy, thumbnail);
     }
     const { name = '', type = '' } = contentOf(row);
     const path = row.absoluteFilePath ?? '';
@@ -112,7 +112,11 @@ export class FileUploadService {
     const kept = isShowable || !path || file.size <= MAX_COPIED_BYTES ? file : null;
     const fields = { contentType, contentJson: content, preparation: undefined, isContentExists: !!kept && isShowable };
     const ready = await this.rows.update(row, fields, { thumbnail, content: kept }, signal);
-    return (...args) => this.transfer(ready, file, thumbnail, ...args);
+    return this.transferOf(ready, file, thumbnail);
+  }
+
+  private transferOf(row: RelayJson, file: Blob, thumbnail: Blob | null): Transfer {
+    return { bytes: file.size, run: (signal, onProgress) => this.transfer(row, file, thumbnail, signal, onProgress) };
   }
 
   private async transfer(

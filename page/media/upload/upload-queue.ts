@@ -6,17 +6,25 @@ import { ConnectionState } from '@relay/connection/connection-state';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { KeyedQueue } from '@relay/keyed-queue';
 import { filter, firstValueFrom } from 'rxjs';
+import { MediaFetchQueueService } from '../loading/media-fetch-queue.service';
 import { AttachmentRows } from './attachment-rows';
 import { isUnanswered, type OnProgress } from './upload-addresses';
 
-/** Puts the files up, and gives the fields by which others find and open them. */
-export type Transfer = (signal: AbortSignal, onProgress: OnProgress) => Promise<Partial<RelayJson>>;
+/** Up to this size a file takes the server's answers longer than its own bytes. */
+const SMALL_BYTES = 1024 * 1024;
+
+export interface Transfer {
+  /** Of the files that it puts up. */
+  readonly bytes: number;
+  /** Gives the fields by which others find and open them. */
+  run(signal: AbortSignal, onProgress: OnProgress): Promise<Partial<RelayJson>>;
+}
 
 /** What one attempt to send a stored message does. */
 export interface UploadJob {
   /** Whatever needs neither a connection nor the message's turn. */
   prepare(signal: AbortSignal): Promise<Transfer>;
-  /** The files of a conversation go one at a time and in their order; the small picture of a link need not wait for them. */
+  /** The files of a conversation are published in their order; a link need not wait for them. */
   isQueued: boolean;
   /** Not called for a cancel. */
   onFailure?(): void;
@@ -31,6 +39,7 @@ export class UploadQueue {
   private readonly rows = inject(AttachmentRows);
   private readonly connections = inject(ConnectionState);
   private readonly relay = inject(MqttConnectorService);
+  private readonly lanes = inject(MediaFetchQueueService);
   private readonly loggerService = inject(LoggerService);
 
   private readonly attempts = new Map<string, { controller: AbortController; ended: Promise<void> }>();
@@ -84,12 +93,15 @@ export class UploadQueue {
     }
   }
 
+  /** Large files go up one at a time, each in its turn. Small ones go a few at a time, and wait only for their publication. */
   private async work(row: RelayJson, job: UploadJob, signal: AbortSignal): Promise<Partial<RelayJson>> {
     const preparing = orAborted(job.prepare(signal), signal);
-    if (!job.isQueued) return this.send(row, await preparing, signal);
+    const putUp = async () => this.send(row, await preparing, signal);
+    if (!job.isQueued) return putUp();
+    const early = preparing.then(({ bytes }) => (bytes <= SMALL_BYTES ? this.lanes.run(putUp, { lane: 'upload' }) : null));
     // It may fail before its turn comes.
-    preparing.catch(() => undefined);
-    return this.turns.run(row.conversationRefId, async () => this.send(row, await preparing, signal));
+    early.catch(() => undefined);
+    return this.turns.run(row.conversationRefId, async () => (await early) ?? putUp());
   }
 
   private async send(row: RelayJson, transfer: Transfer, signal: AbortSignal): Promise<Partial<RelayJson>> {
@@ -99,7 +111,7 @@ export class UploadQueue {
       let isNewLine = false;
       const newLine = firstValueFrom(this.connections.mqttConnectionStatus$.pipe(filter(Boolean))).then(() => (isNewLine = true));
       try {
-        return await transfer(signal, (percentage) => this.noteProgress(row.messageId, percentage));
+        return await transfer.run(signal, (percentage) => this.noteProgress(row.messageId, percentage));
       } catch (error) {
         // While the relay answers on the same line as before, the fault lies with the storage.
         if (signal.aborted || !isUnanswered(error) || (!isNewLine && (await this.relay.checkLines()))) throw error;

@@ -50,7 +50,7 @@ export class WebLinkSender {
       this.rows.read(row, MediaType.thumb),
       this.rows.read(row, MediaType.quoteThumb),
     ]);
-    return (signal) => this.transfer(row, picture, quoted, signal);
+    return { bytes: 0, run: (signal) => this.transfer(row, picture, quoted, signal) };
   }
 
   private async transfer(
