@@ -27,13 +27,6 @@ export function linesOf(text: string): Map<string, string> {
   );
 }
 
-/** Whether what is in both lists stands there in the same order. */
-export function haveSameOrder(one: readonly string[], other: readonly string[]): boolean {
-  const [inOne, inOther] = [one, other].map((list) => new Set(list));
-  const shared = other.filter((entry) => inOne.has(entry));
-  return one.filter((entry) => inOther.has(entry)).every((entry, place) => entry === shared[place]);
-}
-
 /** All that is in any of the lists, once. What only a later one has follows what it follows there. */
 export function interleave(lists: readonly (readonly string[])[]): string[] {
   const next = new Map<string | undefined, string | undefined>();

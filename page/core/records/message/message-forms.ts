@@ -23,7 +23,6 @@ const STORED_ONLY = {
   contactName: true,
   contactNumber: true,
   joiners: true,
-  phoneVersions: true,
   versions: true,
 } satisfies Record<keyof LocalMessageFields, true>;
 

@@ -1,5 +1,5 @@
 import { tryParse } from '../json';
-import type { NoteChange, PhoneVersion } from './note-versions';
+import type { NoteChange } from './note-versions';
 
 /** The fields that a message has in both of its forms. A sender leaves out what does not apply. */
 export interface MessageFields {
@@ -104,9 +104,7 @@ export interface LocalMessageFields {
   contactNumber?: string;
   /** Those who are to send a note anew, since its newest version lacks something. */
   joiners?: readonly string[];
-  /** The latest version of a note that each phone has made, which doesn't tell of itself. */
-  phoneVersions?: Readonly<Record<string, PhoneVersion>>;
-  /** What was known of a note's changes before they travelled with it. */
+  /** What was known of a note's changes before they travelled with it. It goes with the next one. */
   versions?: unknown;
 }
 
@@ -160,7 +158,7 @@ export interface NoteContentJson {
   priority: 'NONE' | 'LOW' | 'MEDIUM' | 'HIGH';
   /** For each device the time of its latest version that went into this one, itself included. */
   includes?: Readonly<Record<string, number>>;
-  /** Which version was the latest to change each of the parts that the one before this had. */
+  /** What each version that went into this one has changed, itself included. */
   changes?: readonly NoteChange[];
 }
 

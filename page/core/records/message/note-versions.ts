@@ -1,67 +1,51 @@
 /**
- * What becomes of changes to a note that were made apart. A note travels whole, and says of each of its parts which version was
- * the latest to change it. Of two versions that meet, each part is taken from whichever changed it later. So all who have the same
- * versions see the same note, whatever the order in which these came. Phones keep the newest version whole: where that lacks
- * something, it is sent anew.
+ * What becomes of changes to a note that were made apart. A note travels whole, and tells which versions went into it and what each of
+ * them has changed. So two that meet know all changes between them, and of several to one part the latest counts: all who have the same
+ * versions see the same note, whatever the order in which these came. Phones keep the newest version whole: where that lacks something,
+ * it is sent anew.
  */
 import { isJson } from '../json';
-import { haveSameOrder, interleave, linesOf } from './lines';
+import { interleave, linesOf } from './lines';
 import { contentOf, type NoteContentJson, type RelayJson } from './message';
 import { noteContentOf, withNoteChange } from './note';
 
 type Sent = Pick<RelayJson, 'from' | 'modifyAt'>;
+type Version = Pick<RelayJson, 'from' | 'modifyAt' | 'contentJson' | 'joiners'>;
 
-/** All that one version was the latest to change: the marks of parts, and whether these are there since. */
+/** What a version has changed: the marks of parts, and whether these are there since. */
 export interface NoteChange extends Sent {
   readonly parts: Readonly<Record<string, boolean>>;
 }
 
-/** What went into the latest version of a note that a phone has made. */
-export type PhoneVersion = Pick<NoteContentJson, 'includes' | 'changes'>;
-
-type History = ReadonlyMap<string, Sent & { readonly isThere: boolean }>;
-
-/** A field's value, an entry of a list, or the room above a line. Of the values of one field only the latest counts. */
+/** By mark: the value of a field, an entry of a list, or the room above a line, which is a field of that line. */
 type Parts = ReadonlyMap<string, { readonly field: string; readonly text: string }>;
 
 const LISTS = ['labels', 'followers', 'details'];
-/** Stands in a history for the order of the parts. */
+/** Stands among the changed parts when a version has put the others into another order. */
 const ORDER = 'order';
-const NOTHING: History = new Map();
+/** They travel with the note. Of what was changed before these, it tells only what is still there. */
+const MOST_CHANGED_PARTS = 500;
 const BEGINNING: Sent = { from: '', modifyAt: 0 };
-/** They travel with the note. Of what was taken out before, `newsIn` knows by what a version was made from. */
-const MOST_REMOVED = 500;
 const MARK_LENGTH = 8;
 const encoder = new TextEncoder();
 
 /** The stored note with all that another version brings, whichever is newer. */
 export function joinedNote(stored: RelayJson, version: RelayJson): Partial<RelayJson> {
-  const { from, modifyAt } = version;
-  const [mine, theirs] = [stored, version].map(partsOf);
-  const before = historyOf(stored, mine);
-  const other = withParts(historyBefore(version, theirs, before, stored.phoneVersions?.[from]), theirs, version);
-  const phoneVersion: PhoneVersion = { includes: includedIn(version), changes: changesOf(other) };
-  const isByPhone = phoneVersion.includes?.[from] !== modifyAt;
+  const mine = read(stored, changesIn(version));
+  if (version.modifyAt <= mine.includes[version.from]) return { contentJson: stored.contentJson, joiners: stored.joiners };
+  const theirs = read(version, mine.changes);
+  const [older, newer] = [mine, theirs].sort((a, b) => compareAge(a.note, b.note));
+  // The newer one's order holds, unless it was made without knowing that somebody had put the parts into another.
+  const order = latestOf(theirs.changes).get(ORDER);
+  const { content, changes } = settled(theirs.changes, order && !newer.knows(order) ? [older, newer] : [newer, older]);
 
-  const isMineFirst = (compareAge(before.get(ORDER), other.get(ORDER)) || compareAge(stored, version)) > 0;
-  const latest = new Map([...newsIn(before, other, version), ...newsIn(other, before, stored)]);
-  const { content, parts, history } = settled(latest, isMineFirst ? [mine, theirs] : [theirs, mine]);
-
-  const joinersOf = (newest: Sent, shown: Parts, known: History) => {
-    if ([...shown.keys()].join() === [...parts.keys()].join()) return [];
-    const isNew = ([mark, change]: [string, Sent]) => compareAge(change, known.get(mark)) !== 0;
-    return [newest.from, ...[...history].filter(isNew).map(([, change]) => change.from)];
-  };
-  const joiners = [
-    ...(stored.modifyAt >= modifyAt ? [...(stored.joiners ?? []), ...joinersOf(stored, mine, before)] : []),
-    ...(modifyAt >= stored.modifyAt ? joinersOf(version, theirs, other) : []),
-  ];
-  return {
-    contentJson: { ...content, includes: includesOf(stored, version), changes: changesOf(history) },
-    joiners: [...new Set(joiners)],
-    phoneVersions: isByPhone ? { ...stored.phoneVersions, [from]: phoneVersion } : stored.phoneVersions,
-    versions: undefined,
-  };
+  const includes = [mine, theirs].flatMap((each) => Object.entries(each.includes)).sort(([, a], [, b]) => a - b);
+  const newest = [mine, theirs].filter(({ note }) => note.modifyAt === newer.note.modifyAt);
+  const joiners = newest.flatMap(({ note, knows }) => {
+    const missing = saysTheSame(note, { contentJson: content }) ? [] : [note, ...changes.filter((change) => !knows(change))];
+    return [...(note.joiners ?? []), ...missing.map(({ from }) => from)];
+  });
+  return { contentJson: { ...content, includes: Object.fromEntries(includes), changes }, joiners, versions: undefined };
 }
 
 /** Whether one of these devices is to send the note anew, since its newest version lacks something. */
@@ -70,80 +54,76 @@ export function isToJoin({ joiners }: RelayJson, userIds: readonly string[]): bo
 }
 
 /** Whether both say the same to whoever reads them. */
-export function saysTheSame(one: RelayJson, other: RelayJson): boolean {
-  const [marks, otherMarks] = [one, other].map((note) => [...partsOf(note).keys()].join());
-  return marks === otherMarks;
+export function saysTheSame(...notes: Pick<RelayJson, 'contentJson'>[]): boolean {
+  return new Set(notes.map((note) => [...partsOf(note).keys()].join())).size === 1;
 }
 
 /** The content of a version of a note that is made from the stored one, if there is any. */
-export function withChanges(content: NoteContentJson, sent: Sent, stored?: RelayJson): NoteContentJson {
-  const parts = partsOf({ contentJson: content });
-  const former: Parts = stored ? partsOf(stored) : new Map();
-  const history = new Map(stored && historyOf(stored, former));
-  if (!haveSameOrder([...former.keys()], [...parts.keys()])) history.set(ORDER, { ...sent, isThere: true });
-  return {
-    ...content,
-    includes: { ...(stored && includesOf(stored)), [sent.from]: sent.modifyAt },
-    changes: changesOf(withParts(history, parts, sent)),
-  };
+export function withChanges(content: NoteContentJson, { from, modifyAt }: Sent, stored?: RelayJson): NoteContentJson {
+  const former = stored && read(stored);
+  const includes = { ...former?.includes, [from]: modifyAt };
+  const { parts, changes } = read({ from, modifyAt, contentJson: { ...content, includes, changes: former?.changes } });
+  const orderOf = (some: Parts, others: Parts) => [...some.keys()].filter((mark) => others.has(mark)).join();
+  const isReordered = former && orderOf(parts, former.parts) !== orderOf(former.parts, parts);
+  const reordering = isReordered ? [{ from, modifyAt, parts: { [ORDER]: true } }] : [];
+  return { ...content, includes, changes: shortened([...changes, ...reordering]) };
 }
 
-/** As the version tells: for each device, the time of its latest version that went into this one. */
-function includedIn(version: RelayJson): Record<string, number> {
-  const { includes } = contentOf(version);
+/** What a version shows, what went into it, and all changes that are known by then: others' (`known`), those it tells, its own. */
+function read(note: Version, known: readonly NoteChange[] = []) {
+  const { from, modifyAt } = note;
+  const parts = partsOf(note);
+  const told = [...known, ...changesIn(note)];
   // It can't have been made from what is newer than itself.
-  const isSound = ([, time]: [string, unknown]) => typeof time === 'number' && time <= version.modifyAt;
-  return Object.fromEntries(Object.entries(isJson(includes) ? includes : {}).filter(isSound));
+  const included = Object.entries(contentOf(note).includes ?? {}).filter(([, time]) => time <= modifyAt);
+  const includes = Object.fromEntries(included);
+  const latest = Math.max(0, ...Object.values(includes));
+  // Phones copy unread what the version that they have edited tells. If that was their own, it is later than all that it names.
+  const isTold = (change: Sent) => change.modifyAt <= includes[change.from] || (change.from === from && change.modifyAt > latest);
+  // Or they leave it out. Then the note was most like their version when that was made.
+  const times = latest ? [BEGINNING] : [note, ...told.toSorted(compareAge).reverse()];
+  const readings = times.map((time) => {
+    const knows = (change: Sent) => isTold(change) || compareAge(change, time) <= 0;
+    const before = latestOf(told.filter(knows));
+    const marks = [...new Set([...before.keys(), ...parts.keys()])];
+    return { knows, changed: marks.filter((mark) => mark !== ORDER && parts.has(mark) !== !!before.get(mark)?.parts[mark]) };
+  });
+  const { knows, changed } = readings.sort((a, b) => a.changed.length - b.changed.length)[0];
+  const change = { from, modifyAt, parts: Object.fromEntries(changed.map((mark) => [mark, parts.has(mark)])) };
+  return { note, parts, knows, includes: { ...includes, [from]: modifyAt }, changes: [...told, change] };
 }
 
-/** For each device, the time of the latest of its versions that these are or were made from. */
-function includesOf(...versions: RelayJson[]): Record<string, number> {
-  const times = versions.flatMap((version) => [
-    ...Object.entries(includedIn(version)),
-    [version.from, version.modifyAt] as const,
-  ]);
-  return Object.fromEntries(times.sort(([a, x], [b, y]) => x - y || compareTexts(a, b)));
+function changesIn({ contentJson, modifyAt }: Version): NoteChange[] {
+  const { changes } = contentOf({ contentJson });
+  const isSound = (change: NoteChange) => isJson(change) && isJson(change.parts) && change.modifyAt <= modifyAt;
+  return Array.isArray(changes) ? (changes as NoteChange[]).filter(isSound) : [];
 }
 
-function historyOf(note: RelayJson, parts: Parts): History {
-  return withParts(historyIn(contentOf(note).changes, note.modifyAt) ?? formerHistory(note), parts, note);
+/** The latest change of each part. */
+function latestOf(changes: readonly NoteChange[]): Map<string, NoteChange> {
+  const inOrder = changes.toSorted(compareAge);
+  return new Map(inOrder.flatMap((change) => Object.keys(change.parts).map((mark) => [mark, change] as const)));
 }
 
-/** Whatever is different was changed by this version. */
-function withParts(history: History, parts: Parts, { from, modifyAt }: Sent): History {
-  const changed = changedMarks(history, parts).map((mark) => [mark, { from, modifyAt, isThere: parts.has(mark) }] as const);
-  return new Map([...history, ...changed]);
-}
-
-function changedMarks(history: History, parts: Parts): string[] {
-  const marks = new Set([...history.keys(), ...parts.keys()]);
-  return [...marks].filter((mark) => mark !== ORDER && parts.has(mark) !== !!history.get(mark)?.isThere);
-}
-
-/** What has changed since a version was made. What it no longer knows, though it was made from it, was taken out long ago. */
-function newsIn(history: History, known: History, version: RelayJson) {
-  const included = includedIn(version);
-  return [...history].filter(([mark, change]) =>
-    known.has(mark) ? compareAge(known.get(mark), change) <= 0 : !(change.modifyAt <= included[change.from]),
-  );
-}
-
-/** What a history comes to, with the texts of its parts. Where these stand differently, the first order holds. */
-function settled(history: History, orders: Parts[]): { content: NoteContentJson; parts: Parts; history: History } {
-  const texts = new Map(orders.flatMap((each) => [...each]));
+/** What the changes come to, with the texts of the notes. Where their parts stand differently, the first order holds. */
+function settled(all: readonly NoteChange[], notes: { parts: Parts }[]): { content: NoteContentJson; changes: NoteChange[] } {
+  const latest = latestOf(all);
+  const texts = new Map(notes.flatMap(({ parts }) => [...parts]));
   // From the end, so that what was added in the same place later stands first.
-  const marks = interleave(orders.map((each) => [...each.keys()].reverse())).reverse();
-  const there = marks.filter((mark) => history.get(mark)?.isThere);
-  const kept = new Map(history);
+  const marks = interleave(notes.map(({ parts }) => [...parts.keys()].reverse())).reverse();
+  const there = marks.filter((mark) => latest.get(mark)?.parts[mark]);
+  const [labels, followers, lines] = LISTS.map((list) => there.filter((mark) => texts.get(mark)!.field === list));
+
   const fields = new Map<string, string>();
-  for (const mark of there.toSorted((a, b) => compareAge(history.get(a), history.get(b)) || compareTexts(a, b))) {
+  // A value goes when a later one comes, and not when that is noticed: somebody may have set it again by then.
+  const replaced: NoteChange[] = [];
+  for (const mark of there.toSorted((a, b) => compareAge(latest.get(a)!, latest.get(b)!))) {
     const { field } = texts.get(mark)!;
     if (LISTS.includes(field)) continue;
-    if (fields.has(field)) kept.set(fields.get(field)!, { ...history.get(mark)!, isThere: false });
+    if (fields.has(field)) replaced.push({ ...latest.get(mark)!, parts: { [fields.get(field)!]: false } });
     fields.set(field, mark);
   }
   const textOf = (mark = '') => texts.get(mark)?.text ?? '';
-  const [labels, followers, lines] = LISTS.map((list) => there.filter((mark) => texts.get(mark)!.field === list));
   const values = [...fields].filter(([field]) => !texts.has(field)).map(([, mark]) => JSON.parse(textOf(mark)) as object);
   const single = Object.assign({}, ...values) as NoteContentJson;
   const content = withNoteChange(single, {
@@ -152,96 +132,42 @@ function settled(history: History, orders: Parts[]): { content: NoteContentJson;
     followers: followers.map(textOf),
     details: lines.map((mark) => textOf(fields.get(mark)) + textOf(mark)).join('\n'),
   });
-
-  const removed = [...kept].filter(([, { isThere }]) => !isThere).sort(([, a], [, b]) => compareAge(b, a));
-  for (const [mark] of removed.slice(MOST_REMOVED)) kept.delete(mark);
-  // Lines that are alike are numbered, and have other numbers once one is gone.
-  const parts = partsOf({ contentJson: content });
-  return { content, parts, history: withParts(kept, parts, latestIn(kept)) };
+  return { content, changes: shortened([...all, ...replaced]) };
 }
 
-/**
- * The history of what a version was made from. Desktops tell it. Phones copy unread what the version that they have edited tells,
- * also when that was their own `former` one, or leave it out.
- */
-function historyBefore(version: RelayJson, parts: Parts, known: History, former: PhoneVersion = {}): History {
-  const { from, modifyAt } = version;
-  const included = includedIn(version);
-  const isTold = Object.keys(included).length > 0;
-  const own = historyIn(former.changes, modifyAt) ?? NOTHING;
-  if (isTold && Object.entries(included).every(([id, time]) => time <= (former.includes?.[id] ?? -1))) return own;
-  const told = historyIn(contentOf(version).changes, modifyAt);
-  if (told) return told;
-
-  const knownAt = (timeOf: (id: string) => number): History => {
-    const isBefore = (change: Sent) => change.modifyAt <= timeOf(change.from);
-    const then = [...known].filter(([, change]) => isBefore(change) || !change.isThere);
-    return new Map(then.map(([mark, change]) => [mark, isBefore(change) ? change : { ...BEGINNING, isThere: true }]));
-  };
-  if (isTold) return knownAt((id) => included[id] ?? -1);
-  // The note was most like this version when it was made.
-  const times = new Set([...known.values()].map((change) => change.modifyAt).filter((time) => time < modifyAt));
-  const latestFirst = [...times].sort((a, b) => b - a);
-  const histories = [own, ...latestFirst.map((time) => knownAt((id) => (id === from ? modifyAt : time)))];
-  const counts = histories.map((history) => ({ history, count: changedMarks(history, parts).length }));
-  return counts.sort((a, b) => a.count - b.count)[0].history;
-}
-
-/** Nothing when the version doesn't know the field. It can't have been made from what is newer than itself. */
-function historyIn(changes: unknown, latest: number): History | undefined {
-  if (!Array.isArray(changes)) return undefined;
-  const isSound = ({ from, modifyAt, parts }: Record<keyof NoteChange, unknown>) =>
-    typeof from === 'string' && typeof modifyAt === 'number' && modifyAt <= latest && isJson(parts);
-  const sound = changes.filter((change: unknown): change is NoteChange => isJson(change) && isSound(change));
-  return new Map(
-    sound.flatMap(({ from, modifyAt, parts }) =>
-      Object.entries(parts).flatMap(([mark, isThere]) =>
-        typeof isThere === 'boolean' ? [[mark, { from, modifyAt, isThere }] as const] : [],
-      ),
-    ),
-  );
-}
-
-function changesOf(history: History): NoteChange[] {
-  const changes = new Map<string, Sent & { parts: Record<string, boolean> }>();
-  for (const [mark, { from, modifyAt, isThere }] of history) {
-    const version = `${modifyAt} ${from}`;
-    if (!changes.has(version)) changes.set(version, { from, modifyAt, parts: {} });
-    changes.get(version)!.parts[mark] = isThere;
-  }
-  return [...changes.values()].sort(compareAge);
-}
-
-/** How histories were kept before they travelled: what each version had changed of the one before it. */
-function formerHistory({ versions }: RelayJson): History {
-  let contentJson: Partial<NoteContentJson> = {};
-  const former = Array.isArray(versions) ? (versions as (Sent & { change: Partial<NoteContentJson> })[]) : [];
-  return former.toSorted(compareAge).reduce((history, version) => {
-    contentJson = withNoteChange(contentJson, version.change);
-    return withParts(history, partsOf({ contentJson }), version);
-  }, NOTHING);
+/** Each change once, the oldest first. */
+function shortened(changes: readonly NoteChange[]): NoteChange[] {
+  const inOrder = [...new Map(changes.map((change) => [JSON.stringify(change), change])).values()].sort(compareAge);
+  const latest = latestOf(inOrder);
+  let count = 0;
+  const kept = inOrder.reverse().map((change) => {
+    const isKept = ([mark, isThere]: [string, boolean]) =>
+      count++ < MOST_CHANGED_PARTS || (isThere && latest.get(mark) === change);
+    return { ...change, parts: Object.fromEntries(Object.entries(change.parts).filter(isKept)) };
+  });
+  return kept.filter(({ parts }) => Object.keys(parts).length > 0).reverse();
 }
 
 function partsOf(note: Pick<RelayJson, 'contentJson'>): Parts {
-  const { labels, followers, details, allDay, timestamp, ...others } = noteContentOf(note);
-  delete others.changes;
-  delete others.includes;
-  const fields = Object.entries({ assignedTo: '', ...others }).map(([name, value]) => ({
-    field: name,
-    text: JSON.stringify({ [name]: value }),
-  }));
-  const texts = [{ field: 'allDay', text: JSON.stringify({ allDay, timestamp }) }, ...fields];
-  const parts = texts.map((part) => [markOf(part.text), part] as const).sort(([a], [b]) => compareTexts(a, b));
-  for (const [field, entries] of Object.entries({ labels, followers }))
-    for (const text of entries) parts.push([markOf(`${field}\n${text}`), { field, text }]);
+  const content = withNoteChange(noteContentOf(note), { includes: undefined, changes: undefined });
+  const { labels, followers, details, allDay, timestamp, ...others } = content;
+  const parts = new Map<string, { field: string; text: string }>();
+  const add = (field: string, text: string, name = `${field}\n${text}`) => {
+    const mark = markOf(name);
+    parts.set(mark, { field, text });
+    return mark;
+  };
+  const addValue = (field: string, value: object) => add(field, JSON.stringify(value), JSON.stringify(value));
+  addValue('allDay', { allDay, timestamp });
+  for (const [field, value] of Object.entries({ assignedTo: '', ...others }).sort()) addValue(field, { [field]: value });
+  for (const label of labels) add('labels', label);
+  for (const follower of followers) add('followers', follower);
   for (const [name, line] of linesOf(details)) {
-    const mark = markOf(`details\n${name}`);
     const text = line.trimStart();
-    const room = line.slice(0, line.length - text.length);
-    parts.push([mark, { field: 'details', text }]);
-    if (room) parts.push([markOf(`${mark}\n${room}`), { field: mark, text: room }]);
+    const mark = add('details', text, `details\n${name}`);
+    if (text !== line) add(mark, line.slice(0, line.length - text.length));
   }
-  return new Map(parts);
+  return parts;
 }
 
 /** Short, and different for different texts. */
@@ -251,15 +177,7 @@ function markOf(text: string): string {
   return hash.toString(36).slice(-MARK_LENGTH);
 }
 
-function latestIn(history: History): Sent {
-  return [...history.values()].reduce<Sent>((one, each) => (compareAge(one, each) < 0 ? each : one), BEGINNING);
-}
-
-function compareTexts(a: string, b: string): number {
-  return a > b ? 1 : a < b ? -1 : 0;
-}
-
 /** Devices that change a note in the same millisecond agree all the same on which change is the newer one. */
-function compareAge(a: Sent = BEGINNING, b: Sent = BEGINNING): number {
-  return a.modifyAt - b.modifyAt || compareTexts(a.from, b.from);
+function compareAge(a: Sent, b: Sent): number {
+  return a.modifyAt - b.modifyAt || (a.from > b.from ? 1 : a.from < b.from ? -1 : 0);
 }
