@@ -266,13 +266,17 @@ describe('a change', () => {
     expect(announced).toEqual([held.msg, `${editedBeforeItLeft.msg}, edited`]);
   });
 
-  it('of a note is announced when it says something new', async () => {
+  it('of a note is announced and unread when it says something new', async () => {
     const announced: unknown[] = [];
     desk.get(NotificationSources).notificationPayload$.subscribe((message) => announced.push(contentOf(message).title));
     const note = desk.message({ contentType: MessageContentType.note, contentJson: { title: 'Boat' } });
     const renamed = desk.change(note, EDIT, { contentJson: { title: 'Ferry' } });
-    await desk.receive(note, renamed, desk.change(renamed, EDIT, { modifyAt: renamed.modifyAt + 1 }));
-    expect(announced).toEqual(['Boat', 'Ferry']);
+    const joined = desk.change(renamed, EDIT);
+    await desk.receive(note, renamed, joined);
+    expect([announced, desk.info.getUnreadCount('ben')]).toEqual([['Boat', 'Ferry'], 1]);
+    await desk.info.markAsRead('ben');
+    await desk.receive(desk.change(joined, EDIT));
+    expect([announced.length, desk.info.getUnreadCount('ben')]).toEqual([2, 0]);
   });
 
   it('that deletes leaves no trace, whichever of message and deletion comes first or twice', async () => {

@@ -94,7 +94,9 @@ export class InboxProcessor {
   }
 
   private async prepareChange(message: RelayJson, stored: RelayJson): Promise<void> {
-    await this.messageInfoService.resetMsgStatusForEditedAndDeletedMsg(message);
+    const wasUnread = await this.messageInfoService.resetMsgStatusForEditedAndDeletedMsg(message);
+    if (!wasUnread && onlyJoins(message, stored) && this.messageInfoService.shouldPublishAckStatus(message))
+      await this.messageInfoService.publishMessageReadAck(message);
     if (isTombstone(message) || message.contentUrls?.[0] !== stored.contentUrls?.[0])
       await this.deletion.deleteMedias(stored.messageId);
   }
@@ -168,6 +170,11 @@ export class InboxProcessor {
   }
 }
 
+/** Such a version of a note was sent by a program and not by a person, and whoever has read what is here has read it. */
+function onlyJoins(message: RelayJson, stored: RelayJson): boolean {
+  return message.contentType === MessageContentType.note && saysTheSame(stored, message);
+}
+
 /**
  * Of all changes only that of a note is news, unless it only joins what is here already. But a message may have been edited before
  * it left, and then its edit comes alone: it is as new as any other, unless it is from before all that is held here.
@@ -175,5 +182,5 @@ export class InboxProcessor {
 function isWorthTelling(message: RelayJson, isKnown: boolean, stored: RelayJson | null): boolean {
   const isEdited = quoteOf(message).quoteType === QuoteType.edited;
   if (!isKnown && !(isEdited && message.hasGapAfter)) return !isTombstone(message);
-  return isEdited && message.contentType === MessageContentType.note && !(stored && saysTheSame(stored, message));
+  return isEdited && message.contentType === MessageContentType.note && !(stored && onlyJoins(message, stored));
 }

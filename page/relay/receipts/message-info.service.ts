@@ -293,16 +293,20 @@ export class MessageInfoService {
 
   // Resets
 
-  /** An edit or a deletion starts the receipts anew. The task lets the next run finish a reset that was cut off. */
-  async resetMsgStatusForEditedAndDeletedMsg(message: RelayJson): Promise<void> {
+  /**
+   * An edit or a deletion starts the receipts anew. The task lets the next run finish a reset that was cut off. Answers whether the
+   * message was unread.
+   */
+  async resetMsgStatusForEditedAndDeletedMsg(message: RelayJson): Promise<boolean> {
     const { quoteType } = quoteOf(message);
-    if (quoteType !== QuoteType.edited && quoteType !== QuoteType.deleted) return;
+    if (quoteType !== QuoteType.edited && quoteType !== QuoteType.deleted) return false;
     const task = { id: `${message.messageId}_status_reset`, query: PendingTaskQuery.msgStatusReset, payload: message } as const;
     await this.pendingTasks.save([task]);
     await this.store.reset(message.messageId);
-    this.unread.remove([message.messageId]);
+    const wasUnread = this.unread.remove([message.messageId]).length > 0;
     this.intake.announce(placeOf(message), MessageStatus.sent);
     await this.pendingTasks.finish([task]);
+    return wasUnread;
   }
 
   /** Drops from memory the receipts whose rows were just deleted. */
