@@ -7,6 +7,7 @@ import { ackChannelName, type ConversationRecord, isJson, type RelayJson } from 
 import { DataShareService } from '@core/state/data-share.service';
 import { TeamState } from '@core/state/team-state';
 import { UserState } from '@core/state/user-state';
+import { sortedByName } from '@core/utils/lists';
 import { DbOperationService } from '@db/db-operation.service';
 import { CentrifugalService } from '@relay/connection/centrifugal.service';
 import { ContactDirectory } from '@relay/directory';
@@ -17,7 +18,6 @@ import { MessageWindow } from './window/message-window';
 
 /** A peer who is known already is fetched anew only after this time, in which the messages are drawn. */
 const KNOWN_PEER_DELAY_MS = 100;
-const BY_NAME = new Intl.Collator(undefined, { sensitivity: 'base' });
 
 /** The person or group that a column shows: who is in it, and what the column learns about it. */
 @Injectable()
@@ -39,12 +39,11 @@ export class ColumnConversation {
   readonly optionList = computed(() => {
     if (!this.state.isGroup()) return [];
     const ownLinkId = this.users.getCurrentUserLinkId();
-    return this.state
+    const people = this.state
       .currentSelectedConversation()
       .membersLinkIds.filter((linkId) => linkId !== ownLinkId)
-      .flatMap((linkId) => this.users.getUserFromState(linkId) ?? [])
-      .filter(({ fullName }) => fullName)
-      .sort((a, b) => BY_NAME.compare(a.fullName ?? '', b.fullName ?? ''));
+      .flatMap((linkId) => this.users.getUserFromState(linkId) ?? []);
+    return sortedByName(people.filter(({ fullName }) => fullName));
   });
 
   private readonly countsChannel = computed(() =>

@@ -1,3 +1,5 @@
+import { removeControlCharactersRegex } from './text-patterns';
+
 /** How many people one request adds or looks up. */
 const MAX_CHUNK = 20;
 
@@ -20,6 +22,19 @@ export function sortedBy<Item>(list: readonly Item[], keyOf: (item: Item) => str
   return list
     .map((item) => ({ item, key: keyOf(item) }))
     .sort((a, b) => (a.key < b.key ? -1 : Number(a.key > b.key)))
+    .map(({ item }) => item);
+}
+
+const collator = new Intl.Collator(undefined, { sensitivity: 'base' });
+
+/** People or chats, as one looks them up: case, accents and invisible characters don't count. */
+export function sortedByName<Item extends { fullName?: string | null }>(
+  list: readonly Item[],
+  nameOf = ({ fullName }: Item) => fullName,
+): Item[] {
+  return list
+    .map((item) => ({ item, key: (nameOf(item) ?? '').replace(removeControlCharactersRegex, '').trim() }))
+    .sort((a, b) => collator.compare(a.key, b.key))
     .map(({ item }) => item);
 }
 

@@ -12,7 +12,7 @@ import {
   toRelayJson,
 } from '../records';
 import { getDurationFromSeconds } from './dates';
-import { binarySearchInDataList, SortOrder } from './lists';
+import { binarySearchInDataList, sortedByName, SortOrder } from './lists';
 import { isLastLoginOld, setLastAppCloseTime, setLastOfflineTime } from '../device/stored-keys';
 import { holdsText } from './search-text';
 import { isValidUrl, makeFilenameCompatible, removeControlCharactersRegex } from './text-patterns';
@@ -83,6 +83,8 @@ it('makes sense of file names, durations and names to sort', () => {
   expect(names).toEqual(['Aux_.pdf', 'auxiliary.pdf', 'x.pdf', 'trailing dot', 'download']);
   expect([59, 3600, 90_000, NaN].map(getDurationFromSeconds)).toEqual(['00:59', '01:00:00', '01:00:00', '']);
   expect('\u202eZoë😀\u200b'.replace(removeControlCharactersRegex, '')).toBe('Zoë');
+  const people = ['Zoë', '\u202eémile', 'Frida', '😀 Ben'].map((fullName) => ({ fullName }));
+  expect(sortedByName(people).map(({ fullName }) => fullName)).toEqual(['😀 Ben', '\u202eémile', 'Frida', 'Zoë']);
 });
 
 // Searched from every start to the end, each of these would take minutes.

@@ -3,6 +3,7 @@ import { UserService } from '@account/directory/user.service';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import type { User } from '@core/records';
 import { UserState } from '@core/state/user-state';
+import { sortedByName } from '@core/utils/lists';
 import { holdsText } from '@core/utils/search-text';
 import type { PickableRow } from '../picker/directory-list';
 import { DirectoryEntries } from './directory-entries';
@@ -22,7 +23,7 @@ export class ContactSections {
   private readonly entries = inject(DirectoryEntries);
   private readonly conversations = inject(ConversationListModel).list.filter(({ deleted }) => !deleted);
 
-  private readonly groups = byName(
+  private readonly groups = sortedByName(
     this.conversations.filter(({ type }) => type === 'group'),
     ({ name }) => name,
   );
@@ -36,9 +37,7 @@ export class ContactSections {
     const own = this.users.getCurrentUserInfo();
     return own ? [own] : [];
   });
-  private readonly others = computed(() =>
-    byName(this.userService.getOnlyLinkedUsersInfoListFromUserState(false), ({ fullName }) => fullName),
-  );
+  private readonly others = computed(() => sortedByName(this.userService.getOnlyLinkedUsersInfoListFromUserState(false)));
   private readonly contacts = computed(() => this.others().filter(({ hasInContact }) => hasInContact));
 
   private readonly initialRows = computed(() => {
@@ -102,10 +101,4 @@ export class ContactSections {
         texts: [person.fullName],
       }));
   }
-}
-
-const collator = new Intl.Collator(undefined, { sensitivity: 'base' });
-
-function byName<Entry>(entries: Entry[], nameOf: (entry: Entry) => string | null | undefined): Entry[] {
-  return entries.toSorted((a, b) => collator.compare(nameOf(a) ?? '', nameOf(b) ?? ''));
 }

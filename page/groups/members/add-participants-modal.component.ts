@@ -12,6 +12,7 @@ import {
 } from '@angular/core';
 import { isSmallGroup } from '@core/conversations/conversation-records';
 import { UserState } from '@core/state/user-state';
+import { sortedByName } from '@core/utils/lists';
 import { closeOutline, peopleOutline } from 'ionicons/icons';
 import { AccountDialogs } from '@account/dialogs/account-dialogs.service';
 import { AlertType } from '@account/dialogs/alert-type';
@@ -22,7 +23,7 @@ import { Icon } from '@ui/icon';
 import { IconButton } from '@ui/icon-button';
 import { OverlayHandle } from '@ui/overlays';
 import { SearchField } from '@ui/search-field';
-import { sortedByName, withName } from '../people/people';
+import { withName } from '../people/people';
 import { PeopleDialog } from '../people/people-dialog';
 import { PeopleList } from '../people/people-list';
 import { PeopleSelection } from '../people/people-selection';

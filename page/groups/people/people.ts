@@ -2,8 +2,8 @@ import { inject, Injectable } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
 import type { User } from '@core/records';
 import { UserState } from '@core/state/user-state';
+import { sortedByName } from '@core/utils/lists';
 import { holdsText } from '@core/utils/search-text';
-import { removeControlCharactersRegex } from '@core/utils/text-patterns';
 
 /** Lists of people, one record for each person, by name. In a `computed` they follow the group and the users. */
 @Injectable({ providedIn: 'root' })
@@ -26,16 +26,6 @@ export class People {
     const people = this.users.idListToLinkIdlist(ids).flatMap((linkId) => this.users.getUserFromState(linkId) ?? []);
     return [...people.filter(({ id }) => id === ownLinkId), ...sortedByName(people.filter(({ id }) => id !== ownLinkId))];
   }
-}
-
-export function sortedByName(people: readonly User[]): User[] {
-  return people
-    .map((person) => ({
-      person,
-      key: (person.fullName ?? '').replace(removeControlCharactersRegex, '').trim().toLowerCase(),
-    }))
-    .sort((a, b) => Number(a.key > b.key) - Number(a.key < b.key))
-    .map(({ person }) => person);
 }
 
 export function withName(people: readonly User[], searchText: string): User[] {

@@ -5,8 +5,9 @@ import { ConversationListModel } from '@core/conversations/conversation-list.mod
 import { formatMemberCount } from '@core/conversations/conversation-preview';
 import { canPostInGroup, type User } from '@core/records';
 import { UserState } from '@core/state/user-state';
+import { sortedByName } from '@core/utils/lists';
 import { holdsText } from '@core/utils/search-text';
-import { DirectoryEntries, type PickableRow, sortedByName } from '@groups';
+import { DirectoryEntries, type PickableRow } from '@groups';
 
 /** The rows of the forward dialog: oneself, every conversation, then the people with whom there is none yet. */
 @Injectable()
