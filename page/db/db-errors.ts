@@ -18,6 +18,10 @@ export class InvalidBlobError extends Error {
   }
 }
 
+export function isDiskFull(error: unknown): boolean {
+  return error instanceof Error && error.name === 'QuotaExceededError';
+}
+
 /** The message was deleted before its change could be stored. Nothing is wrong with the disk. */
 export class MessageDeletedError extends Error {
   override readonly name = 'MessageDeletedError';

@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { Subject } from 'rxjs';
-import { DatabaseDeletedError, isOfDeletedMessage } from '../db-errors';
+import { DatabaseDeletedError, isDiskFull, isOfDeletedMessage } from '../db-errors';
 import type { DbRequest } from '../worker/operations';
 import { DbPlatform } from './db-platform';
 
@@ -29,6 +29,6 @@ export class DbWorker {
 
   reportFailedWrite(error: unknown): void {
     if (error instanceof DatabaseDeletedError || isOfDeletedMessage(error)) return;
-    this.writeFailed$.next({ isDiskFull: error instanceof Error && error.name === 'QuotaExceededError' });
+    this.writeFailed$.next({ isDiskFull: isDiskFull(error) });
   }
 }

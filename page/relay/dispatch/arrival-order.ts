@@ -10,6 +10,7 @@ import {
   type RelayJson,
   splitMqttTopic,
 } from '@core/records';
+import { isDiskFull } from '@db/db-errors';
 import type { IncomingPayload, Postpone } from '../encryption/inbox-queue';
 import { type Asker, LookUps } from '../encryption/look-ups';
 import { subjectOf } from '../events/event-processor';
@@ -161,10 +162,6 @@ function recordIn({ topic, payload, plaintext, decrypt }: IncomingPayload): Rela
  */
 function writerOf({ from, groupId, receivers }: Message, { plaintext, decrypt }: IncomingPayload): string {
   return `${plaintext === undefined && !decrypt ? 'claimed' : 'proven'} ${from} ${groupId || receivers?.[0]}`;
-}
-
-function isDiskFull(error: unknown): boolean {
-  return error instanceof Error && error.name === 'QuotaExceededError';
 }
 
 /** As the phone tells them. */
