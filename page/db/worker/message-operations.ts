@@ -115,11 +115,12 @@ export function messageOperations(db: AppDatabase) {
     putHistory: ({ payload, query }: { payload: RelayJson[]; query: { held: readonly string[] } }) =>
       withDependents(db, async () => {
         const found = await db.messages.bulkGet(payload.map(({ messageId }) => messageId));
-        const rows: RelayJson[] = [];
-        for (const [place, row] of payload.entries()) {
-          const isDeleted = query.held.includes(row.messageId) || row.createAt <= (await deletedUntil(db, row.conversationRefId));
-          if (found[place] || !isDeleted) rows.push(row);
-        }
+        const deletions = new Map<string, number>();
+        for (const id of new Set(payload.map(({ conversationRefId }) => conversationRefId)))
+          deletions.set(id, await deletedUntil(db, id));
+        const isDeleted = ({ messageId, conversationRefId, createAt }: RelayJson) =>
+          query.held.includes(messageId) || createAt <= deletions.get(conversationRefId)!;
+        const rows = payload.filter((row, place) => found[place] || !isDeleted(row));
         return { result: rows.map(({ messageId }) => messageId), written: await putAndRead(db, rows) };
       }),
 
