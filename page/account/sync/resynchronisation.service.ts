@@ -51,9 +51,9 @@ export class Resynchronisation {
   private async clearHistory(): Promise<void> {
     const { messageTable, messageStatusTable, conversationTable, pendingTaskTable } = this.db;
     const tasks = await pendingTaskTable.getAllPendingTask();
-    const { pendingMsgPublish, newGroup, newMembers } = PendingTaskQuery;
+    const { pendingMsgPublish, chatDeletion, newGroup, newMembers } = PendingTaskQuery;
     const isPublication = (task: PendingTask) => task.query === pendingMsgPublish;
-    const isOrder = ({ query }: PendingTask) => [pendingMsgPublish, newGroup, newMembers].includes(query);
+    const isOrder = ({ query }: PendingTask) => [pendingMsgPublish, chatDeletion, newGroup, newMembers].includes(query);
     const unsentIds = [...new Set(tasks.filter(isPublication).map(messageIdOf))];
     const ownLinkId = this.users.getCurrentUserLinkId();
     const uploads = await messageTable.getUnfinishedUploads();

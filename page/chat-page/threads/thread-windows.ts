@@ -8,10 +8,9 @@ import { DataShareService } from '@core/state/data-share.service';
 import { MessageJumps } from '@core/state/message-jumps';
 import { type ThreadOpenRequest, ThreadViews } from '@core/state/thread-views';
 import { MediaViewer } from '@media';
-import { MessageDeletionService } from '@relay/incoming/message-deletion.service';
 import { KeyboardOwner } from '@ui/keyboard';
 import { Overlays, Toasts } from '@ui/overlays';
-import { merge } from 'rxjs';
+import { map, merge } from 'rxjs';
 
 /** Decides where on the page a thread is shown: in its docked column if it has one, else in the floating window. */
 @Injectable()
@@ -31,7 +30,8 @@ export class ThreadWindows {
     const { onMessageReplies$, dockRequested$ } = this.floatShell;
     onMessageReplies$.pipe(takeUntilDestroyed()).subscribe((request) => this.updateUiInfoOnMessageRepliesClick(request));
     dockRequested$.pipe(takeUntilDestroyed()).subscribe((root) => this.handleThreadDockRequested(root));
-    merge(this.conversations.deletedConversationIds$, inject(MessageDeletionService).historyDeleted$)
+    const emptiedIds$ = this.dataShareService.historyDeleted$.pipe(map(({ conversationId }) => conversationId));
+    merge(this.conversations.deletedConversationIds$, emptiedIds$)
       .pipe(takeUntilDestroyed())
       .subscribe((id) => this.closeThreadsOf(id));
     inject(DestroyRef).onDestroy(() => this.floatShell.close());

@@ -73,10 +73,13 @@ beforeEach(async () => {
 
 afterEach(() => vi.useRealTimers());
 
-it('forgets a message that is deleted, and says when nothing is left', async () => {
+it.each([
+  ['alone', (streams: DataShareService) => streams.singleMessageDelete$.next('ab')],
+  ['with its chat', (streams: DataShareService) => streams.historyDeleted$.next({ conversationId: 'ben', messageIds: ['ab'] })],
+])('forgets a message that is deleted %s, and says when nothing is left', async (_, remove) => {
   await type('ab');
   expect(shown()).toEqual(['ab']);
-  TestBed.inject(DataShareService).singleMessageDelete$.next('ab');
+  remove(TestBed.inject(DataShareService));
   await pass(0);
   expect(textOf(document.querySelector('app-search-results'))).toBe('No results');
 });

@@ -62,10 +62,15 @@ export class ListSearch {
       )
       .subscribe((results) => this.show(results));
     const { messageTable } = inject(DbOperationService);
+    const { singleMessageDelete$, historyDeleted$ } = inject(DataShareService);
     const tombstones$ = messageTable.onMessageDbChanges().pipe(filter((message) => isTombstone(message)));
-    merge(inject(DataShareService).singleMessageDelete$, tombstones$.pipe(map(({ messageId }) => messageId)))
+    merge(
+      singleMessageDelete$.pipe(map((messageId) => [messageId])),
+      tombstones$.pipe(map(({ messageId }) => [messageId])),
+      historyDeleted$.pipe(map(({ messageIds }) => messageIds)),
+    )
       .pipe(takeUntilDestroyed())
-      .subscribe((messageId) => this.forget(messageId));
+      .subscribe((messageIds) => this.forget(new Set(messageIds)));
   }
 
   onSearchFocus(): void {
@@ -114,8 +119,8 @@ export class ListSearch {
     );
   }
 
-  private forget(messageId: string): void {
-    const keep = (rows: SearchResult[]) => rows.filter(({ hit }) => hit?.message.messageId !== messageId);
+  private forget(messageIds: Set<string>): void {
+    const keep = (rows: SearchResult[]) => rows.filter(({ hit }) => !hit || !messageIds.has(hit.message.messageId));
     this.results.update((found) => found && { ...found, messages: keep(found.messages), notes: keep(found.notes) });
   }
 

@@ -11,6 +11,8 @@ export abstract class AppStreams {
   readonly convoChange = new Subject<string>();
   /** The id of a message that was removed from this device. */
   readonly singleMessageDelete$ = new Subject<string>();
+  /** The messages of a conversation that were removed from this device together. */
+  readonly historyDeleted$ = new Subject<{ conversationId: string; messageIds: string[] }>();
   readonly leftConversationIds$ = new Subject<string>();
   readonly chatThreadComposerFocusRequest$ = new Subject<{ conversationId: string; reason: string; text?: string }>();
   /** Asks the open column of the conversation with this id to show its newest message. */

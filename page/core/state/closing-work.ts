@@ -1,6 +1,6 @@
 import { Injectable } from '@angular/core';
 
-/** Writes that a quit waits for, in the short time that the shell grants. */
+/** Work that a quit waits for, in the short time that the shell grants. */
 @Injectable({ providedIn: 'root' })
 export class ClosingWork {
   private readonly underWay = new Set<Promise<unknown>>();
@@ -11,8 +11,8 @@ export class ClosingWork {
     return work.finally(() => this.underWay.delete(work));
   }
 
-  /** Never rejects. */
+  /** Also of what these have begun. Never rejects. */
   async done(): Promise<void> {
-    await Promise.allSettled(this.underWay);
+    while (this.underWay.size > 0) await Promise.allSettled(this.underWay);
   }
 }

@@ -19,7 +19,6 @@ import { DbOperationService } from '@db/db-operation.service';
 import { mediaRowOf } from '@db/tables/messages/media.table';
 import type { Placement } from '@db/worker/message-operations';
 import { MessageOrderingControlService } from '@relay/connection/message-ordering-control.service';
-import { MessageDeletionService } from '@relay/incoming/message-deletion.service';
 import { OutgoingMessages } from '@relay/outgoing/outgoing-messages';
 import { laterThan } from '@relay/outgoing/outgoing-records';
 import { concatMap, filter, merge, type Observable } from 'rxjs';
@@ -44,7 +43,6 @@ export class AttachmentRows {
   private readonly users = inject(UserState);
   private readonly ordering = inject(MessageOrderingControlService);
   private readonly dataShareService = inject(DataShareService);
-  private readonly deletionService = inject(MessageDeletionService);
 
   /**
    * The record without any address, and the files that are to be stored with it. What an edit replaces by another file stays with
@@ -106,12 +104,12 @@ export class AttachmentRows {
   }
 
   /** Emits when the row waits no longer: it was deleted, alone or with its chat, or another version has taken its place. */
-  noLongerWaiting({ messageId, conversationRefId }: RelayJson): Observable<unknown> {
+  noLongerWaiting({ messageId }: RelayJson): Observable<unknown> {
     const { messageTable } = this.db;
     return merge(
       messageTable.onMessageDbChanges().pipe(filter((row) => row.messageId === messageId && !isUploadUnfinished(row))),
       this.dataShareService.singleMessageDelete$.pipe(filter((id) => id === messageId)),
-      this.deletionService.historyDeleted$.pipe(filter((id) => id === conversationRefId)),
+      this.dataShareService.historyDeleted$.pipe(filter(({ messageIds }) => messageIds.includes(messageId))),
     ).pipe(
       concatMap(() => messageTable.getStoredById(messageId).catch(() => undefined)),
       filter((stored) => stored === null || (!!stored && !isUploadUnfinished(stored))),

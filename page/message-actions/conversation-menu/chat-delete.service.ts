@@ -3,14 +3,14 @@ import { ChatThreadInfoList } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
 import { LoggerService } from '@core/logging/logger.service';
 import { MentionNames } from '@core/messages/mention-names';
-import { EDIT_HEADER, isGroupOwnerOrAdmin, QuoteType, type RelayJson } from '@core/records';
+import { EDIT_HEADER, isGroupOwnerOrAdmin, PendingTaskQuery, QuoteType, type RelayJson } from '@core/records';
 import { ClosingWork } from '@core/state/closing-work';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
+import { PendingTasks } from '@relay/connection/pending-tasks';
 import { MessageDeletionService } from '@relay/incoming/message-deletion.service';
 import { MessageService } from '@relay/publishing/message.service';
 import { editRecord, newTextRecord, type Origin, originOf } from '@relay/outgoing/outgoing-records';
-import { MessageInfoService } from '@relay/receipts/message-info.service';
 import { KeyboardOwner } from '@ui/keyboard';
 import { Overlays, Toasts } from '@ui/overlays';
 import { type ChatDeleteChoice, ChatDeleteModalComponent } from './chat-delete-modal.component';
@@ -19,7 +19,7 @@ import { type ChatDeleteChoice, ChatDeleteModalComponent } from './chat-delete-m
 @Injectable({ providedIn: 'root' })
 export class ChatDeleteService {
   private readonly messageService = inject(MessageService);
-  private readonly messageInfoService = inject(MessageInfoService);
+  private readonly pendingTasks = inject(PendingTasks);
   private readonly deletionService = inject(MessageDeletionService);
   private readonly messageTable = inject(DbOperationService).messageTable;
   private readonly users = inject(UserState);
@@ -59,21 +59,23 @@ export class ChatDeleteService {
     return role === 'Yes' ? data : undefined;
   }
 
-  /**
-   * The marker is not stored as a message: its pending copies carry it. They are stored before anything that takes long, such as reading
-   * hundreds of messages, since the program may end in it.
-   */
+  /** The marker is not stored as a message. Once its tasks are, the chat is as good as deleted: a later run finishes what is cut off. */
   private async deleteHistory(conversation: Conversation, deleteForOther: boolean): Promise<void> {
     const origin = originOf(conversation, this.users.getCurrentUserId(), this.users.getCurrentUserLinkId());
     const last = conversation.lastMessageId ? await this.messageTable.getById(conversation.lastMessageId) : null;
-    const marker = last
-      ? this.mentionNames.setMentionUsersTargetAndSenderInfo(markerAt(last, origin))
-      : markerOfEmptyChat(conversation, origin, deleteForOther);
-    await this.messageService.publishNewMessageToMqtt({ ...marker, deleteForOther }, conversation, async () => {
-      await this.messageInfoService.markAsRead(conversation.id);
-      await this.deletionService.deleteChatHistory(conversation.id);
-    });
+    // Who wrote last may have a clock ahead of this one.
+    const now = Math.max(Date.now(), conversation.lastMsgUpdateTime);
+    const edit = last
+      ? this.mentionNames.setMentionUsersTargetAndSenderInfo(markerAt(last, origin, now))
+      : markerOfEmptyChat(conversation, origin, now, deleteForOther);
+    const marker = { ...edit, deleteForOther };
+    const copies = this.messageService.copiesOf(marker, conversation);
+    const query = PendingTaskQuery.chatDeletion;
+    const order = { id: `${conversation.id}_${query}`, query, marker } as const;
+    await this.pendingTasks.save([...copies, order]);
+    this.messageService.publish(marker, copies);
     this.columns.remove(conversation.id);
+    await this.deletionService.finishChatDeletion(order);
     // A group that one has left went with its history, as if somebody else had taken it away.
     this.keyboard.release();
   }
@@ -83,14 +85,14 @@ export class ChatDeleteService {
  * Travels as an edit of the last message, which tells each receiver how far to delete. It repeats nothing of it: the message
  * itself may never have left.
  */
-function markerAt(last: RelayJson, origin: Origin): RelayJson {
-  const edit = editRecord(origin, last, '', Date.now(), true);
+function markerAt(last: RelayJson, origin: Origin, now: number): RelayJson {
+  const edit = editRecord(origin, last, '', now, true);
   return { ...edit, quoteJson: { quoteType: QuoteType.edited, deleteChat: true } };
 }
 
-function markerOfEmptyChat({ id, avatar }: Conversation, origin: Origin, deleteForOther: boolean): RelayJson {
+function markerOfEmptyChat({ id, avatar }: Conversation, origin: Origin, now: number, deleteForOther: boolean): RelayJson {
   return {
-    ...newTextRecord(origin, 'Message deleted', 0, Date.now()),
+    ...newTextRecord(origin, 'Message deleted', 0, now),
     ...EDIT_HEADER,
     quoteJson: { quoteType: QuoteType.deleted, deleteChat: true, deleteForMe: !deleteForOther },
     threadId: id,

@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import { LoggerService } from '@core/logging/logger.service';
 import { type PendingReceipt, type PendingTask, PendingTaskQuery } from '@core/records';
 import { DbOperationService } from '@db/db-operation.service';
 import { Subject } from 'rxjs';
@@ -16,6 +17,7 @@ interface TaskInHand {
 export class PendingTasks {
   private readonly table = inject(DbOperationService).pendingTaskTable;
   private readonly connector = inject(MqttConnectorService);
+  private readonly logger = inject(LoggerService);
 
   /** An attempt has ended and left its task in the store. */
   readonly leftOver$ = new Subject<void>();
@@ -68,6 +70,17 @@ export class PendingTasks {
     const tasks = (await this.table.getAllPendingTask()).filter(isMeant);
     this.take(tasks);
     await this.finish(tasks);
+  }
+
+  /** For a stored task in the caller's hand. One that fails is tried again in a while. Never rejects. */
+  async carryOut(task: PendingTask, work: () => Promise<unknown>): Promise<void> {
+    try {
+      await work();
+      await this.finish([task]);
+    } catch (error) {
+      this.logger.error(`PendingTask ${task.query} failed`, error);
+      this.leave([task]);
+    }
   }
 
   /** The tasks are done, or are never to be done. */

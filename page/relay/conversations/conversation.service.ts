@@ -123,7 +123,8 @@ export class ConversationService {
     const lastMessage = readRecord(entry.lastMessageObj);
     const conversation = await this.getConversation(entry.id, entry.type === 'group' || !!lastMessage?.groupId);
     if (!conversation) return undefined;
-    if (lastMessage) {
+    // The phone may answer before it hears that the chat was deleted here.
+    if (lastMessage && lastMessage.createAt > (await this.db.messageTable.deletedUntil(entry.id))) {
       conversation.phoneLastMessageObj = { ...lastMessage, conversationRefId: entry.id };
       conversation.updateLastMessageObj(conversation.phoneLastMessageObj);
     }

@@ -23,9 +23,10 @@ describe("the phone's list of conversations", () => {
     desk.groups.set('weekend', { id: 'weekend', name: 'Weekend' });
     desk.preferences.set('ben', { pinned: true });
     const preferencesAsked = vi.spyOn(desk.get(PreferenceDirectory), 'getUserPreferencesV2');
+    await desk.db.deleteChatHistory('weekend');
     const payloads = [
       { id: 'ben', type: 'oneToOne', lastMessageObj: desk.message({ msg: 'See you' }) },
-      { id: 'weekend', type: 'group' },
+      { id: 'weekend', type: 'group', lastMessageObj: desk.message({ groupId: 'weekend' }) },
       { id: 'nobody', type: 'oneToOne' },
       null,
     ];
@@ -49,11 +50,8 @@ describe("the phone's list of conversations", () => {
     desk.get(ConversationService).publishConversationQueryToRelay(true);
     const takenBack = desk.message();
     await desk.receive(takenBack, desk.change(takenBack, { quoteType: QuoteType.deleted }));
-    expect([desk.conversation('ben')?.lastMessage, desk.conversation('weekend')?.name, queries().length]).toEqual([
-      'See you',
-      'Weekend',
-      1,
-    ]);
+    expect([desk.conversation('ben')?.lastMessage, queries().length]).toEqual(['See you', 1]);
+    expect(desk.conversation('weekend')).toMatchObject({ name: 'Weekend', lastMessage: '' });
   });
 });
 

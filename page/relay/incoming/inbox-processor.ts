@@ -16,7 +16,6 @@ import { UserState } from '@core/state/user-state';
 import { constructConversationFromUser } from '@core/conversations/conversation-records';
 import { unlessDeleted } from '@db/db-errors';
 import { DbOperationService } from '@db/db-operation.service';
-import { isWithin } from '@db/stores';
 import { MessageOrderingControlService } from '../connection/message-ordering-control.service';
 import { NotificationSources } from '../notifications/notification-sources';
 import { ConversationService } from '../conversations/conversation.service';
@@ -160,13 +159,10 @@ export class InboxProcessor {
     this.messageInfoService.publishMessageDeliveredStatus(record);
   }
 
-  /** Reaches all that stood there when it was made: up to the last message, under whose id it comes, and up to its own time. */
+  /** It comes under the id of the last message that its sender had. */
   private async deleteChat(marker: RelayJson, stored: RelayJson | null): Promise<void> {
-    const { conversationRefId } = marker;
-    const bound = { createAt: marker.modifyAt, orderId: stored?.orderId };
-    await this.messageInfoService.markAsReadWhere(conversationRefId, (message) => isWithin(bound, message));
-    await this.deletion.deleteChatHistory(conversationRefId, bound);
-    this.columns.withdraw(conversationRefId);
+    await this.deletion.deleteChat({ ...marker, orderId: stored?.orderId });
+    this.columns.withdraw(marker.conversationRefId);
   }
 }
 

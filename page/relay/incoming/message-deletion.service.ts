@@ -3,12 +3,18 @@ import { ChatThreadInfoList } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { appendThumbPrefix } from '@core/files/media-rules';
-import { type ConversationLastMessage, MediaType, MessageContentType, quoteOf, type RelayJson } from '@core/records';
+import {
+  type ConversationLastMessage,
+  MediaType,
+  MessageContentType,
+  type PendingChatDeletion,
+  quoteOf,
+  type RelayJson,
+} from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { DbOperationService } from '@db/db-operation.service';
 import { Drafts } from '@db/drafts';
-import type { HistoryBound } from '@db/stores';
-import { Subject } from 'rxjs';
+import { type HistoryBound, isWithin } from '@db/stores';
 import { PendingTasks } from '../connection/pending-tasks';
 import { ConversationRows } from '../conversation-rows';
 import { KeyedQueue } from '../keyed-queue';
@@ -33,9 +39,6 @@ export class MessageDeletionService {
   private readonly pendingTasks = inject(PendingTasks);
   private readonly drafts = inject(Drafts);
 
-  /** The id of a conversation whose history has just been deleted. */
-  readonly historyDeleted$ = new Subject<string>();
-
   private readonly histories = new KeyedQueue();
 
   /** Its replies stay. Whatever shows it hears of this on `singleMessageDelete$`. */
@@ -54,7 +57,19 @@ export class MessageDeletionService {
     return this.histories.run(conversationId, work);
   }
 
-  /** Everything, or up to the bound. The caller marks the conversation read before, and closes its column. */
+  /** All that stood in the chat when its marker was made: up to the message whose place that has, and up to its own time. */
+  async deleteChat({ conversationRefId, modifyAt, orderId }: RelayJson): Promise<void> {
+    const bound = { createAt: modifyAt, orderId };
+    await this.messageInfoService.reportAsRead(conversationRefId, (message) => isWithin(bound, message));
+    await this.deleteChatHistory(conversationRefId, bound);
+  }
+
+  /** For a stored task in the caller's hand. Never rejects. */
+  finishChatDeletion(order: PendingChatDeletion): Promise<void> {
+    return this.pendingTasks.carryOut(order, () => this.deleteChat(order.marker));
+  }
+
+  /** Everything, or up to the bound. The caller closes its column. */
   deleteChatHistory(conversationId: string, upTo?: HistoryBound): Promise<void> {
     return this.histories.run(conversationId, () => this.deleteHistory(conversationId, upTo));
   }
@@ -107,12 +122,12 @@ export class MessageDeletionService {
     // The phone's list of conversations brings last messages that were never stored here.
     const isLastWithin = !upTo || (last?.createAt ?? 0) <= upTo.createAt;
     const isLastGone = last?.messageId && isLastWithin && !(await this.db.messageTable.getById(last.messageId));
-    if (!upTo) await this.messageInfoService.clearUnreadCount(conversationId);
     await this.forget(conversationId, isLastGone ? [...messageIds, last.messageId!] : messageIds);
+    await this.messageInfoService.dropUnreadStrays(conversationId);
     // Nothing can come into a group that the person has left, so its row would stay empty.
     if (conversation?.hasLeftGroup && !conversation.lastMessageId)
       this.conversations.deleteConversationFromStateAndDB(conversationId);
-    this.historyDeleted$.next(conversationId);
+    this.dataShareService.historyDeleted$.next({ conversationId, messageIds });
   }
 
   private async forget(conversationId: string, messageIds: string[]): Promise<void> {

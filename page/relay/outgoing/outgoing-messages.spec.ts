@@ -124,19 +124,26 @@ describe('OutgoingMessages', () => {
     expect(await Promise.all(rows.map(tickOf))).toEqual(rows.map(() => MessageStatus.sent));
   });
 
-  it('finishes after a restart the deletion of a chat, and tells the others', async () => {
+  it('finishes after a restart the deletion of each chat, whatever becomes of another, and tells the others', async () => {
     const [, last] = await Promise.all(['one', 'two'].map((line) => outgoing().sendText(WITH_BEN, line)));
     for (const { confirm } of await published(await broker.accept(), 4)) confirm();
     await waitForTasks(0);
     const quoteJson = { quoteType: QuoteType.edited, deleteChat: true };
     const marker = { ...last, msg: '', modifyAt: Date.now(), quoteJson, deleteForOther: true };
-    void device.get(MessageService).publishNewMessageToMqtt(marker, WITH_BEN, () => new Promise(() => undefined));
-    await waitForTasks(2);
+    const orders = [{ ...marker, conversationRefId: 'another' }, marker].map((marker) => {
+      const query = PendingTaskQuery.chatDeletion;
+      return { id: `${marker.conversationRefId}_${query}`, query, marker } as const;
+    });
+    await db().pendingTaskTable.bulkPut([...device.get(MessageService).copiesOf(marker, WITH_BEN), ...orders]);
 
     device.restart();
+    vi.spyOn(db(), 'deleteChatHistory').mockRejectedValueOnce(new Error('damaged'));
     start();
+    const chat = device.get(ConversationListModel).getConversationById('ben')!;
+    chat.updateLastMessageObj({ ...last, messageId: 'known by the list alone' }, true);
+    await vi.waitFor(async () => expect(await db().messageTable.getAllMessages()).toEqual([]), WAIT);
+    await vi.waitFor(() => expect(chat.lastMessageId).toBe(''), WAIT);
     const copies = await published(await broker.accept(), 2);
-    expect(await db().messageTable.getAllMessages()).toEqual([]);
     expect((await readAs(ben, copies)).map((record) => quoteOf(record).deleteChat)).toEqual([true]);
   });
 
@@ -307,15 +314,16 @@ describe('OutgoingMessages', () => {
     device.get(MqttConnectorService).messageStatusAlreadyUpdated.add(picture.messageId);
 
     void outgoing().deleteMessages(WITH_BEN, [picture]);
-    await device.get(ClosingWork).done(); // as far as a quit waits
-    const stored = await db().messageTable.getById(picture.messageId);
+    const closing = device.get(ClosingWork).done();
     const copies = await published(client, 2);
     const [sent] = await readAs(ben, copies);
+    for (const { confirm } of copies) confirm();
+    await closing; // as far as a quit waits
+    const stored = await db().messageTable.getById(picture.messageId);
     expect([sent.msg, sent.nopush, quoteOf(sent).quoteType, stored?.msg]).toEqual(['', true, 'Deleted', 'Message was deleted']);
     expect(JSON.stringify([sent, stored])).not.toContain('secret');
     expect(await db().mediaTable.getMediaByID(`C_${picture.messageId}`)).toBeUndefined();
-    copies[0].confirm();
-    await vi.waitFor(async () => expect(await tickOf(picture)).toBe(MessageStatus.sent), WAIT);
+    expect(await tickOf(picture)).toBe(MessageStatus.sent);
   });
 
   it('quotes an own message of another device under the own name, and sends a large group one plain record', async () => {

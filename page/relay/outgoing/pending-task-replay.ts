@@ -57,6 +57,7 @@ export class PendingTaskReplay {
       void this.executePendingTask();
     });
     this.triggers.add(this.pendingTasks.leftOver$.subscribe(() => this.replayAfterPause()));
+    void this.inTurn(() => this.finishHere());
   }
 
   destroy(): void {
@@ -67,8 +68,12 @@ export class PendingTaskReplay {
 
   /** Resolves when all is under way, without waiting for the relay. Never rejects. */
   executePendingTask(): Promise<void> {
+    return this.inTurn(() => this.replay());
+  }
+
+  private inTurn(work: () => Promise<void>): Promise<void> {
     return (this.lastReplay = this.lastReplay
-      .then(() => this.replay())
+      .then(work)
       .catch((error: unknown) => this.logger.error('PendingTask replay failed', error)));
   }
 
@@ -81,7 +86,17 @@ export class PendingTaskReplay {
     this.pauseMs = Math.min(2 * this.pauseMs, LONGEST_PAUSE_MS);
   }
 
+  /** What a whole chat was ordered to do on this device needs no connection. */
+  private async finishHere(): Promise<void> {
+    const { reading, chatDeletion } = PendingTaskQuery;
+    for (const order of await this.pendingTasks.takeLeftOvers(reading, chatDeletion)) {
+      if (order.query === reading) await this.messageInfoService.finishReading(order);
+      else await this.deletion.finishChatDeletion(order);
+    }
+  }
+
   private async replay(): Promise<void> {
+    await this.finishHere();
     const { msgStatusReset, pendingMsgPublish, ackPublish } = PendingTaskQuery;
     const tasks = await this.pendingTasks.takeLeftOvers(msgStatusReset, pendingMsgPublish, ackPublish);
     if (tasks.length === 0) return;
@@ -90,7 +105,6 @@ export class PendingTaskReplay {
       // Resets come first, or they would take away the ticks that the copies bring.
       await this.repeatResets(tasks);
       const copies = tasks.filter((task) => task.query === pendingMsgPublish);
-      await this.finishChatDeletions(copies);
       await this.repeatCopies(copies);
       this.repeatReceipts(tasks.filter((task) => task.query === ackPublish));
     } catch (error) {
@@ -103,18 +117,6 @@ export class PendingTaskReplay {
     const resets = tasks.filter((task) => task.query === PendingTaskQuery.msgStatusReset);
     for (const { payload } of resets) await this.messageInfoService.resetMsgStatusForEditedAndDeletedMsg(payload);
     await this.pendingTasks.finish(resets);
-  }
-
-  /**
-   * A long chat takes seconds to delete, in which the program may have ended. Then its last message, under whose id the others are to
-   * hear of it, is still here.
-   */
-  private async finishChatDeletions(tasks: PendingPublication[]): Promise<void> {
-    const markers = tasks.flatMap(({ deleteChat, relayJson }) => (deleteChat && relayJson) || []);
-    for (const { messageId, conversationRefId, modifyAt } of markers) {
-      const last = await this.messageTable.getStoredById(messageId);
-      if (last) await this.deletion.deleteChatHistory(conversationRefId, { createAt: modifyAt, orderId: last.orderId });
-    }
   }
 
   /** Messages leave in the order in which they were written, which is not that of their rows. */

@@ -11,6 +11,7 @@ import {
   type RelayJson,
   updatePayloadBeforePublishing,
 } from '@core/records';
+import { ClosingWork } from '@core/state/closing-work';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
@@ -40,23 +41,8 @@ export class MessageService {
   private readonly conversationService = inject(ConversationService);
   private readonly messageInfoService = inject(MessageInfoService);
   private readonly users = inject(UserState);
+  private readonly closingWork = inject(ClosingWork);
   private readonly logger = inject(LoggerService);
-
-  /**
-   * Resolves once the pending tasks are stored and `work` is done; then the message goes out. Where the work fails or is interrupted,
-   * a replay has the tasks.
-   */
-  async publishNewMessageToMqtt(record: RelayJson, conversation: Addressee, work: () => Promise<unknown>): Promise<void> {
-    const copies = this.copiesOf(record, conversation);
-    await this.pendingTasks.save(copies);
-    try {
-      await work();
-    } catch (error) {
-      this.pendingTasks.leave(copies);
-      throw error;
-    }
-    this.publish(record, copies);
-  }
 
   /** One for each addressee, to be saved as pending tasks before the message is published. */
   copiesOf(record: RelayJson, conversation: Addressee): PendingPublication[] {
@@ -69,7 +55,7 @@ export class MessageService {
   /** For stored copies in the caller's hand. An earlier run that left them may have ended before the list knew of the message. */
   publish(record: RelayJson, copies: readonly PendingPublication[]): void {
     this.logger.info(`MessageSending:- ${record.messageId} goes out in ${copies.length} copies`);
-    void this.publishCopies(record, copies);
+    void this.closingWork.hold(this.publishCopies(record, copies));
     if (quoteOf(record).deleteChat) return;
     void this.conversationService.constructLastMessageForConversation(parseContentAndQuoteJson(record), record.conversationRefId);
   }

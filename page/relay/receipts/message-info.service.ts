@@ -10,6 +10,7 @@ import {
   MessageContentType,
   MessageStatus,
   type MessageStatusRecord,
+  type PendingReading,
   PendingTaskQuery,
   placedSequenceId,
   quoteOf,
@@ -26,7 +27,6 @@ import { CentrifugalService } from '../connection/centrifugal.service';
 import type { Asker } from '../encryption/look-ups';
 import { OpenNotifications } from './open-notifications';
 import { PendingTasks } from '../connection/pending-tasks';
-import type { MessagePlace } from './message-receipts';
 import { ReceiptIntake } from './receipt-intake';
 import { ReceiptPublisher } from './receipt-publisher';
 import { placeOf } from './receipt-rules';
@@ -241,26 +241,37 @@ export class MessageInfoService {
   /** The message counts as read at once. With `storeOnly` nobody is told. Rejects when the receipt can't be written down. */
   async publishMessageReadAck(message: RelayJson, storeOnly = false): Promise<void> {
     const stored = this.intake.readByMe(placeOf(message), this.users.isMe(message));
-    await Promise.all([stored, storeOnly ? undefined : this.publisher.publishRead(message, this.intake.me)]);
+    await Promise.all([stored, storeOnly ? undefined : this.publisher.publishRead([message], this.intake.me)]);
   }
 
   /** Reads everything in the conversation, its threads included. Never rejects. */
   markAsRead(conversationId: string): Promise<void> {
     this.readNotificationMessagesByConvId(conversationId, true);
-    return this.readAll(this.unread.messages.allOf(conversationId));
+    return this.readAll(this.unreadIdsOf(conversationId));
   }
 
-  /** Like `markAsRead`, but stored messages that fail the test stay unread. */
-  async markAsReadWhere(conversationId: string, test: (message: RelayJson) => boolean): Promise<void> {
-    this.readNotificationMessagesByConvId(conversationId, true);
-    const places = this.unread.messages.allOf(conversationId);
-    const messages = await Promise.all(places.map(({ messageId }) => this.db.messageTable.getById(messageId)));
-    await this.readAll(places.filter((_, index) => !messages[index] || test(messages[index])));
+  /** For messages that are about to be deleted on all own devices: their senders are told that they were read. */
+  async reportAsRead(conversationId: string, test: (message: RelayJson) => boolean): Promise<void> {
+    await this.unreadMessageStatusListPromise;
+    for (const chunk of getParticipantsChunksList(this.unreadIdsOf(conversationId), READ_CHUNK)) {
+      await this.publishRead((await this.storedAmong(chunk)).filter(test), 'nobody');
+    }
   }
 
   markThreadAsRead(threadId: string): Promise<void> {
     this.readNotificationMessagesByThreadId(threadId);
-    return this.readAll(this.unread.messages.allOf(threadId));
+    return this.readAll(this.unreadIdsOf(threadId));
+  }
+
+  /** For a stored task in the caller's hand. In chunks, so that thousands of messages leave the window usable. Never rejects. */
+  finishReading(order: PendingReading): Promise<void> {
+    return this.pendingTasks.carryOut(order, async () => {
+      for (const chunk of getParticipantsChunksList(order.messageIds, READ_CHUNK)) {
+        const messages = await this.storedAmong(chunk);
+        const marks = messages.map((message) => this.intake.readByMe(placeOf(message), this.users.isMe(message)));
+        await Promise.all([...marks, this.publishRead(messages)]);
+      }
+    });
   }
 
   /** Closes the conversation's notifications. A reaction, which has no bubble to be seen, counts as read then. */
@@ -320,7 +331,13 @@ export class MessageInfoService {
 
   /** Nobody is told that the messages were read. */
   async clearUnreadCount(conversationId: string): Promise<void> {
-    await this.dropUnread(this.unread.messages.allOf(conversationId).map(({ messageId }) => messageId));
+    await this.dropUnread(this.unreadIdsOf(conversationId));
+  }
+
+  /** After a deletion: whatever is not stored here stops being unread. */
+  async dropUnreadStrays(conversationId: string): Promise<void> {
+    await this.unreadMessageStatusListPromise;
+    await this.storedAmong(this.unreadIdsOf(conversationId));
   }
 
   /** The messages stop being unread without becoming read. */
@@ -339,34 +356,43 @@ export class MessageInfoService {
     }
   }
 
-  /** The counts fall at once. The receipts follow in chunks, so that thousands of them leave the window usable. */
-  private async readAll(places: MessagePlace[]): Promise<void> {
-    this.unread.remove(places.map(({ messageId }) => messageId));
-    for (const chunk of getParticipantsChunksList(places, READ_CHUNK)) {
-      await Promise.all(
-        chunk.map(async ({ messageId }) => {
-          const message = await this.db.messageTable.getById(messageId);
-          await (message ? this.read(message) : this.dropUnread([messageId]));
-        }),
-      );
-    }
+  /** The counts fall at once. The task lets the next run finish what was cut off. */
+  private async readAll(messageIds: string[]): Promise<void> {
+    if (messageIds.length === 0) return;
+    this.unread.remove(messageIds);
+    const query = PendingTaskQuery.reading;
+    const order = { id: `${messageIds[0]}_${query}`, query, messageIds } as const;
+    // Where there is no room for it, they are read all the same.
+    await this.pendingTasks.save([order]).catch(() => undefined);
+    await this.finishReading(order);
   }
 
   private readNotifications(test: (message: RelayJson) => boolean): void {
-    for (const message of this.notifications.closeWhere(test)) {
-      if (message.contentType === MessageContentType.reaction) void this.read(message);
-    }
+    const reactions = this.notifications
+      .closeWhere(test)
+      .filter(({ contentType }) => contentType === MessageContentType.reaction);
+    void this.readAll(reactions.map(({ messageId }) => messageId));
   }
 
-  private async read(message: RelayJson): Promise<void> {
-    try {
-      await this.publishMessageReadAck(
-        message,
-        !!this.conversations.getConversationById(message.conversationRefId)?.hasLeftGroup,
-      );
-    } catch (error) {
-      this.loggerService.error('MessageInfoService:: could not send the read receipt of', message.messageId, error);
-    }
+  private unreadIdsOf(key: string): string[] {
+    return this.unread.messages.allOf(key).map(({ messageId }) => messageId);
+  }
+
+  /** Those that are not stored here stop being unread. */
+  private async storedAmong(messageIds: string[]): Promise<RelayJson[]> {
+    const messages = await Promise.all(messageIds.map((messageId) => this.db.messageTable.getById(messageId)));
+    await this.dropUnread(messageIds.filter((_, index) => !messages[index]));
+    return messages.filter((message) => !!message);
+  }
+
+  /** In a group that the user has left, nobody is told. */
+  private publishRead(messages: RelayJson[], alsoTo?: 'nobody'): Promise<void> {
+    const hasLeft = (id: string) => !!this.conversations.getConversationById(id)?.hasLeftGroup;
+    return this.publisher.publishRead(
+      messages.filter(({ conversationRefId }) => !hasLeft(conversationRefId)),
+      this.intake.me,
+      alsoTo,
+    );
   }
 
   private followOrder(message: RelayJson): void {

@@ -1,5 +1,12 @@
 import { inject, Injectable } from '@angular/core';
-import { MessagePayloadType, parseMqttTopic, PendingTaskQuery, PersistentTopic, type RelayJson } from '@core/records';
+import {
+  MessagePayloadType,
+  parseMqttTopic,
+  type PendingReceipt,
+  PendingTaskQuery,
+  PersistentTopic,
+  type RelayJson,
+} from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { PendingTasks } from '../connection/pending-tasks';
@@ -20,22 +27,24 @@ export class ReceiptPublisher {
     }
   }
 
-  /** Also goes to the user's other devices. Resolves once it is written down, and is repeated until it is confirmed. */
-  publishRead(message: RelayJson, me: Identity): Promise<void> {
-    const payload = constructAckPayloadForMessage(message, MessagePayloadType.ackRead, me);
-    const targets = new Set([
-      ...this.devicesOf(me.linkId),
-      ...(message.fromLinkId === me.linkId ? [] : this.sendersSide(message)),
-    ]);
-    targets.delete(me.userId);
-    return this.pendingTasks.publishReceipts(
-      [...targets].map((id) => ({
+  /**
+   * Goes to the senders and, unless these hear of it otherwise, to the user's other devices. Resolves once all is written down, and
+   * is repeated until it is confirmed.
+   */
+  publishRead(messages: readonly RelayJson[], me: Identity, alsoTo: 'ownDevices' | 'nobody' = 'ownDevices'): Promise<void> {
+    const ownDevices = alsoTo === 'ownDevices' ? this.devicesOf(me.linkId) : [];
+    const receipts = messages.flatMap((message): PendingReceipt[] => {
+      const payload = constructAckPayloadForMessage(message, MessagePayloadType.ackRead, me);
+      const targets = new Set([...ownDevices, ...(message.fromLinkId === me.linkId ? [] : this.sendersSide(message))]);
+      targets.delete(me.userId);
+      return [...targets].map((id) => ({
         id: `${message.messageId}_${id}_${PendingTaskQuery.ackPublish}`,
         query: PendingTaskQuery.ackPublish,
         payload,
         topics: [parseMqttTopic(PersistentTopic.read, id)],
-      })),
-    );
+      }));
+    });
+    return this.pendingTasks.publishReceipts(receipts);
   }
 
   private sendersSide({ groupId, conversationRefId }: RelayJson): string[] {

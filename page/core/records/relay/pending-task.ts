@@ -3,11 +3,14 @@ import type { RelayJson } from '../message/message';
 import type { AckPayload } from '../message/receipts';
 
 /** Work that is written down before it is tried, and repeated until it is done. */
-export type PendingTask = PendingReceipt | PendingStatusReset | PendingPublication | PendingGroup | PendingMembers;
+export type PendingTask =
+  PendingReceipt | PendingStatusReset | PendingReading | PendingChatDeletion | PendingPublication | PendingGroup | PendingMembers;
 
 export enum PendingTaskQuery {
   ackPublish = 'ackPublish',
   msgStatusReset = 'msgStatusReset',
+  reading = 'reading',
+  chatDeletion = 'chatDeletion',
   pendingMsgPublish = 'pendingMsgPublish',
   newGroup = 'newGroup',
   newMembers = 'newMembers',
@@ -26,6 +29,23 @@ export interface PendingStatusReset {
   id: string;
   query: PendingTaskQuery.msgStatusReset;
   payload: RelayJson;
+}
+
+/** Messages that count as read from now on. */
+export interface PendingReading {
+  /** The first one's id and "reading", joined by "_". */
+  id: string;
+  query: PendingTaskQuery.reading;
+  messageIds: readonly string[];
+}
+
+/** What a deleted chat held is to go from this device too. */
+export interface PendingChatDeletion {
+  /** The conversation's id and "chatDeletion", joined by "_". */
+  id: string;
+  query: PendingTaskQuery.chatDeletion;
+  /** As the other devices get it. */
+  marker: RelayJson;
 }
 
 /** One copy of a message: for one device, or for a large group. */
