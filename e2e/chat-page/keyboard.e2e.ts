@@ -330,8 +330,15 @@ test('a click among the messages leaves the text its Enter, its caret and the sy
     await compose();
     await compose();
     await expect.poll(() => editor.innerText()).toBe('한한');
+    await editor.fill('');
+    await leave();
+    await compose();
+    await page.keyboard.press('Enter');
+    await expect.poll(async () => (await textsIn(allHands)).at(-1)).toBe('한');
+    await page.keyboard.type('and on');
+    await page.keyboard.press('Enter');
+    await expect.poll(async () => (await textsIn(allHands)).at(-1)).toBe('and on');
   }
-  await editor.fill('');
   await browser.detach();
 });
 

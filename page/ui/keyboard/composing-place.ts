@@ -16,7 +16,7 @@ export class ComposingPlace {
 
   open(element: HTMLElement): void {
     if (element === this.host) return;
-    this.close();
+    this.sendOn();
     // Within it, a text would not be one of its own.
     if (element.querySelector('[contenteditable]')) return;
     const host = element as Host;
@@ -33,17 +33,14 @@ export class ComposingPlace {
     }
   }
 
-  /** While it is open, the place counts as a text in which one writes: no link in it can be pressed. */
-  close(): void {
-    if (this.host) this.host.editContext = null;
-    this.host = null;
-  }
-
+  /** Closes the place. While it is open, it counts as a text in which one writes: no link in it can be pressed. */
   sendOn(): void {
     const { host } = this;
-    const signs = host?.editContext?.text;
-    if (!host || !signs) return;
-    this.close();
+    this.host = null;
+    if (!host) return;
+    const signs = host.editContext?.text;
+    host.editContext = null;
+    if (!signs) return;
     host.dispatchEvent(new KeyboardEvent('keydown', { key: signs[0], bubbles: true, cancelable: true }));
     // Where the key has led nowhere, a text that lies covered would take them.
     if (document.activeElement !== host) document.execCommand('insertText', false, signs);

@@ -159,9 +159,9 @@ export class KeyboardOwner {
   }
 
   private beginPress(): void {
+    this.composingPlace?.sendOn();
     this.isPressing = true;
     this.marks['byMouse'] = '';
-    this.composingPlace?.close();
   }
 
   /** An input method needs the text to have the keyboard before the next key. */
@@ -196,9 +196,9 @@ export class KeyboardOwner {
       this.wroteAt = performance.now();
       return;
     }
-    if (writes(event) || edits(event)) this.composingPlace?.sendOn();
     const before = this.document.activeElement;
     this.application.tick();
+    if (writes(event) || edits(event)) this.composingPlace?.sendOn();
     if (writes(event)) this.writeOn(event);
     else if (edits(event)) this.settle(true);
     if (isLeading(event)) delete this.marks['byMouse'];

@@ -1,7 +1,5 @@
-export const TEXT_ENTRY = 'input, textarea, select, [contenteditable="true"]';
-
 export function isInTextEntry({ target }: Event): boolean {
-  return target instanceof Element && !!target.closest(TEXT_ENTRY);
+  return target instanceof Element && !!target.closest('input, textarea, select, [contenteditable="true"]');
 }
 
 /** The key writes a character. On a Mac, Option turns letters into others; elsewhere Alt leaves them what they are, and writes nothing. */
