@@ -39,8 +39,8 @@ interface Seat {
 
 /**
  * Says what a press, a key and a lost focus mean, for the whole page. One rule stands behind them: the keyboard belongs to whoever
- * was given it last, by a key, on purpose, or as a text that was pressed; when that is no longer in use, to what lies around it, and
- * then to others. Wherever else the browser puts it counts for nothing.
+ * had it last by a key, on purpose, or as a text that was pressed; when that is no longer in use, to what lies around it, and then to
+ * others. Where else the browser puts it counts for nothing. So words go on where they were begun.
  */
 @Injectable({ providedIn: 'root' })
 export class KeyboardOwner {
@@ -72,6 +72,7 @@ export class KeyboardOwner {
       capture = true,
     ) => fromEvent<DocumentEventMap[Type]>(this.document, type, { capture }).pipe(takeUntilDestroyed()).subscribe(rule);
 
+    // A press hits once. Only a text takes the keyboard by it; from anything else it comes back when the press has ended.
     for (const type of ['mousedown', 'click', 'dblclick'] as const) listen(type, (event) => this.dropStrayHalf(event));
     listen('pointerdown', () => this.beginPress());
     listen('mousedown', (event) => keepFromControls(event), false);
@@ -85,7 +86,7 @@ export class KeyboardOwner {
     // With the copy, a selection has served.
     listen('copy', () => setTimeout(() => this.settle(true)));
 
-    // Whoever takes a lost keyboard on purpose, an embedded page among them, has it by the end of the task.
+    // A keyboard that is lost to nobody, or to an embedded page, comes back. Whoever takes it on purpose has it by the end of the task.
     listen('focusin', (event) => this.follow(event));
     listen('focusout', ({ relatedTarget }) => relatedTarget || this.isPressing || setTimeout(() => this.settle()));
     this.overlays.closed$.pipe(takeUntilDestroyed()).subscribe(() => this.settle());
@@ -114,7 +115,7 @@ export class KeyboardOwner {
   /** Takes the keyboard from where it is for whoever is next, who has it at once. */
   passOn(): void {
     const { element, path } = this.seat;
-    this.seat = { path };
+    this.seats.set(this.layer, { path });
     element?.blur();
     this.settle();
   }
@@ -164,7 +165,7 @@ export class KeyboardOwner {
     this.marks['byMouse'] = '';
   }
 
-  /** An input method needs the text to have the keyboard before the next key. */
+  /** The text has the keyboard again before the next key: an input method needs it there. Marked words may be copied first. */
   private endPress(): void {
     this.isPressing = false;
     setTimeout(() => {
@@ -181,7 +182,7 @@ export class KeyboardOwner {
     const isNew = ({ place, isOpen }: FocusTarget) => path.includes(place) && !this.seat.path.includes(place) && isOpen();
     if (![...this.targets].some(isNew)) return;
     const isHeld = !this.isAstray;
-    this.seat = { path };
+    this.seats.set(this.layer, { path });
     if (isHeld) this.settle();
   }
 
@@ -281,10 +282,6 @@ export class KeyboardOwner {
 
   private get seat(): Seat {
     return this.seats.get(this.layer) ?? { path: [] };
-  }
-
-  private set seat(seat: Seat) {
-    this.seats.set(this.layer, seat);
   }
 }
 
