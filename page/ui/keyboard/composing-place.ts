@@ -1,4 +1,4 @@
-import { debounceTime, fromEvent, merge } from 'rxjs';
+import { debounceTime, fromEvent } from 'rxjs';
 
 /** Missing in the types, and in some browsers. */
 declare const EditContext: new () => EventTarget & { readonly text: string };
@@ -22,9 +22,12 @@ export class ComposingPlace {
     const host = element as Host;
     try {
       const context = new EditContext();
-      merge(fromEvent(context, 'compositionstart'), fromEvent(context, 'compositionend'))
+      let isComposing = false;
+      context.addEventListener('compositionstart', () => (isComposing = true));
+      context.addEventListener('compositionend', () => (isComposing = false));
+      fromEvent(context, 'textupdate')
         .pipe(debounceTime(PAUSE_MS))
-        .subscribe(({ type }) => type === 'compositionend' && this.sendOn());
+        .subscribe(() => isComposing || this.sendOn());
       host.editContext = context;
       host.style.caretColor = 'transparent';
       this.host = host;

@@ -169,8 +169,8 @@ export class KeyboardOwner {
   private endPress(): void {
     this.isPressing = false;
     setTimeout(() => {
-      if (this.isSelecting()) this.composingPlace?.open(this.document.activeElement as HTMLElement);
-      else this.settle(true);
+      if (!this.isSelecting()) this.settle(true);
+      else if (this.isAstray) this.composingPlace?.open(this.document.activeElement as HTMLElement);
     });
   }
 
