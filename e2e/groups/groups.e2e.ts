@@ -90,6 +90,8 @@ test('a small group is made by keys, a large one in a team; they open at once an
   await button(page, 'Next (1)').click();
   expect(await page.getByLabel('Group name').inputValue()).toBe('Kites');
   await button(page, 'Back').click();
+  await page.keyboard.type('ben'); // who is ticked, and stays so
+  await press(page, 'Enter');
   await dialog(page).getByRole('searchbox').pressSequentially('cleo');
   await dialog(page).getByRole('option', { name: 'Cleo Marsh' }).dblclick();
   await page.keyboard.type('dov');

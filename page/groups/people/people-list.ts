@@ -109,10 +109,10 @@ export class PeopleList {
     this.moveTo(0);
   }
 
-  /** Answers whether there is one. */
+  /** For a name that was typed. Answers whether there is one. Whoever has a tick keeps it: the name was typed to choose them. */
   pressFirst(): boolean {
     this.markedIndex.set(0);
-    return this.pressMarked();
+    return !!this.ticked()?.has(this.markedRow()?.person.linkId) || this.pressMarked();
   }
 
   scrollToTop(): void {
