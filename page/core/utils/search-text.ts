@@ -1,3 +1,5 @@
+import { getUniqueItems, sortedBy } from './lists';
+
 /** Also the vowel signs of Hebrew and Arabic, which most writers leave out. */
 const ACCENTS = /[\u0300-\u036f\u0591-\u05bd\u05bf\u05c1\u05c2\u05c4\u05c5\u05c7\u064b-\u065f\u0670\u0640]/g;
 
@@ -16,4 +18,25 @@ export function searchForm(text: string): string {
 
 export function holdsText(text: string | null | undefined, searched: string): boolean {
   return searchForm(text ?? '').includes(searchForm(searched));
+}
+
+/**
+ * The items that hold the text. Enter takes the first one, which "Lena" wants to be Lena and not Helena: those of whom a word begins
+ * so go before the others of their section, and the section of the best one before the other sections.
+ */
+export function found<Item>(
+  items: readonly Item[],
+  searched: string,
+  textsOf: (item: Item) => readonly (string | null | undefined)[],
+  sectionOf: (item: Item) => unknown = () => undefined,
+): Item[] {
+  const holding = items.filter((item) => textsOf(item).some((text) => holdsText(text, searched)));
+  const best = sortedBy(holding, (item) => Number(!textsOf(item).some((text) => holdsText(asWords(text), asWords(searched)))));
+  const sections = getUniqueItems(best.map(sectionOf));
+  return sortedBy(best, (item) => sections.indexOf(sectionOf(item)));
+}
+
+/** With a blank before each word, and nothing else between them. */
+function asWords(text: string | null | undefined): string {
+  return ` ${text ?? ''}`.replace(/[^\p{L}\p{M}\p{N}]+/gu, ' ');
 }

@@ -14,7 +14,7 @@ import {
 import { getDurationFromSeconds } from './dates';
 import { binarySearchInDataList, sortedByName, SortOrder } from './lists';
 import { isLastLoginOld, setLastAppCloseTime, setLastOfflineTime } from '../device/stored-keys';
-import { holdsText } from './search-text';
+import { found, holdsText } from './search-text';
 import { isValidUrl, makeFilenameCompatible, removeControlCharactersRegex } from './text-patterns';
 import { extractYoutubeVideoId } from './youtube';
 
@@ -62,6 +62,15 @@ it.each([
   ['أحمد مُحَمَّد', 'احمد محمد'],
   ['がき', 'がき'],
 ])('finds "%s" by "%s"', (name, searched) => expect(holdsText(name, searched)).toBe(true));
+
+it('finds first what a word begins with, and its section', () => {
+  const names = ['Helena Ito', 'Anna-Lena Ode', 'Lena Costa', "Bo O'Lenahan"];
+  const search = (searched: string, sectionOf?: (name: string) => unknown) => found(names, searched, (name) => [name], sectionOf);
+  expect(search('lena')).toEqual(['Anna-Lena Ode', 'Lena Costa', "Bo O'Lenahan", 'Helena Ito']);
+  expect(search('lena', (name) => name > 'C')).toEqual(['Anna-Lena Ode', "Bo O'Lenahan", 'Lena Costa', 'Helena Ito']);
+  expect(search('LENA C')).toEqual(['Lena Costa']);
+  expect(search('')).toEqual(names);
+});
 
 it('tells apart what other scripts write with marks', () =>
   expect([holdsText('がき', 'かき'), holdsText('ปี', 'ปา'), holdsText(null, 'a')]).toEqual([false, false, false]));

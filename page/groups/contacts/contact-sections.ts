@@ -4,7 +4,7 @@ import { ConversationListModel } from '@core/conversations/conversation-list.mod
 import type { User } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { sortedByName } from '@core/utils/lists';
-import { holdsText } from '@core/utils/search-text';
+import { found } from '@core/utils/search-text';
 import type { PickableRow } from '../picker/directory-list';
 import { DirectoryEntries } from './directory-entries';
 
@@ -66,8 +66,12 @@ export class ContactSections {
   /** What matches the search; without one, oneself, the recent partners and the contacts. */
   readonly rows = computed((): PickableRow[] => {
     if (!this.searchText()) return this.initialRows();
-    const query = this.searchText().trim();
-    return this.allContactsAndGroups().filter(({ texts }) => texts.some((text) => holdsText(text, query)));
+    return found(
+      this.allContactsAndGroups(),
+      this.searchText().trim(),
+      ({ texts }) => texts,
+      ({ section }) => section,
+    );
   });
 
   private isRecent({ id }: User): boolean {

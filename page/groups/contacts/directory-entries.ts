@@ -3,7 +3,7 @@ import type { Conversation } from '@core/conversations/conversation';
 import { constructConversationFromUser } from '@core/conversations/conversation-records';
 import type { ConversationRecord, User } from '@core/records';
 import { UserState } from '@core/state/user-state';
-import { holdsText } from '@core/utils/search-text';
+import { found } from '@core/utils/search-text';
 import { isPhoneNumber, maskPhone } from '@core/utils/text-patterns';
 import type { Mentionable } from '@ui/editor/editor-host';
 
@@ -45,9 +45,10 @@ export class DirectoryEntries {
 
   /** Whom "@" and the query offer. People of one name are told apart by their numbers. */
   mentionable(people: readonly User[], query: string): Mentionable[] {
-    const found = people.filter(({ fullName }) => fullName && holdsText(fullName, query)).slice(0, MOST_MENTIONABLE);
-    return found.map(({ linkId, fullName, photo, phone }) => {
-      const hasNamesake = found.some((other) => other.linkId !== linkId && other.fullName === fullName);
+    const named = people.filter(({ fullName }) => fullName);
+    const offered = found(named, query, ({ fullName }) => [fullName]).slice(0, MOST_MENTIONABLE);
+    return offered.map(({ linkId, fullName, photo, phone }) => {
+      const hasNamesake = offered.some((other) => other.linkId !== linkId && other.fullName === fullName);
       return { id: linkId, name: fullName ?? '', photo, detail: hasNamesake ? this.phoneLine(phone ?? '', linkId) : undefined };
     });
   }

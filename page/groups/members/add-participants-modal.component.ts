@@ -12,7 +12,8 @@ import {
 } from '@angular/core';
 import { isSmallGroup } from '@core/conversations/conversation-records';
 import { UserState } from '@core/state/user-state';
-import { sortedByName } from '@core/utils/lists';
+import { sortedBy, sortedByName } from '@core/utils/lists';
+import { found } from '@core/utils/search-text';
 import { closeOutline, peopleOutline } from 'ionicons/icons';
 import { AccountDialogs } from '@account/dialogs/account-dialogs.service';
 import { AlertType } from '@account/dialogs/alert-type';
@@ -23,7 +24,6 @@ import { Icon } from '@ui/icon';
 import { IconButton } from '@ui/icon-button';
 import { OverlayHandle } from '@ui/overlays';
 import { SearchField } from '@ui/search-field';
-import { withName } from '../people/people';
 import { PeopleDialog } from '../people/people-dialog';
 import { PeopleList } from '../people/people-list';
 import { PeopleSelection } from '../people/people-selection';
@@ -56,17 +56,24 @@ export class AddParticipantsModalComponent extends PeopleDialog implements OnIni
     const people = this.userService
       .getOnlyLinkedUsersInfoListFromUserState(false)
       .filter(({ linkId, hasInContact, isSignedUp }) => (hasInContact || isSignedUp) && !unfit.has(linkId));
-    return new Map(sortedByName(people).map((person) => [person.linkId, person]));
+    const knownFirst = sortedBy(sortedByName(people), ({ hasInContact }) => Number(!hasInContact));
+    return new Map(knownFirst.map((person) => [person.linkId, person]));
   });
 
-  protected readonly matches = computed(() => withName([...this.candidates().values()], this.searchText()));
-  protected readonly sections = computed(() => [
-    {
-      heading: this.threadInfo() ? 'All Chats' : 'All Contacts',
-      people: this.matches().filter(({ hasInContact }) => hasInContact),
-    },
-    { heading: 'Group Contacts', people: this.matches().filter(({ hasInContact }) => !hasInContact) },
-  ]);
+  protected readonly matches = computed(() =>
+    found(
+      [...this.candidates().values()],
+      this.searchText().trim(),
+      ({ fullName }) => [fullName],
+      ({ hasInContact }) => !!hasInContact,
+    ),
+  );
+  protected readonly sections = computed(() => {
+    const heading = this.threadInfo() ? 'All Chats' : 'All Contacts';
+    const known = { heading, people: this.matches().filter(({ hasInContact }) => hasInContact) };
+    const others = { heading: 'Group Contacts', people: this.matches().filter(({ hasInContact }) => !hasInContact) };
+    return this.matches().at(0)?.hasInContact ? [known, others] : [others, known];
+  });
   protected readonly selection = new PeopleSelection(({ linkId }) => this.candidates().get(linkId));
 
   constructor() {

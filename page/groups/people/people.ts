@@ -3,7 +3,6 @@ import type { Conversation } from '@core/conversations/conversation';
 import type { User } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { sortedByName } from '@core/utils/lists';
-import { holdsText } from '@core/utils/search-text';
 
 /** Lists of people, one record for each person, by name. In a `computed` they follow the group and the users. */
 @Injectable({ providedIn: 'root' })
@@ -26,8 +25,4 @@ export class People {
     const people = this.users.idListToLinkIdlist(ids).flatMap((linkId) => this.users.getUserFromState(linkId) ?? []);
     return [...people.filter(({ id }) => id === ownLinkId), ...sortedByName(people.filter(({ id }) => id !== ownLinkId))];
   }
-}
-
-export function withName(people: readonly User[], searchText: string): User[] {
-  return people.filter(({ fullName }) => holdsText(fullName, searchText.trim()));
 }

@@ -1,6 +1,7 @@
 import { ChangeDetectionStrategy, Component, computed, effect, inject, input, type OnInit, untracked } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { UserState } from '@core/state/user-state';
+import { found } from '@core/utils/search-text';
 import { closeOutline, peopleOutline, videocamOutline } from 'ionicons/icons';
 import type { Conversation } from '@core/conversations/conversation';
 import { canManageGroup, type User } from '@core/records';
@@ -10,7 +11,6 @@ import { OverlayHandle } from '@ui/overlays';
 import { SearchField } from '@ui/search-field';
 import { MemberMenu } from '../members/member-menu';
 import { CheckMark } from '../people/check-mark';
-import { withName } from '../people/people';
 import { PeopleDialog } from '../people/people-dialog';
 import { PeopleList, type PersonPress } from '../people/people-list';
 import { PeopleSelection } from '../people/people-selection';
@@ -61,7 +61,9 @@ export class ParticipantListModalComponent extends PeopleDialog implements OnIni
     const people = this.members()().filter(({ linkId }) => linkId !== hiddenLinkId);
     return new Map(people.map((person) => [person.linkId, this.users.getUserFromState(person.id) ?? person]));
   });
-  protected readonly sections = computed(() => [{ people: withName([...this.offered().values()], this.searchText()) }]);
+  protected readonly sections = computed(() => [
+    { people: found([...this.offered().values()], this.searchText().trim(), ({ fullName }) => [fullName]) },
+  ]);
 
   protected readonly selection = new PeopleSelection(
     ({ linkId }) => this.offered().get(linkId) ?? this.selectedMembers().find((person) => person.linkId === linkId),

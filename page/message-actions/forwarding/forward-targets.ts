@@ -6,7 +6,7 @@ import { formatMemberCount } from '@core/conversations/conversation-preview';
 import { canPostInGroup, type User } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { sortedByName } from '@core/utils/lists';
-import { holdsText } from '@core/utils/search-text';
+import { found } from '@core/utils/search-text';
 import { DirectoryEntries, type PickableRow } from '@groups';
 
 /** The rows of the forward dialog: oneself, every conversation, then the people with whom there is none yet. */
@@ -39,9 +39,13 @@ export class ForwardTargets {
 
   /** The rows found when the dialog opened or the search last changed, by their conversation's id and with their section. */
   private readonly places = computed(() => {
-    const query = this.searchText().trim();
-    const found = untracked(this.finalMergedList).filter(({ entry }) => holdsText(entry.conversation.name, query));
-    return new Map(found.map((row) => [idOf(row), row.section]));
+    const rows = found(
+      untracked(this.finalMergedList),
+      this.searchText().trim(),
+      ({ entry }) => [entry.conversation.name],
+      ({ section }) => section,
+    );
+    return new Map(rows.map((row) => [idOf(row), row.section]));
   });
 
   /** One press forwards, so the rows keep their places while others write. Whoever is new comes last, or at the next search. */
