@@ -3,6 +3,7 @@ import { UnreadBadge } from '@core/conversations/unread-badge';
 import { EventType, MessagePayloadType, MessageStatus, QuoteType, RelayMessageType, type RelayJson } from '@core/records';
 import { MessageDeletionService } from '../incoming/message-deletion.service';
 import { eventually, TestDesktop } from '../incoming/testing/test-desktop';
+import { PendingTaskReplay } from '../outgoing/pending-task-replay';
 
 const { ackDeliver, ackRead } = MessagePayloadType;
 
@@ -91,6 +92,22 @@ describe('what is unread', () => {
     await desk.restart();
     await desk.receive(first);
     expect(desk.conversation('ben')!.unreadCount).toBe(1);
+  });
+
+  it('is read by the next run when the program ends in the middle of reading it all', async () => {
+    const messages = [desk.message(), desk.message()];
+    await desk.receive(...messages);
+    vi.spyOn(desk.db.messageTable, 'getById').mockReturnValue(new Promise(() => undefined));
+    void desk.info.markAsRead('ben');
+    await eventually(async () => expect(await desk.db.pendingTaskTable.getAllPendingTask()).toHaveLength(1));
+
+    await desk.restart();
+    expect(desk.conversation('ben')!.unreadCount).toBe(2);
+    await desk.get(PendingTaskReplay).executePendingTask();
+    expect(desk.conversation('ben')!.unreadCount).toBe(0);
+    expect(desk.published.filter(({ topic }) => topic === 'ben/read')).toMatchObject(
+      messages.map(({ messageId }) => ({ payload: { messageId } })),
+    );
   });
 
   it('leaves out a message that another own device read before it came here', async () => {
