@@ -135,8 +135,13 @@ it('shows ten more at a time, and walks the results by the arrows', async () => 
 
   press(...Array<string>(21).fill('ArrowUp'));
   expect([document.activeElement, box.selectionStart]).toEqual([box, 3]);
-  await type('hits');
+  await type('hits', 349);
+  press('ArrowDown');
+  expect(document.activeElement).toBe(box);
+  await pass(1);
   expect(shown()).toHaveLength(11);
+  press('ArrowDown');
+  expect(textOf(document.activeElement)).toBe('hit 1');
 });
 
 it.each<[Partial<RelayJson>, string]>([

@@ -52,6 +52,8 @@ export class ListSearch {
     }),
   );
 
+  /** What is shown was found for an earlier text. */
+  readonly isOutdated = computed(() => this.results()?.text !== this.text().trim());
   readonly hasFoundNothing = computed(() => !!this.results() && this.sections().length === 0);
 
   constructor() {

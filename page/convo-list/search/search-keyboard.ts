@@ -44,7 +44,9 @@ export class SearchKeyboard {
     afterNextRender(() => this.focus(firstNew()), { injector: this.injector });
   }
 
+  /** Whoever types on and presses ArrowDown and Enter at once means somebody whom the next answer will show. */
   private move(step: 1 | -1): void {
+    if (this.search.isOutdated()) return this.focusSearchInput();
     const { results } = this;
     const origin = results.findIndex((result) => result === document.activeElement);
     this.focus(results[Math.min(origin + step, results.length - 1)]);
