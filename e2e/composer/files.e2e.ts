@@ -8,6 +8,7 @@ import { ARTICLE } from '../../backend/pages/preview-pages';
 import { projectPath, sample } from '../../backend/project';
 import { Column } from '../support/column';
 import { attach, editorOf, send, write } from '../support/composer';
+import { storedRow } from '../support/database';
 import { drag, tick } from '../support/dragging';
 import type { Program } from '../support/program';
 import { seeded, shareSignedIn, startSignedIn } from '../support/signed-in';
@@ -306,21 +307,27 @@ test('the bubble of a photo has its final shape from the start', async () => {
   expect(await shapes.evaluate((shapes) => shapes.size)).toBe(1);
 });
 
-test('a film keeps its place between the lines, and goes by itself when there is a connection again', async () => {
+test('files keep their places between the lines, and go as they were sent when there is a connection again', async () => {
   const { control } = shared.backend;
   await control.switch('offline', 'all');
   await send(column.root, 'Look');
-  await attach(column.root, samplePath('lake.mp4'));
+  await attach(column.root, samplePath('lake.mp4'), onDisk('plan.bin', 'As it was sent'));
   await send(column.root, '', 'What do you think?');
   await column.root.getByText('What do you think?').waitFor();
+  const planId = await column.rows.filter({ hasText: 'plan.bin' }).getAttribute('data-message-id');
+  const plan = () => storedRow(shared.desktop.page, 'messages', planId!);
+  await expect.poll(plan).not.toHaveProperty('preparation', 'smaller');
+  onDisk('plan.bin', 'And as it was written on');
   await control.reset();
-  const messages = (await arrived(3)).sort((a, b) => a.sequenceId - b.sequenceId);
+  const messages = (await arrived(4)).sort((a, b) => a.sequenceId - b.sequenceId);
   expect(messages.map((it) => [it.contentType, it.msg])).toEqual([
     ['Text', 'Look'],
     ['Video', ''],
+    ['File', ''],
     ['Text', 'What do you think?'],
   ]);
-  expect((await column.messageIds()).slice(-3)).toEqual(messages.map(({ messageId }) => messageId));
+  await expectContent(messages[2], Buffer.from('As it was sent'));
+  expect((await column.messageIds()).slice(-4)).toEqual(messages.map(({ messageId }) => messageId));
 });
 
 test('an upload goes on after a restart; one that was stopped or failed waits, and arrives with the time of its retry', async () => {

@@ -112,7 +112,9 @@ export class FileUploadService {
     const kept = isShowable || !path || file.size <= MAX_COPIED_BYTES ? file : null;
     const fields = { contentType, contentJson: content, preparation: undefined, isContentExists: !!kept && isShowable };
     const ready = await this.rows.update(row, fields, { thumbnail, content: kept }, signal);
-    return this.transferOf(ready, file, thumbnail);
+    // While it waits, the person may go on writing in the document, and what was chosen can't be read any more.
+    const copyOfNow = kept && (await this.rows.read(ready, MediaType.content));
+    return this.transferOf(ready, copyOfNow ?? file, thumbnail);
   }
 
   private transferOf(row: RelayJson, file: Blob, thumbnail: Blob | null): Transfer {
