@@ -435,25 +435,24 @@ test.each(['quits', 'is killed'])(
 test('an upload keeps nothing from others and ends with its chat, and none goes to somebody blocked', async () => {
   const { backend, desktop } = shared;
   const other = await Column.open(desktop.page, cleo);
-  await backend.control.switch('file', 'stalled-upload', { times: 1 });
-  await attach(other.root, onDisk('orphan.bin', 'with its chat'), onDisk('orphan too.bin', 'with its chat'));
+  await backend.control.switch('file', 'stalled-upload', { times: 4 });
+  await attach(other.root, ...[1, 2, 3, 4, 5].map((number) => onDisk(`orphan ${number}.bin`, 'with its chat')));
   await send(other.root, '');
-  await other.root.locator('.vm-ring:not(.vm-ring--spin)').first().waitFor();
+  await other.root.locator('.vm-ring:not(.vm-ring--spin)').nth(3).waitFor();
 
   column = await Column.open(desktop.page, ben);
   await attach(column.root, onDisk('meanwhile.bin', 'for somebody else'));
   await send(column.root, '');
   await arrived(1);
   await backend.control.switch('file', 'stalled-upload', { times: 1 });
-  const underWay = async (name: string) => {
+  const sendOne = async (name: string) => {
     await attach(column.root, onDisk(name, 'takes long'));
     await send(column.root, '');
-    const row = column.rows.filter({ hasText: name });
-    await row.locator('.vm-ring:not(.vm-ring--spin)').waitFor();
-    return row;
+    return column.rows.filter({ hasText: name });
   };
-  const stopped = await underWay('stopped.bin');
-  await underWay('blocked.bin');
+  const stopped = await sendOne('stopped.bin');
+  await stopped.locator('.vm-ring:not(.vm-ring--spin)').waitFor();
+  await (await sendOne('blocked.bin')).locator('.vm-ring').waitFor();
   const setBlocked = (blocked: boolean) =>
     backend.control.request({ person: ana, method: 'POST', path: `/v2/userpref/user/${ben}`, body: { prefs: { blocked } } });
   await setBlocked(true);

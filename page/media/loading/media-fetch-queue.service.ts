@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { environment } from '@core/environment';
 import { MediaCacheInstrumentation, messageOf } from './media-cache-instrumentation';
 
-export type LaneName = 'remote' | 'upload' | 'db' | 'conversion' | 'photo' | 'film';
+export type LaneName = 'remote' | 'db' | 'conversion' | 'photo' | 'film';
 
 interface Lane {
   readonly name: LaneName;
@@ -16,7 +16,7 @@ const USUAL_WINDOW_HEIGHT = 900;
 
 /**
  * Runs what is done with media first come, first served, a few at a time. What takes minutes has another lane than what takes a
- * moment: downloads, uploads of small files, reads of the media store, the conversion of chosen files, and that of photos and films.
+ * moment: downloads, reads of the media store, the conversion of chosen files, and that of photos and films.
  */
 @Injectable({ providedIn: 'root' })
 export class MediaFetchQueueService {
@@ -24,7 +24,6 @@ export class MediaFetchQueueService {
 
   private readonly lanes: Record<LaneName, Lane> = {
     remote: { name: 'remote', waiting: [], active: 0, width: () => environment.mediaQueueConfig.remoteConcurrency },
-    upload: { name: 'upload', waiting: [], active: 0, width: () => 4 },
     db: { name: 'db', waiting: [], active: 0, width: dbLaneWidth },
     // Each takes a processor and a whole decoded picture.
     conversion: { name: 'conversion', waiting: [], active: 0, width: () => 2 },

@@ -6,12 +6,13 @@ import { ConnectionState } from '@relay/connection/connection-state';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { KeyedQueue } from '@relay/keyed-queue';
 import { filter, firstValueFrom } from 'rxjs';
-import { MediaFetchQueueService } from '../loading/media-fetch-queue.service';
 import { AttachmentRows } from './attachment-rows';
 import { isUnanswered, type OnProgress } from './upload-addresses';
 
 /** Up to this size a file takes the server's answers longer than its own bytes. */
 const SMALL_BYTES = 1024 * 1024;
+/** So many small files of one conversation go up at a time. */
+const SMALL_AT_A_TIME = 4;
 
 export interface Transfer {
   /** Of the files that it puts up. */
@@ -39,7 +40,6 @@ export class UploadQueue {
   private readonly rows = inject(AttachmentRows);
   private readonly connections = inject(ConnectionState);
   private readonly relay = inject(MqttConnectorService);
-  private readonly lanes = inject(MediaFetchQueueService);
   private readonly loggerService = inject(LoggerService);
 
   private readonly attempts = new Map<string, { controller: AbortController; ended: Promise<void> }>();
@@ -56,10 +56,7 @@ export class UploadQueue {
     const { messageId } = row;
     if (this.attempts.has(messageId)) return;
     const controller = new AbortController();
-    const ended = this.run(row, job, controller).finally(() => {
-      this.attempts.delete(messageId);
-      this.noteProgress(messageId, undefined);
-    });
+    const ended = this.run(row, job, controller).finally(() => this.attempts.delete(messageId));
     this.attempts.set(messageId, { controller, ended });
   }
 
@@ -98,10 +95,12 @@ export class UploadQueue {
     const preparing = orAborted(job.prepare(signal), signal);
     const putUp = async () => this.send(row, await preparing, signal);
     if (!job.isQueued) return putUp();
-    const early = preparing.then(({ bytes }) => (bytes <= SMALL_BYTES ? this.lanes.run(putUp, { lane: 'upload' }) : null));
+    const { conversationRefId, sequenceId } = row;
+    const track = `${conversationRefId} ${sequenceId % SMALL_AT_A_TIME}`;
+    const early = preparing.then(({ bytes }) => (bytes <= SMALL_BYTES ? this.turns.run(track, putUp) : null));
     // It may fail before its turn comes.
     early.catch(() => undefined);
-    return this.turns.run(row.conversationRefId, async () => (await early) ?? putUp());
+    return this.turns.run(conversationRefId, async () => (await early) ?? putUp());
   }
 
   private async send(row: RelayJson, transfer: Transfer, signal: AbortSignal): Promise<Partial<RelayJson>> {
@@ -115,8 +114,10 @@ export class UploadQueue {
       } catch (error) {
         // While the relay answers on the same line as before, the fault lies with the storage.
         if (signal.aborted || !isUnanswered(error) || (!isNewLine && (await this.relay.checkLines()))) throw error;
+      } finally {
+        // From here on it waits: for its turn, or for a connection.
+        this.noteProgress(row.messageId, undefined);
       }
-      this.noteProgress(row.messageId, undefined);
       await orAborted(newLine, signal);
     }
   }
