@@ -30,6 +30,7 @@ export function found<Item>(
   textsOf: (item: Item) => readonly (string | null | undefined)[],
   sectionOf: (item: Item) => unknown = () => undefined,
 ): Item[] {
+  if (!searched) return [...items];
   const holding = items.filter((item) => textsOf(item).some((text) => holdsText(text, searched)));
   const best = sortedBy(holding, (item) => Number(!textsOf(item).some((text) => holdsText(asWords(text), asWords(searched)))));
   const sections = getUniqueItems(best.map(sectionOf));
