@@ -1,3 +1,4 @@
+import { ClosingWork } from '@core/state/closing-work';
 import { WindowEvents } from '@account/host/window-events.service';
 import { TestBed } from '@angular/core/testing';
 import { DirectoryLists } from '@account/directory/directory-lists.service';
@@ -50,7 +51,7 @@ it('cleans up old media a week after the last time, across runs', () => {
   expect(cleanUps()).toBe(1);
 });
 
-it('keeps presence up, catches up when window or network are back, and says goodbye before it disconnects', () => {
+it('keeps presence up, catches up when window or network are back, and says goodbye before it disconnects', async () => {
   const { isAppForegroundFromBackground, appClosedCall } = TestBed.inject(WindowEvents);
   TestBed.inject(LiveServices).start();
   vi.advanceTimersByTime(1);
@@ -61,7 +62,9 @@ it('keeps presence up, catches up when window or network are back, and says good
     expect(callsDuring(() => presence.next(false))).toEqual([]);
     expect(callsDuring(() => presence.next(true))).toEqual(['checkLines', 'publishActiveStatus', 'fetchSequence']);
   }
-  expect(callsDuring(() => appClosedCall.next(true))).toEqual(['publishActiveStatus', 'destroy']);
+  expect(callsDuring(() => appClosedCall.next(true))).toEqual([]);
+  await TestBed.inject(ClosingWork).done();
+  expect(calls.slice(-2)).toEqual(['publishActiveStatus', 'destroy']);
   expect(callsDuring(() => vi.advanceTimersByTime(60_000))).toEqual([]);
 });
 

@@ -1,3 +1,4 @@
+import { ClosingWork } from '@core/state/closing-work';
 import { WindowEvents } from '@account/host/window-events.service';
 import { DestroyRef, Injectable, inject } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
@@ -18,6 +19,7 @@ const MEDIA_CLEAN_UP_INTERVAL_MS = 7 * 24 * 3_600_000;
 @Injectable()
 export class LiveServices {
   private readonly windowEvents = inject(WindowEvents);
+  private readonly closingWork = inject(ClosingWork);
   private readonly connections = inject(ConnectionState);
   private readonly dbOperationService = inject(DbOperationService);
   private readonly directoryLists = inject(DirectoryLists);
@@ -66,12 +68,15 @@ export class LiveServices {
     this.whileRunning(fromEvent(document, 'click', { capture: true }).pipe(take(1))).subscribe(() => void request());
   }
 
-  /** Done within the emission, since the shell is told right after it that it may quit. */
+  /** What is on its way may still leave. The shell is told right after it that it may quit. */
   private disconnectWhenProgramCloses(): void {
-    this.windowEvents.appClosedCall.pipe(takeUntilDestroyed(this.destroyRef)).subscribe(() => {
+    const disconnect = () => {
       this.mqttConnectorService.publishActiveStatus();
       this.mqttConnectorService.destroy();
-    });
+    };
+    this.windowEvents.appClosedCall
+      .pipe(takeUntilDestroyed(this.destroyRef))
+      .subscribe(() => void this.closingWork.done().then(disconnect));
   }
 
   /** The person was away, or the network: it may have come back as another one, on which the old lines are dead. */
