@@ -1,4 +1,6 @@
 import { ContactType, type ConversationRow, type User } from '@core/records';
+import { sortedBy } from '@core/utils/lists';
+import { holdsText } from '@core/utils/search-text';
 import { TextIndex } from './text-index';
 
 /** A person, under the link id, which is also the id of the conversation with them. */
@@ -25,10 +27,11 @@ export class PeopleSearch {
   }
 
   find(text: string, isGroupContact: boolean, groups: GroupSearch): ContactHit[] {
-    return (isGroupContact ? this.groupContactIndex : this.contactIndex)
-      .find(text)
-      .map((person) => ({ ...person, groupNames: groups.namesOfGroupsWith(person.linkId) }))
-      .sort((a, b) => byName(a.fullName ?? '', b.fullName ?? ''));
+    const people = (isGroupContact ? this.groupContactIndex : this.contactIndex).find(text);
+    return byName(people, text, ({ fullName }) => fullName ?? '').map((person) => ({
+      ...person,
+      groupNames: groups.namesOfGroupsWith(person.linkId),
+    }));
   }
 }
 
@@ -47,7 +50,7 @@ export class GroupSearch {
   }
 
   find(text: string): ConversationRow[] {
-    return this.index.find(text).sort((a, b) => byName(nameOf(a), nameOf(b)));
+    return byName(this.index.find(text), text, nameOf);
   }
 
   namesOfGroupsWith(linkId: string): string[] {
@@ -57,8 +60,10 @@ export class GroupSearch {
 
 const collator = new Intl.Collator();
 
-function byName(a: string, b: string): number {
-  return collator.compare(a, b);
+/** "Maria M" finds Maria Costa too, whose first name begins with an M, but means Maria Moser. */
+function byName<Hit>(hits: Hit[], text: string, nameOf: (hit: Hit) => string): Hit[] {
+  const sorted = hits.toSorted((a, b) => collator.compare(nameOf(a), nameOf(b)));
+  return sortedBy(sorted, (hit) => Number(!holdsText(nameOf(hit), text)));
 }
 
 /** Which of a person's registrations speaks for them: one from the address book, else the phone's. */

@@ -103,6 +103,9 @@ describe('TextSearchService', () => {
     await db.conversationTable.updateFieldsInConvoDB({ id: 'g', name: 'Rowers' });
     expect(await search.searchContactsByText('an', true)).toMatchObject([{ id: 'andy', groupNames: ['Rowers'] }]);
     expect(await search.searchGroupsByText('an')).toEqual([]);
+
+    await db.userTable.bulkPut(['Maria Costa', 'Maria Moser'].map((fullName) => user({ id: fullName, fullName })));
+    expect(await search.searchContactsByText('maria m', true)).toMatchObject([{ id: 'Maria Moser' }, { id: 'Maria Costa' }]);
   });
 
   it('keeps nothing of an account that has signed out', async () => {
