@@ -71,16 +71,20 @@ it('counts each change from when it was made, also when it leaves with a later o
   });
 });
 
+/** It throws where it is taken for a text or a number. */
+const ODD = { toString: 1, valueOf: 1 };
+
 it.each<[string, (changes: readonly NoteChange[]) => unknown]>([
   ['far ahead', (changes) => changes.map((change) => ({ ...change, modifyAt: 9e14 }))],
   ['of other types', (changes) => changes.map(({ parts }, index) => ({ from: index, modifyAt: '5', parts: Object.keys(parts) }))],
+  ['of odd objects', (changes) => changes.map((change) => ({ ...change, from: ODD, modifyAt: ODD }))],
   ['no list', ([change]) => change],
   ['text', (changes) => JSON.stringify(changes)],
 ])('nobody loses anything by a version whose changes are %s', (_, forge) => {
   const mine = take(begun, edited('ben', 5, { details: 'Oars\nRope\nSails' }));
   const forged = edited('dov', 6, { title: 'Raft' });
   const content = noteContentOf(forged);
-  forged.contentJson = { ...content, changes: forge(content.changes!) as NoteChange[] };
+  Object.assign(forged, { contentJson: { ...content, odd: ODD, includes: { ana: ODD }, changes: forge(content.changes!) } });
   const row = take(mine, forged);
   expect(noteContentOf(row)).toMatchObject({ title: 'Raft', details: 'Oars\nRope\nSails' });
   const next = take(row, edited('ben', 8, { title: 'Ferry', details: 'Oars\nRope\nSails\nFlag' }, row));
@@ -95,17 +99,30 @@ it('keeps what somebody did who was away for hundreds of changes', () => {
   const expected = { title: 'Ferry', details: 'Oars\nRope\nSails', labels: labels[599] };
   expect(noteContentOf(take(apart, row))).toMatchObject(expected);
   expect(isToJoin(take(apart, row), ['ben'])).toBe(true);
+
+  const renamed = take(begun, edited('me', 2, { title: 'Raft' }));
+  const ahead = labels.reduce(
+    (stored, each, index) => take(stored, edited('me', 1000 + index, { labels: each }, stored)),
+    renamed,
+  );
+  const nameBack = take(apart, edited('ben', 901, { title: 'Boat' }, apart));
+  expect(noteContentOf(take(nameBack, ahead)).title).toBe('Boat');
 });
 
 it('goes on from a history that was kept before it travelled', () => {
-  const contentJson = { ...newNoteContent('ana'), title: 'Ferry', details: 'Oars' };
+  const contentJson = { ...newNoteContent('ana'), title: 'Ferry', details: 'Oars\nFlag\nSails' };
+  const first = { ...newNoteContent('ana'), title: 'Boat', details: 'Oars\nRope\nFlag' };
   const versions = [
-    { from: 'cleo', modifyAt: 1, change: { title: 'Boat', details: 'Oars\nRope' } },
-    { from: 'ben', modifyAt: 5, change: { title: 'Ferry', details: 'Oars' } },
+    { from: 'cleo', modifyAt: 1, change: first },
+    { from: 'ben', modifyAt: 5, change: { title: 'Ferry', details: 'Oars\nFlag\nSails' } },
   ];
   const stored = { ...begun, from: 'ben', modifyAt: 5, contentJson, versions };
-  const expected = { title: 'Ferry', details: 'Oars', taskStatus: 1 };
-  expect(noteContentOf(take(stored, edited('me', 9, { taskStatus: 1 })))).toMatchObject(expected);
+  const stale = { ...begun, contentJson: first };
+  const fromBefore = { ...stale, from: 'dov', modifyAt: 9, contentJson: { ...first, taskStatus: 1 as const } };
+  expect(noteContentOf(take(stored, fromBefore))).toMatchObject({ ...contentJson, taskStatus: 1 });
+  const own = take(stored, edited('me', 9, { taskStatus: 1 }, stored));
+  const apart = edited('dov', 4, { details: 'Oars\nRope' }, stale);
+  expect(noteContentOf(take(own, apart))).toMatchObject({ title: 'Ferry', details: 'Oars\nSails', taskStatus: 1 });
 });
 
 /** Somebody's desktop, or a phone, which knows nothing but the newest version. */

@@ -10,7 +10,8 @@ import { contentOf, type NoteContentJson, type RelayJson } from './message';
 import { noteContentOf, withNoteChange } from './note';
 
 type Sent = Pick<RelayJson, 'from' | 'modifyAt'>;
-type Version = Pick<RelayJson, 'from' | 'modifyAt' | 'contentJson' | 'joiners'>;
+type Version = Pick<RelayJson, 'from' | 'modifyAt' | 'contentJson' | 'joiners' | 'versions'>;
+type FormerVersion = Sent & { readonly change: Partial<NoteContentJson> };
 
 /** What a version has changed: the marks of parts, and whether these are there since. */
 export interface NoteChange extends Sent {
@@ -23,7 +24,7 @@ type Parts = ReadonlyMap<string, { readonly field: string; readonly text: string
 const LISTS = ['labels', 'followers', 'details'];
 /** Stands among the changed parts when a version has put the others into another order. */
 const ORDER = 'order';
-/** They travel with the note. Of what was changed before these, it tells only what is still there. */
+/** They travel with the note. What is there is told besides. */
 const MOST_CHANGED_PARTS = 500;
 const BEGINNING: Sent = { from: '', modifyAt: 0 };
 const MARK_LENGTH = 8;
@@ -66,7 +67,7 @@ export function withChanges(content: NoteContentJson, { from, modifyAt }: Sent, 
   const orderOf = (some: Parts, others: Parts) => [...some.keys()].filter((mark) => others.has(mark)).join();
   const isReordered = former && orderOf(parts, former.parts) !== orderOf(former.parts, parts);
   const reordering = isReordered ? [{ from, modifyAt, parts: { [ORDER]: true } }] : [];
-  return { ...content, includes, changes: shortened([...changes, ...reordering]) };
+  return { ...content, includes, changes: shortened([...changes, ...reordering], parts) };
 }
 
 /** What a version shows, what went into it, and all changes that are known by then: others' (`known`), those it tells, its own. */
@@ -75,34 +76,65 @@ function read(note: Version, known: readonly NoteChange[] = []) {
   const parts = partsOf(note);
   const told = [...known, ...changesIn(note)];
   // It can't have been made from what is newer than itself.
-  const included = Object.entries(contentOf(note).includes ?? {}).filter(([, time]) => time <= modifyAt);
+  const isSound = ([, time]: [string, unknown]) => typeof time === 'number' && time <= modifyAt;
+  const included = Object.entries(contentOf(note).includes ?? {}).filter(isSound);
   const includes = Object.fromEntries(included);
-  const latest = Math.max(0, ...Object.values(includes));
+  const latest = included.reduce((time, [, each]) => Math.max(time, each), 0);
   // Phones copy unread what the version that they have edited tells. If that was their own, it is later than all that it names.
   const isTold = (change: Sent) => change.modifyAt <= includes[change.from] || (change.from === from && change.modifyAt > latest);
-  // Or they leave it out. Then the note was most like their version when that was made.
-  const times = latest ? [BEGINNING] : [note, ...told.toSorted(compareAge).reverse()];
-  const readings = times.map((time) => {
-    const knows = (change: Sent) => isTold(change) || compareAge(change, time) <= 0;
-    const before = latestOf(told.filter(knows));
-    const marks = [...new Set([...before.keys(), ...parts.keys()])];
-    return { knows, changed: marks.filter((mark) => mark !== ORDER && parts.has(mark) !== !!before.get(mark)?.parts[mark]) };
-  });
-  const { knows, changed } = readings.sort((a, b) => a.changed.length - b.changed.length)[0];
+  // Or they leave it out.
+  const origin = latest ? BEGINNING : nearest(note, parts, told);
+  const knows = (change: Sent) => isTold(change) || compareAge(change, origin) <= 0;
+
+  const knownChanges = told.filter(knows).sort(compareAge);
+  const before = latestOf(knownChanges);
+  const marks = [...new Set([...before.keys(), ...parts.keys()])];
+  const changed = marks.filter((mark) => mark !== ORDER && parts.has(mark) !== !!before.get(mark)?.parts[mark]);
   const change = { from, modifyAt, parts: Object.fromEntries(changed.map((mark) => [mark, parts.has(mark)])) };
-  return { note, parts, knows, includes: { ...includes, [from]: modifyAt }, changes: [...told, change] };
+  const times = latest ? includes : Object.fromEntries(knownChanges.map((each) => [each.from, each.modifyAt]));
+  return { note, parts, knows, includes: { ...times, [from]: modifyAt }, changes: [...told, change] };
 }
 
-function changesIn({ contentJson, modifyAt }: Version): NoteChange[] {
+/** Up to which change others' work went into a version that doesn't tell: the note was most like it then. */
+function nearest({ from, modifyAt }: Sent, parts: Parts, told: readonly NoteChange[]): Sent {
+  const isOwn = (change: Sent) => change.from === from;
+  const own = latestOf(told.filter(isOwn));
+  const different = new Set(parts.keys());
+  const apply = (mark: string, { parts: { [mark]: isThere } }: NoteChange) =>
+    mark === ORDER || parts.has(mark) === !!isThere ? different.delete(mark) : different.add(mark);
+  for (const [mark, change] of own) apply(mark, change);
+
+  let [origin, least] = [BEGINNING, different.size];
+  for (const change of told.filter((each) => !isOwn(each) && each.modifyAt <= modifyAt).sort(compareAge)) {
+    for (const mark of Object.keys(change.parts)) if (compareAge(own.get(mark) ?? BEGINNING, change) <= 0) apply(mark, change);
+    if (different.size <= least) [origin, least] = [change, different.size];
+  }
+  return origin;
+}
+
+function changesIn({ contentJson, modifyAt, versions }: Version): NoteChange[] {
   const { changes } = contentOf({ contentJson });
-  const isSound = (change: NoteChange) => isJson(change) && isJson(change.parts) && change.modifyAt <= modifyAt;
-  return Array.isArray(changes) ? (changes as NoteChange[]).filter(isSound) : [];
+  if (!changes && Array.isArray(versions)) return formerChanges(versions as FormerVersion[]);
+  const isSent = ({ from, modifyAt: time }: Record<string, unknown>) =>
+    typeof from === 'string' && typeof time === 'number' && time <= modifyAt;
+  const isSound = (change: unknown): change is NoteChange => isJson(change) && isSent(change) && isJson(change.parts);
+  return Array.isArray(changes) ? changes.filter(isSound) : [];
 }
 
-/** The latest change of each part. */
-function latestOf(changes: readonly NoteChange[]): Map<string, NoteChange> {
+/** From before changes travelled, when each version was kept as what was different from the one that had come before it. */
+function formerChanges(versions: readonly FormerVersion[]): NoteChange[] {
+  let contentJson: Partial<NoteContentJson> = {};
+  return versions.reduce<NoteChange[]>((known, { from, modifyAt, change }) => {
+    contentJson = withNoteChange(contentJson, change);
+    return read({ from, modifyAt, contentJson }, known).changes;
+  }, []);
+}
+
+/** The latest change of each part, or the latest that has put it there. */
+function latestOf(changes: readonly NoteChange[], isThere = false): Map<string, NoteChange> {
   const inOrder = changes.toSorted(compareAge);
-  return new Map(inOrder.flatMap((change) => Object.keys(change.parts).map((mark) => [mark, change] as const)));
+  const marksOf = ({ parts }: NoteChange) => Object.keys(parts).filter((mark) => parts[mark] || !isThere);
+  return new Map(inOrder.flatMap((change) => marksOf(change).map((mark) => [mark, change] as const)));
 }
 
 /** What the changes come to, with the texts of the notes. Where their parts stand differently, the first order holds. */
@@ -111,16 +143,19 @@ function settled(all: readonly NoteChange[], notes: { parts: Parts }[]): { conte
   const texts = new Map(notes.flatMap(({ parts }) => [...parts]));
   // From the end, so that what was added in the same place later stands first.
   const marks = interleave(notes.map(({ parts }) => [...parts.keys()].reverse())).reverse();
-  const there = marks.filter((mark) => latest.get(mark)?.parts[mark]);
+  const isOfNote = (mark: string) => !LISTS.includes(texts.get(mark)!.field) && !texts.has(texts.get(mark)!.field);
+  // A field of the note is never without a value: that counts which was set last.
+  const there = marks.filter((mark) => isOfNote(mark) || latest.get(mark)?.parts[mark]);
+  const setBy = latestOf(all, true);
   const [labels, followers, lines] = LISTS.map((list) => there.filter((mark) => texts.get(mark)!.field === list));
 
   const fields = new Map<string, string>();
   // A value goes when a later one comes, and not when that is noticed: somebody may have set it again by then.
   const replaced: NoteChange[] = [];
-  for (const mark of there.toSorted((a, b) => compareAge(latest.get(a)!, latest.get(b)!))) {
+  for (const mark of there.toSorted((a, b) => compareAge(setBy.get(a)!, setBy.get(b)!))) {
     const { field } = texts.get(mark)!;
     if (LISTS.includes(field)) continue;
-    if (fields.has(field)) replaced.push({ ...latest.get(mark)!, parts: { [fields.get(field)!]: false } });
+    if (fields.has(field)) replaced.push({ ...setBy.get(mark)!, parts: { [fields.get(field)!]: false } });
     fields.set(field, mark);
   }
   const textOf = (mark = '') => texts.get(mark)?.text ?? '';
@@ -132,17 +167,17 @@ function settled(all: readonly NoteChange[], notes: { parts: Parts }[]): { conte
     followers: followers.map(textOf),
     details: lines.map((mark) => textOf(fields.get(mark)) + textOf(mark)).join('\n'),
   });
-  return { content, changes: shortened([...all, ...replaced]) };
+  return { content, changes: shortened([...all, ...replaced], texts) };
 }
 
-/** Each change once, the oldest first. */
-function shortened(changes: readonly NoteChange[]): NoteChange[] {
+/** Each change once, the oldest first. Of the parts that are there, the latest always stays. */
+function shortened(changes: readonly NoteChange[], there: Parts): NoteChange[] {
   const inOrder = [...new Map(changes.map((change) => [JSON.stringify(change), change])).values()].sort(compareAge);
   const latest = latestOf(inOrder);
   let count = 0;
   const kept = inOrder.reverse().map((change) => {
     const isKept = ([mark, isThere]: [string, boolean]) =>
-      count++ < MOST_CHANGED_PARTS || (isThere && latest.get(mark) === change);
+      (isThere && there.has(mark) && latest.get(mark) === change) || count++ < MOST_CHANGED_PARTS;
     return { ...change, parts: Object.fromEntries(Object.entries(change.parts).filter(isKept)) };
   });
   return kept.filter(({ parts }) => Object.keys(parts).length > 0).reverse();
@@ -159,7 +194,8 @@ function partsOf(note: Pick<RelayJson, 'contentJson'>): Parts {
   };
   const addValue = (field: string, value: object) => add(field, JSON.stringify(value), JSON.stringify(value));
   addValue('allDay', { allDay, timestamp });
-  for (const [field, value] of Object.entries({ assignedTo: '', ...others }).sort()) addValue(field, { [field]: value });
+  for (const [field, value] of Object.entries({ assignedTo: '', ...others }).sort(([a], [b]) => (a > b ? 1 : -1)))
+    addValue(field, { [field]: value });
   for (const label of labels) add('labels', label);
   for (const follower of followers) add('followers', follower);
   for (const [name, line] of linesOf(details)) {
