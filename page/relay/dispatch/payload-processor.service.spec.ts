@@ -277,6 +277,17 @@ describe('a change', () => {
     await desk.info.markAsRead('ben');
     await desk.receive(desk.change(joined, EDIT));
     expect([announced.length, desk.info.getUnreadCount('ben')]).toEqual([2, 0]);
+
+    const own = desk.change(joined, EDIT, {
+      from: 'ana-laptop',
+      modifyAt: joined.modifyAt + 20,
+      contentJson: { title: 'Ferry', details: 'Oars' },
+    });
+    const late = desk.change(joined, EDIT, { modifyAt: joined.modifyAt + 10, contentJson: { title: 'Ferry', labels: ['trip'] } });
+    await desk.receive(own, late);
+    const both = { title: 'Ferry', details: 'Oars', labels: ['trip'] };
+    await desk.receive(desk.change(own, EDIT, { from: 'ben-desk', modifyAt: own.modifyAt + 20, contentJson: both }));
+    expect(desk.info.getUnreadCount('ben'), 'what came late').toBe(1);
   });
 
   it('that deletes leaves no trace, whichever of message and deletion comes first or twice', async () => {

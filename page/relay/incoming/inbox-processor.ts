@@ -67,7 +67,7 @@ export class InboxProcessor {
     // The phone's list of conversations has brought each one's last message.
     const isKnown = !!stored || conversation?.lastMessageId === message.messageId;
     const row = await this.finish(message, this.store(message, conversation)).catch(unlessDeleted);
-    if (row && notify && isWorthTelling(row, isKnown, stored)) this.notificationPayload$.next(row);
+    if (row && notify && this.isWorthTelling(row, isKnown, stored)) this.notificationPayload$.next(row);
   }
 
   /** Needs no admission and no receipt: a system message made here, or a call that the own phone passed on. False for a repeat. */
@@ -94,10 +94,29 @@ export class InboxProcessor {
 
   private async prepareChange(message: RelayJson, stored: RelayJson): Promise<void> {
     const wasUnread = await this.messageInfoService.resetMsgStatusForEditedAndDeletedMsg(message);
-    if (!wasUnread && onlyJoins(message, stored) && this.messageInfoService.shouldPublishAckStatus(message))
+    if (!wasUnread && this.onlyJoins(message, stored) && this.messageInfoService.shouldPublishAckStatus(message))
       await this.messageInfoService.publishMessageReadAck(message);
     if (isTombstone(message) || message.contentUrls?.[0] !== stored.contentUrls?.[0])
       await this.deletion.deleteMedias(stored.messageId);
+  }
+
+  /**
+   * Of all changes only that of a note is news, unless it only joins what is here already. But a message may have been edited before
+   * it left, and then its edit comes alone: it is as new as any other, unless it is from before all that is held here.
+   */
+  private isWorthTelling(message: RelayJson, isKnown: boolean, stored: RelayJson | null): boolean {
+    const isEdited = quoteOf(message).quoteType === QuoteType.edited;
+    if (!isKnown && !(isEdited && message.hasGapAfter)) return !isTombstone(message);
+    return isEdited && message.contentType === MessageContentType.note && !(stored && this.onlyJoins(message, stored));
+  }
+
+  /**
+   * Such a version of a note was sent by a program and not by a person, and says nothing that hasn't counted as unread here. But what
+   * came late, or beside an own change, was taken in without a word: so the version that joins it is the first to tell of it.
+   */
+  private onlyJoins(message: RelayJson, stored: RelayJson): boolean {
+    const isAllTold = !stored.joiners?.length && !this.users.isMe(stored);
+    return message.contentType === MessageContentType.note && isAllTold && saysTheSame(stored, message);
   }
 
   /** Of a stranger whose account is gone by now, nothing is known but what the message says. */
@@ -164,19 +183,4 @@ export class InboxProcessor {
     await this.deletion.deleteChat({ ...marker, orderId: stored?.orderId });
     this.columns.withdraw(marker.conversationRefId);
   }
-}
-
-/** Such a version of a note was sent by a program and not by a person, and whoever has read what is here has read it. */
-function onlyJoins(message: RelayJson, stored: RelayJson): boolean {
-  return message.contentType === MessageContentType.note && saysTheSame(stored, message);
-}
-
-/**
- * Of all changes only that of a note is news, unless it only joins what is here already. But a message may have been edited before
- * it left, and then its edit comes alone: it is as new as any other, unless it is from before all that is held here.
- */
-function isWorthTelling(message: RelayJson, isKnown: boolean, stored: RelayJson | null): boolean {
-  const isEdited = quoteOf(message).quoteType === QuoteType.edited;
-  if (!isKnown && !(isEdited && message.hasGapAfter)) return !isTombstone(message);
-  return isEdited && message.contentType === MessageContentType.note && !(stored && onlyJoins(message, stored));
 }
