@@ -129,6 +129,17 @@ describe('a lost keyboard', () => {
   });
 });
 
+test('a press takes the keyboard from a text for a moment, which ends what an input method composes there', () => {
+  const field = document.body.appendChild(document.createElement('input'));
+  const lost = vi.fn();
+  field.addEventListener('blur', lost);
+  field.focus();
+  for (const type of ['compositionstart', 'pointerdown', 'compositionend', 'pointerdown'])
+    field.dispatchEvent(new Event(type, { bubbles: true }));
+  expect(lost).toHaveBeenCalledOnce();
+  expect(document.activeElement).toBe(field);
+});
+
 test.each<[string, string, (field: Element) => void, boolean]>([
   ['letters', 'textarea', (field) => press('a', field), false],
   ['Enter, which sends', 'textarea', (field) => press('Enter', field), false],

@@ -60,6 +60,7 @@ export class KeyboardOwner {
   /** Where the last press fell, and what was open then. */
   private scene?: { layer: Element | null; stack: unknown };
   private isPressing = false;
+  private isComposing = false;
   /** It has `byMouse` until a key leads somewhere. The look of the focus goes by it, too. */
   private readonly marks = this.document.documentElement.dataset;
   /** For whoever writes with an input method. */
@@ -82,7 +83,11 @@ export class KeyboardOwner {
     // A key goes to whoever has the keyboard by now. What writes nothing there may be a shortcut.
     listen('keydown', (event) => this.aim(event));
     listen('keydown', (event) => this.offer(event), false);
-    listen('compositionstart', () => (this.composingPlace ??= new ComposingPlace()));
+    listen('compositionstart', () => {
+      this.isComposing = true;
+      this.composingPlace ??= new ComposingPlace();
+    });
+    listen('compositionend', () => (this.isComposing = false));
     // With the copy, a selection has served.
     listen('copy', () => setTimeout(() => this.settle(true)));
 
@@ -163,6 +168,15 @@ export class KeyboardOwner {
     this.composingPlace?.sendOn();
     this.isPressing = true;
     this.marks['byMouse'] = '';
+    if (this.isComposing) this.endComposing();
+  }
+
+  /** An input method writes an open syllable once more wherever the press leads, unless its text has lost the keyboard first. */
+  private endComposing(): void {
+    this.isComposing = false;
+    const text = this.document.activeElement as HTMLElement;
+    text.blur();
+    text.focus({ preventScroll: true });
   }
 
   /** The text has the keyboard again before the next key: an input method needs it there. Marked words may be copied first. */
