@@ -21,8 +21,8 @@ export function holdsText(text: string | null | undefined, searched: string): bo
 }
 
 /**
- * The items that hold the text. Enter takes the first one, which "Lena" wants to be Lena and not Helena: those of whom a word begins
- * so go before the others of their section, and the section of the best one before the other sections.
+ * The items that hold the text. Enter takes the first one, which "Dan" wants to be Dan, not Danuta, and least of all Jordan: those with
+ * that word go first in their section, then those of whom a word begins so, and the section of the best one before the other sections.
  */
 export function found<Item>(
   items: readonly Item[],
@@ -32,12 +32,14 @@ export function found<Item>(
 ): Item[] {
   if (!searched) return [...items];
   const holding = items.filter((item) => textsOf(item).some((text) => holdsText(text, searched)));
-  const best = sortedBy(holding, (item) => Number(!textsOf(item).some((text) => holdsText(asWords(text), asWords(searched)))));
+  const hasWord = (item: Item, end: '' | ' ') =>
+    textsOf(item).some((text) => holdsText(asWords(`${text ?? ''}${end}`), asWords(searched + end)));
+  const best = sortedBy(holding, (item) => -Number(hasWord(item, '')) - Number(hasWord(item, ' ')));
   const sections = getUniqueItems(best.map(sectionOf));
   return sortedBy(best, (item) => sections.indexOf(sectionOf(item)));
 }
 
 /** With a blank before each word, and nothing else between them. */
-function asWords(text: string | null | undefined): string {
-  return ` ${text ?? ''}`.replace(/[^\p{L}\p{M}\p{N}]+/gu, ' ');
+function asWords(text: string): string {
+  return ` ${text}`.replace(/[^\p{L}\p{M}\p{N}]+/gu, ' ');
 }

@@ -63,8 +63,8 @@ it.each([
   ['がき', 'がき'],
 ])('finds "%s" by "%s"', (name, searched) => expect(holdsText(name, searched)).toBe(true));
 
-it('finds first what a word begins with, and its section', () => {
-  const names = ['Helena Ito', 'Anna-Lena Ode', 'Lena Costa', "Bo O'Lenahan"];
+it('finds first whose word it is, then what a word begins with, and its section', () => {
+  const names = ['Helena Ito', "Bo O'Lenahan", 'Anna-Lena Ode', 'Lena Costa'];
   const search = (searched: string, sectionOf?: (name: string) => unknown) => found(names, searched, (name) => [name], sectionOf);
   expect(search('lena')).toEqual(['Anna-Lena Ode', 'Lena Costa', "Bo O'Lenahan", 'Helena Ito']);
   expect(search('lena', (name) => name > 'C')).toEqual(['Anna-Lena Ode', "Bo O'Lenahan", 'Lena Costa', 'Helena Ito']);
