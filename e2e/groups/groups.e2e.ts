@@ -141,6 +141,22 @@ test('a small group is made by keys, a large one in a team; they open at once an
   for (const each of [row, second.row(kites.id)]) await each.waitFor({ state: 'detached' });
 });
 
+test('somebody is found by their address, and nobody stands there for another one', async () => {
+  const { page } = shared;
+  const found = page.locator('#direct_search_result');
+  await page.locator('#contactIcon').click();
+  await button(page, 'Find by Email').click();
+  await page.getByLabel('Email address').fill('ben@example.org');
+  await press(page, 'Enter');
+  await found.getByText('Ben Ode').waitFor();
+  await page.getByLabel('Email address').fill('dov@example.org');
+  await found.waitFor({ state: 'detached' });
+  await press(page, 'Enter');
+  await found.getByText('Dov Lindqvist').waitFor();
+  await press(page, 'ArrowDown', 'Enter');
+  await new Column(page, dov).landed();
+});
+
 test("the owner's changes show on a member's desktop, whose rights follow their role", async () => {
   const { page, backend } = shared;
   const { page: cleos, desktop: cleosDesktop } = await startSignedIn({ backend, person: cleo });

@@ -1,4 +1,14 @@
-import { ChangeDetectionStrategy, Component, computed, inject, input, output, signal, viewChild } from '@angular/core';
+import {
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  inject,
+  input,
+  linkedSignal,
+  output,
+  signal,
+  viewChild,
+} from '@angular/core';
 import { arrowBackOutline, personOutline } from 'ionicons/icons';
 import { UserService } from '@account/directory/user.service';
 import { PhoneField } from '@account/sign-in/phone/phone-field';
@@ -92,11 +102,14 @@ export class FindPerson {
   protected readonly icons = { arrowBackOutline, personOutline };
   protected readonly email = signal('');
   protected readonly isMailTouched = signal(false);
-  protected readonly isApiCall = signal(false);
-  /** Null when the last lookup found nobody. */
-  protected readonly foundUser = signal<DirectoryEntry | null | undefined>(undefined);
-  /** The address or number, once it is valid. */
+  /** The address or number, once it is valid. With another one, the lookup and whom it found count no more. */
   protected readonly wanted = computed(() => (EMAIL.test(this.email()) ? this.email() : this.phoneField()?.phone()));
+  protected readonly isApiCall = linkedSignal({ source: this.wanted, computation: () => false });
+  /** Null when the lookup found nobody. */
+  protected readonly foundUser = linkedSignal({
+    source: this.wanted,
+    computation: (): DirectoryEntry | null | undefined => undefined,
+  });
 
   protected async search(): Promise<void> {
     const wanted = this.wanted();
@@ -105,6 +118,7 @@ export class FindPerson {
     const answer = await this.userService.getUserByPhoneOrEmail(
       this.searchType() === 'email' ? { user_email: wanted } : { user_phone: wanted },
     );
+    if (wanted !== this.wanted()) return;
     this.isApiCall.set(false);
     if (!answer) return this.foundUser.set(null);
 
