@@ -166,8 +166,9 @@ describe('the caret stays within a begun message', () => {
     const editor = editorOf(column.root);
     await editor.fill('The boat at nine');
     await editor.click();
-    await page.keyboard.press('Home');
-    for (let step = 0; step < 8; step++) await page.keyboard.press('ArrowRight');
+    // Not by way of the start: the editor takes back a caret that goes there within 200 ms of the focus.
+    await page.keyboard.press('End');
+    for (let step = 0; step < 8; step++) await page.keyboard.press('ArrowLeft');
     await open();
     await page.locator('.app-modal, .app-popover').last().waitFor();
     await escape();
