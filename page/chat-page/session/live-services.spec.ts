@@ -8,6 +8,7 @@ import { ConnectionState } from '@relay/connection/connection-state';
 import { MessageOrderingControlService } from '@relay/connection/message-ordering-control.service';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { NotificationService } from '@relay/notifications/notification.service';
+import { firstValueFrom, Subject } from 'rxjs';
 import { LiveServices } from './live-services';
 
 const DAY = 86_400_000;
@@ -62,8 +63,15 @@ it('keeps presence up, catches up when window or network are back, and says good
     expect(callsDuring(() => presence.next(false))).toEqual([]);
     expect(callsDuring(() => presence.next(true))).toEqual(['checkLines', 'publishActiveStatus', 'fetchSequence']);
   }
-  expect(callsDuring(() => appClosedCall.next(true))).toEqual([]);
-  await TestBed.inject(ClosingWork).done();
+
+  const closingWork = TestBed.inject(ClosingWork);
+  const lastWords = new Subject<void>();
+  appClosedCall.subscribe(() => void closingWork.hold(firstValueFrom(lastWords)));
+  appClosedCall.next(true);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(calls).not.toContain('destroy');
+  lastWords.next();
+  await closingWork.done();
   expect(calls.slice(-2)).toEqual(['publishActiveStatus', 'destroy']);
   expect(callsDuring(() => vi.advanceTimersByTime(60_000))).toEqual([]);
 });

@@ -11,8 +11,9 @@ export class ClosingWork {
     return work.finally(() => this.underWay.delete(work));
   }
 
-  /** Also of what these have begun. Never rejects. */
+  /** Also of what these have begun, and of what others still hand over in the same turn. Never rejects. */
   async done(): Promise<void> {
-    while (this.underWay.size > 0) await Promise.allSettled(this.underWay);
+    do await Promise.allSettled(this.underWay);
+    while (this.underWay.size > 0);
   }
 }
