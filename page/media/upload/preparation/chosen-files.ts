@@ -6,6 +6,7 @@ import { generateImageThumb, getCompressedImage, type ScaledPicture } from '@cor
 import { extensionOf } from '@core/messages/file-icons';
 import { MessageContentType as Type } from '@core/records';
 import { isMacPlatform } from '@core/device/platform';
+import { KeyedQueue } from '@relay/keyed-queue';
 import { generateVideoThumb } from './media-utils';
 
 /** What not every device can play goes as a plain file. */
@@ -24,9 +25,11 @@ interface Preview extends Partial<ScaledPicture> {
   picture: Blob;
 }
 
+const PREVIEWS_AT_A_TIME = 3;
 const previews = new WeakMap<File, Promise<Preview | null>>();
 const smallerCopies = new WeakMap<File, ReturnType<typeof getCompressedImage>>();
-let lastPreview: Promise<unknown> = Promise.resolve();
+const makings = new KeyedQueue();
+let count = 0;
 
 /** "Image", "Video", "Audio" or "File". */
 export function kindOfFile({ type, name }: File): Type {
@@ -57,7 +60,7 @@ export async function isMoving(file: File): Promise<boolean> {
   }
 }
 
-/** A small picture of the file, or null. Each is made once, and one after another, so that thirty photos don't fill the memory. */
+/** A small picture of the file, or null. Each is made once, and a few at a time, so that thirty photos don't fill the memory. */
 export async function previewOf(file: File): Promise<Blob | null> {
   return (await sizedPreviewOf(file))?.picture ?? null;
 }
@@ -70,9 +73,8 @@ export function previewAtHand(file: File): Promise<Preview | null> {
 function sizedPreviewOf(file: File): Promise<Preview | null> {
   const known = previews.get(file);
   if (known) return known;
-  const preview = lastPreview.then(() => makePreview(file)).catch(() => null);
+  const preview = makings.run(`${count++ % PREVIEWS_AT_A_TIME}`, () => makePreview(file)).catch(() => null);
   previews.set(file, preview);
-  lastPreview = preview;
   return preview;
 }
 
