@@ -170,9 +170,13 @@ function settled(all: readonly NoteChange[], notes: { parts: Parts }[]): { conte
   return { content, changes: shortened([...all, ...replaced], texts) };
 }
 
-/** Each change once, the oldest first. Of the parts that are there, the latest always stays. */
+/** Each change once, the oldest first, in the same order on all devices. Of the parts that are there, the latest always stays. */
 function shortened(changes: readonly NoteChange[], there: Parts): NoteChange[] {
-  const inOrder = [...new Map(changes.map((change) => [JSON.stringify(change), change])).values()].sort(compareAge);
+  const byText = new Map(changes.map((change) => [JSON.stringify(change), change]));
+  const inOrder = [...byText.keys()]
+    .sort()
+    .map((text) => byText.get(text)!)
+    .sort(compareAge);
   const latest = latestOf(inOrder);
   let count = 0;
   const kept = inOrder.reverse().map((change) => {
