@@ -173,10 +173,10 @@ function settled(all: readonly NoteChange[], notes: { parts: Parts }[]): { conte
 /** Each change once, the oldest first, in the same order on all devices. Of the parts that are there, the latest always stays. */
 function shortened(changes: readonly NoteChange[], there: Parts): NoteChange[] {
   const byText = new Map(changes.map((change) => [JSON.stringify(change), change]));
-  const inOrder = [...byText.keys()]
-    .sort()
-    .map((text) => byText.get(text)!)
-    .sort(compareAge);
+  // What a version has put there comes before what that has replaced.
+  const isAddition = (text: string) => Number(text.includes(':true'));
+  const texts = [...byText.keys()].sort((a, b) => isAddition(b) - isAddition(a) || (a > b ? 1 : -1));
+  const inOrder = texts.map((text) => byText.get(text)!).sort(compareAge);
   const latest = latestOf(inOrder);
   let count = 0;
   const kept = inOrder.reverse().map((change) => {
