@@ -6,8 +6,12 @@ const FACE = '.vm-bubble, .attachment-rail__item';
 /** Takes a message's row or tile by its handle and moves it a little. The button stays down. */
 export async function pickUp(row: Locator): Promise<void> {
   const page = row.page();
-  await row.locator(FACE).hover();
-  await row.locator('.drag-forward-handle').hover();
+  // The handle is there while the pointer is on the row, and a row that has just come may still move away from it.
+  const reach = async () => {
+    await row.locator(FACE).hover();
+    await row.locator('.drag-forward-handle').hover({ timeout: 2000 });
+  };
+  await vi.waitFor(reach, { timeout: 30_000 });
   await page.mouse.down();
   await moveTo(row.locator(FACE));
   await page.locator('app-drag-preview').waitFor();
