@@ -56,6 +56,7 @@ it.each([
 it.each([
   ['Jose\u0301 Mu\u0308ller', 'é MULL'],
   ['Anne O’Neill', "o'neill"],
+  ["Anne O'Neill", 'oneill'],
   ['Großmann', 'GROSSM'],
   ['Søren Łukasz Þór Ægir', 'soren lukasz thor aeg'],
   ['Νίκος', 'ΝΙΚΟΣ'],
@@ -69,6 +70,9 @@ it('finds first whose word it is, then what a word begins with, and its section'
   expect(search('lena')).toEqual(['Anna-Lena Ode', 'Lena Costa', "Bo O'Lenahan", 'Helena Ito']);
   expect(search('lena', (name) => name > 'C')).toEqual(['Anna-Lena Ode', "Bo O'Lenahan", 'Lena Costa', 'Helena Ito']);
   expect(search('LENA C')).toEqual(['Lena Costa']);
+  expect(search('cos lena')).toEqual(['Lena Costa']);
+  for (const searched of ['olenahan bo', "o'"]) expect(search(searched)[0]).toBe("Bo O'Lenahan");
+  expect(search('-')).toEqual([]);
   expect(search('')).toEqual(names);
 });
 

@@ -1,6 +1,6 @@
 import { ContactType, type ConversationRow, type User } from '@core/records';
 import { sortedBy } from '@core/utils/lists';
-import { holdsText } from '@core/utils/search-text';
+import { holdsText, inOnePiece } from '@core/utils/search-text';
 import { TextIndex } from './text-index';
 
 /** A person, under the link id, which is also the id of the conversation with them. */
@@ -22,7 +22,7 @@ export class PeopleSearch {
     }
     for (const [linkId, user] of people) {
       const index = user.hasInContact === 1 ? this.contactIndex : this.groupContactIndex;
-      index.set(linkId, user.fullName ?? '', { ...user, id: linkId });
+      index.set(linkId, lookedUpAs(user.fullName ?? ''), { ...user, id: linkId });
     }
   }
 
@@ -41,7 +41,7 @@ export class GroupSearch {
 
   constructor(conversations: ConversationRow[]) {
     for (const group of conversations.filter(({ contactType }) => contactType === (ContactType.group as string))) {
-      this.index.set(group.id, nameOf(group), group);
+      this.index.set(group.id, lookedUpAs(nameOf(group)), group);
       for (const linkId of group.membersLinkIds ?? []) {
         if (!this.namesByMember.has(linkId)) this.namesByMember.set(linkId, []);
         this.namesByMember.get(linkId)?.push(nameOf(group));
@@ -64,6 +64,10 @@ const collator = new Intl.Collator();
 function byName<Hit>(hits: Hit[], text: string, nameOf: (hit: Hit) => string): Hit[] {
   const sorted = hits.toSorted((a, b) => collator.compare(nameOf(a), nameOf(b)));
   return sortedBy(sorted, (hit) => Number(!holdsText(nameOf(hit), text)));
+}
+
+function lookedUpAs(name: string): string {
+  return `${name} ${inOnePiece(name)}`;
 }
 
 /** Which of a person's registrations speaks for them: one from the address book, else the phone's. */

@@ -104,8 +104,9 @@ describe('TextSearchService', () => {
     expect(await search.searchContactsByText('an', true)).toMatchObject([{ id: 'andy', groupNames: ['Rowers'] }]);
     expect(await search.searchGroupsByText('an')).toEqual([]);
 
-    await db.userTable.bulkPut(['Maria Costa', 'Maria Moser'].map((fullName) => user({ id: fullName, fullName })));
-    expect(await search.searchContactsByText('maria m', true)).toMatchObject([{ id: 'Maria Moser' }, { id: 'Maria Costa' }]);
+    await db.userTable.bulkPut(['Maria Costa', "Maria M'Bala"].map((fullName) => user({ id: fullName, fullName })));
+    expect(await search.searchContactsByText('maria m', true)).toMatchObject([{ id: "Maria M'Bala" }, { id: 'Maria Costa' }]);
+    expect(await search.searchContactsByText('mbala maria', true)).toHaveLength(1);
   });
 
   it('keeps nothing of an account that has signed out', async () => {

@@ -3,7 +3,7 @@ import type { Conversation } from '@core/conversations/conversation';
 import { constructConversationFromUser } from '@core/conversations/conversation-records';
 import type { ConversationRecord, User } from '@core/records';
 import { UserState } from '@core/state/user-state';
-import { found } from '@core/utils/search-text';
+import { found, holdsText } from '@core/utils/search-text';
 import { isPhoneNumber, maskPhone } from '@core/utils/text-patterns';
 import type { Mentionable } from '@ui/editor/editor-host';
 
@@ -43,9 +43,12 @@ export class DirectoryEntries {
     };
   }
 
-  /** Whom "@" and the query offer. People of one name are told apart by their numbers. */
+  /**
+   * Whom "@" and the query offer. What follows a name may be the text that goes on, so words in another order offer nobody. People
+   * of one name are told apart by their numbers.
+   */
   mentionable(people: readonly User[], query: string): Mentionable[] {
-    const named = people.filter(({ fullName }) => fullName);
+    const named = people.filter(({ fullName }) => fullName && holdsText(fullName, query));
     const offered = found(named, query, ({ fullName }) => [fullName]).slice(0, MOST_MENTIONABLE);
     return offered.map(({ linkId, fullName, photo, phone }) => {
       const hasNamesake = offered.some((other) => other.linkId !== linkId && other.fullName === fullName);
