@@ -159,6 +159,10 @@ test('all threads are paged and filtered, and a task is ticked off for everybody
   await page.getByRole('dialog').getByText('Design', { exact: true }).first().click();
   await expect.poll(titles).toEqual(['Book the boat']);
   await button(menu, 'Remove Design').click();
+  await button(menu, 'Add conversation').click();
+  await page.getByRole('dialog').getByText('Dov Lindqvist', { exact: true }).click(); // with whom there is no chat yet
+  await expect.poll(titles).toEqual([]);
+  await button(menu, 'Remove Dov Lindqvist').click();
   await button(menu, 'Add Labels').click();
   await menu.getByPlaceholder('Add Label...').fill('HARB');
   await button(menu, 'harbour').click();

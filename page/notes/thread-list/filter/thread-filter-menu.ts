@@ -131,9 +131,8 @@ export class ThreadFilterMenu {
 
   protected async addConversations(group: HTMLElement): Promise<void> {
     const picked = await this.forwardDialog.open('select');
-    const known = this.conversations.getConversationById(picked?.conversation.id);
-    if (!known) return;
-    this.filter.setConversation(known.id);
+    if (!picked) return;
+    this.filter.setConversation(this.conversations.getOrBegin(picked.conversation).id);
     group.focus();
   }
 
