@@ -21,3 +21,19 @@ it('makes the group of an earlier run with all its people, though the store can 
   TestBed.inject(GroupOrders);
   await expect.poll(() => added).toEqual(memberIds);
 });
+
+it('adds only who is missing when all but the note of it was done, save who was taken out since', async () => {
+  const { backend, db } = setUpDirectory();
+  const order = { id: 'g_newGroup', groupId: 'g', groupName: 'Kites', groupCategory: GroupCategory.small };
+  await db.pendingTaskTable.save({ ...order, query: PendingTaskQuery.newGroup, memberIds: ['al', 'ben', 'zoe'] });
+  const added: unknown[] = [];
+  backend.answer = ({ path, body }) => {
+    if (path.includes('group-members')) return { success: { members: ['al'], removed_members: ['ben'] } };
+    if (!path.includes('add-group-member')) return body ? 400 : { success: { group_id: 'g', group_name: 'Kites' } };
+    added.push(body);
+    return { success: { added: ['zoe'] } };
+  };
+  TestBed.inject(GroupOrders);
+  await expect.poll(() => db.pendingTaskTable.getAllPendingTask()).toEqual([]);
+  expect(added).toEqual([{ members: ['zoe'] }]);
+});

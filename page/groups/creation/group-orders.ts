@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { ChatService, type NewGroup } from '@account/directory/chat.service';
+import { GroupService } from '@account/directory/group.service';
 import { type PendingGroup, PendingTaskQuery, type Success } from '@core/records';
 import { ClosingWork } from '@core/state/closing-work';
 import { UserState } from '@core/state/user-state';
@@ -26,6 +27,7 @@ export class GroupOrders {
   private readonly members = inject(GroupMembers);
   private readonly photos = inject(GroupPhotos);
   private readonly chatService = inject(ChatService);
+  private readonly groupService = inject(GroupService);
   private readonly conversationService = inject(ConversationService);
   private readonly users = inject(UserState);
 
@@ -59,13 +61,18 @@ export class GroupOrders {
     }
   }
 
-  /** Gives what is left to be done. Where an answer was lost, the back end refuses to make the group again, and tells what it has. */
+  /**
+   * Gives what is left to be done. Where that could not be stored, the back end refuses to make the group again, and tells what it
+   * has. Who has come since needs no adding, and who has gone since was taken out by somebody.
+   */
   private async make(order: PendingGroup): Promise<PendingGroup> {
     try {
       return { ...order, groupId: await this.request(order) };
     } catch {
       const { avatar } = await this.conversationService.fetchGroup(order.groupId);
-      return { ...order, photo: avatar ? undefined : order.photo };
+      const { success: moved } = await this.groupService.getMovedSince(order.groupId, 1);
+      const memberIds = order.memberIds.filter((linkId) => !moved.includes(linkId));
+      return { ...order, memberIds, photo: avatar ? undefined : order.photo };
     }
   }
 
