@@ -19,8 +19,8 @@ export function getEmoji(text: string): string | undefined {
   return emoMap.get(text);
 }
 
-/** Also the end of "D:/", "g(y)", "x<3" and "example.org/a:d", so after a word these are none. */
-const AMBIGUOUS = /[\p{L}\p{N}/)\]](?::[/a-z]|\(y\)|<3)$/iu;
+/** Also the end of "D:/", "g(y)", "x<3" and "example.org/a:d", so after a word these are none, and the end of "(;_:)". */
+const AMBIGUOUS = /[\p{L}\p{N}/)\]](?::[/a-z]|\(y\)|<3)$|\([^\s()\p{L}\p{N}]+:\)$/iu;
 
 /** The emoticon in which the text ends, if any. */
 export function emoticonAtEnd(text: string): string | undefined {

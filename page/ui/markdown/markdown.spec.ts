@@ -140,7 +140,7 @@ describe('a message as it is read', () => {
     ['5*3*2=30, 6*6=36 and (4+5)*3*2'],
     ['x**2 + y**2, a**b**c, colleagues*students and other*'],
     ['it`s what it`s'],
-    ['¯\\_(ツ)_/¯'],
+    ['¯\\_(ツ)_/¯ (*´▽`*) (*´ω`*) (*^_^*)'],
     ['~5~ degrees'],
     ['~~~ party ~~~\n```'],
     ['f[i](x) [1](2) on[type](event.target)'],

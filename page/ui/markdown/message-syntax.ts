@@ -87,7 +87,7 @@ const IDLE_SIGNS = new RegExp(
 const BEGINNING = /(?<![\p{LC}\p{N}\p{Pe}\p{Sc}%/.*]\p{Ps}*)[*_]/uy;
 /** "it`s five o`clock" */
 const APOSTROPHE = /[\p{LC}\p{N}\p{Pe}]`+/u;
-const SHRUG = /¯\\_\(ツ\)_\/¯/;
+const FACE = /¯\\_\(ツ\)_\/¯|\(\*[´^°ﾟ＾≧￣・][^\s()]{1,6}\)/u;
 /**
  * The rest of a word like "C:\new\_old", "\\server\share" or "\(^o^)/", as a phone sends it. A desktop would have doubled each
  * backslash, and puts one only before signs of Markdown.
@@ -127,7 +127,7 @@ const SYNTAX: MarkedExtension = {
   extensions: [
     inline('mention', MENTION),
     inline('formula', FORMULA),
-    ...[APOSTROPHE, SHRUG, UNESCAPED, INDEXED].map((pattern) => inline('text', pattern)),
+    ...[APOSTROPHE, FACE, UNESCAPED, INDEXED].map((pattern) => inline('text', pattern)),
   ],
   hooks: { emStrongMask: (source: string) => source.replace(IDLE_SIGNS, (signs) => 'a'.repeat(signs.length)) },
   tokenizer: {
