@@ -220,6 +220,24 @@ test('a link is dragged into the text, where the keyboard stays', async () => {
   await expect.poll(async () => (await textsIn(allHands)).at(-1)).toBe('See https://example.org/boats');
 });
 
+test('whoever opens a chat by Enter, and presses that twice, does not send the draft that waits there', async () => {
+  const chat = await Column.open(page, cleo);
+  await editorOf(chat.root).fill('Half a');
+  await button('Close conversation column (Ctrl+W)', cellOf(page, cleo)).click();
+  await page.keyboard.press('Control+k');
+  await page.getByRole('dialog').waitFor();
+  await page.keyboard.type('Cleo');
+  await page.getByRole('dialog').getByText('Cleo Marsh').waitFor();
+  await page.keyboard.press('Enter');
+  await editorOf(chat.root).and(page.locator(':focus')).waitFor();
+  await page.keyboard.press('Enter');
+  expect(await editorOf(chat.root).innerText()).toBe('Half a');
+  await page.keyboard.type(' thought');
+  await page.keyboard.press('Enter');
+  await expect.poll(async () => (await textsIn(cleo)).at(-1)).toBe('Half a thought');
+  await Column.open(page, allHands);
+});
+
 test('letters typed at the row of another chat begin a search', async () => {
   await sidebar.row(allHands).focus();
   await page.keyboard.press('ArrowDown');

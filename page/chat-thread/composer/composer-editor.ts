@@ -83,6 +83,7 @@ export class ComposerEditor {
   /** Replaces the text and the undo history, and leaves the caret at the end. */
   setComposerMarkdownValue(markdown: string): void {
     this.editor().setMarkdown(markdown);
+    if (markdown) this.keyboard.bringUpDraft();
   }
 
   insertTextIntoEditorAtCurrentCursorPos(text: string): void {

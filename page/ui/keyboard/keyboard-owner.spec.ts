@@ -77,6 +77,21 @@ describe('a key', () => {
     expect(heard).not.toHaveBeenCalled();
   });
 
+  it('sends no draft that the Enter before it has brought up', () => {
+    listen(ShortcutRank.Page, false);
+    const click = () => document.body.dispatchEvent(new Event('pointerdown', { bubbles: true }));
+    const pressAfter = (...presses: (() => unknown)[]) => {
+      for (const press of presses) press();
+      keyboard.bringUpDraft();
+      return press('Enter');
+    };
+    const enter = () => press('Enter');
+    expect(pressAfter(enter)).toEqual([]);
+    expect(press('Enter')).toEqual(['Page']);
+    expect(pressAfter(enter, click)).toEqual(['Page']);
+    expect(pressAfter(enter, () => press('Escape'))).toEqual(['Page']);
+  });
+
   it('goes to what the press before it has opened, though that is not drawn yet', () => {
     listen(ShortcutRank.Page, false);
     const { isOpen, keys } = TestBed.createComponent(Drawer).componentInstance;

@@ -61,6 +61,8 @@ export class KeyboardOwner {
   private scene?: { layer: Element | null; stack: unknown };
   private isPressing = false;
   private isComposing = false;
+  /** What the last press has led to, if it was one on Enter. */
+  private entered?: 'draft' | 'other';
   /** It has `byMouse` until a key leads somewhere. The look of the focus goes by it, too. */
   private readonly marks = this.document.documentElement.dataset;
   /** For whoever writes with an input method. */
@@ -145,6 +147,11 @@ export class KeyboardOwner {
     this.wroteAt = -Infinity;
   }
 
+  /** A text comes up that was written earlier. Whoever opened it by Enter, and presses that twice, doesn't mean to send it. */
+  bringUpDraft(): void {
+    if (this.entered) this.entered = 'draft';
+  }
+
   /** Settles once the person has paused in their writing. A dialog that comes by itself would take their next letters. */
   async pause(): Promise<void> {
     while (performance.now() - this.wroteAt < PAUSE_MS) await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
@@ -158,15 +165,14 @@ export class KeyboardOwner {
   /** The second half of a double click is meant for what the first one hit, not for what that has opened or uncovered. */
   private dropStrayHalf(event: MouseEvent): void {
     const scene = { layer: (event.target as Element).closest('.cdk-overlay-container > *'), stack: this.overlays.stack() };
-    if (event.detail > 1 && (scene.layer !== this.scene?.layer || scene.stack !== this.scene.stack)) {
-      event.preventDefault();
-      event.stopImmediatePropagation();
-    } else if (event.type === 'mousedown') this.scene = scene;
+    if (event.detail > 1 && (scene.layer !== this.scene?.layer || scene.stack !== this.scene.stack)) drop(event);
+    else if (event.type === 'mousedown') this.scene = scene;
   }
 
   private beginPress(): void {
     this.composingPlace?.sendOn();
     this.isPressing = true;
+    this.entered = undefined;
     this.marks['byMouse'] = '';
     if (this.isComposing) this.endComposing();
   }
@@ -213,6 +219,9 @@ export class KeyboardOwner {
     }
     const before = this.document.activeElement;
     this.application.tick();
+    const isSecondHalf = event.key === 'Enter' && this.entered === 'draft';
+    this.entered = event.key === 'Enter' ? 'other' : undefined;
+    if (isSecondHalf) return drop(event);
     if (writes(event) || edits(event)) this.composingPlace?.sendOn();
     if (writes(event)) this.writeOn(event);
     else if (edits(event)) this.settle(true);
@@ -305,6 +314,11 @@ function layerOf(element: Element): Element {
 
 function textAt(target: EventTarget | null): Element | null {
   return target instanceof Element ? target.closest(TEXT) : null;
+}
+
+function drop(event: Event): void {
+  event.preventDefault();
+  event.stopImmediatePropagation();
 }
 
 function sendOn(event: KeyboardEvent, target: Element): void {
