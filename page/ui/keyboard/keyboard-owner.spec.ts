@@ -92,6 +92,16 @@ describe('a key', () => {
     expect(pressAfter(enter, () => press('Escape'))).toEqual(['Page']);
   });
 
+  it('presses a button, if it is a blank, only where a key has led to that', () => {
+    const button = document.body.appendChild(document.createElement('button'));
+    const isPressed = () => button.dispatchEvent(new KeyboardEvent('keydown', { key: ' ', bubbles: true, cancelable: true }));
+    for (const type of ['pointerdown', 'pointerup']) document.body.dispatchEvent(new Event(type, { bubbles: true }));
+    button.focus();
+    expect(isPressed()).toBe(false);
+    press('Tab', button);
+    expect(isPressed()).toBe(true);
+  });
+
   it('goes to what the press before it has opened, though that is not drawn yet', () => {
     listen(ShortcutRank.Page, false);
     const { isOpen, keys } = TestBed.createComponent(Drawer).componentInstance;

@@ -235,16 +235,19 @@ export class KeyboardOwner {
 
   /**
    * Words go on in the text. They don't choose in what a click has opened, where the next blank would press a button, and nothing
-   * but a text has a use for them: only a blank presses the button that has the keyboard.
+   * but a text has a use for them: only a blank presses the button that has the keyboard, if a key has led there.
    */
-  private writeOn({ key }: KeyboardEvent): void {
+  private writeOn(event: KeyboardEvent): void {
+    const isByMouse = 'byMouse' in this.marks;
     const top = this.overlays.getTop();
     const isAnswerable = this.seat.isText || this.seat.element?.matches('[role="alertdialog"]');
-    if ('byMouse' in this.marks && top?.kind === 'popover' && !isAnswerable) void top.dismiss();
+    if (isByMouse && top?.kind === 'popover' && !isAnswerable) void top.dismiss();
     this.settle(true);
     const { element, isText, path } = this.seat;
-    if (isText || (key === ' ' && element?.matches(CONTROL))) return;
-    [...this.targets].find((target) => target.isText && target.isOpen() && path.includes(target.place))?.take();
+    if (isText) return;
+    if (event.key !== ' ' || !element?.matches(CONTROL))
+      [...this.targets].find((target) => target.isText && target.isOpen() && path.includes(target.place))?.take();
+    else if (isByMouse) event.preventDefault();
   }
 
   /** What writes nothing, and what nobody has handled where it happened, may be a shortcut. */
