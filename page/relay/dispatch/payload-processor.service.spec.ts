@@ -288,6 +288,17 @@ describe('a change', () => {
     const both = { title: 'Ferry', details: 'Oars', labels: ['trip'] };
     await desk.receive(desk.change(own, EDIT, { from: 'ben-desk', modifyAt: own.modifyAt + 20, contentJson: both }));
     expect(desk.info.getUnreadCount('ben'), 'what came late').toBe(1);
+
+    const conversation = desk.conversation('ben')!;
+    const mine = await desk.get(OutgoingMessages).editNote(conversation, note.messageId, () => ({ title: 'Raft' }));
+    expect(desk.info.getUnreadCount('ben'), 'after an own change').toBe(0);
+    const contentJson = { ...both, labels: ['trip', 'May'] };
+    await desk.receive(desk.change(own, EDIT, { from: 'ben-desk', modifyAt: mine!.modifyAt - 1, contentJson }));
+    expect(desk.info.getUnreadCount('ben'), 'what is joined here').toBe(1);
+    await desk.info.markAsRead('ben');
+    const there = (await desk.db.messageTable.getStoredById(note.messageId))!;
+    await desk.receive(desk.change(there, EDIT, { from: 'ben-desk', fromLinkId: 'ben', modifyAt: there.modifyAt + 1 }));
+    expect(desk.info.getUnreadCount('ben'), 'the same, joined by another').toBe(0);
   });
 
   it('that deletes leaves no trace, whichever of message and deletion comes first or twice', async () => {

@@ -112,11 +112,10 @@ export class InboxProcessor {
 
   /**
    * Such a version of a note was sent by a program and not by a person, and says nothing that hasn't counted as unread here. But what
-   * came late, or beside an own change, was taken in without a word: so the version that joins it is the first to tell of it.
+   * came late and is for others to join was taken in without a word: so the version that joins it is the first to tell of it.
    */
   private onlyJoins(message: RelayJson, stored: RelayJson): boolean {
-    const isAllTold = !stored.joiners?.length && !this.users.isMe(stored);
-    return message.contentType === MessageContentType.note && isAllTold && saysTheSame(stored, message);
+    return message.contentType === MessageContentType.note && !stored.joiners?.length && saysTheSame(stored, message);
   }
 
   /** Of a stranger whose account is gone by now, nothing is known but what the message says. */
