@@ -41,8 +41,7 @@ export class EditorKeys {
     if (event.key === 'Backspace') return this.leaveBlockBackwards();
     if (event.key !== 'Enter') return false;
     const isCodeClosed = this.closeCodeBlock();
-    // A key that is held may have been pressed in a dialog, and has opened a chat where a draft waits.
-    if (!event.repeat) this.host.onSubmit?.();
+    this.host.onSubmit?.();
     return isCodeClosed || !!this.host.onSubmit;
   }
 

@@ -52,6 +52,6 @@ export class PlainEditor {
   private onKeyDown(event: KeyboardEvent): void {
     if (event.key !== 'Enter' || event.shiftKey) return;
     event.preventDefault();
-    if (!event.repeat) this.host.onSubmit?.();
+    this.host.onSubmit?.();
   }
 }

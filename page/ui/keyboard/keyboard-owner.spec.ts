@@ -87,6 +87,10 @@ describe('a key', () => {
     };
     const enter = () => press('Enter');
     expect(pressAfter(enter)).toEqual([]);
+    keyboard.bringUpDraft();
+    expect(press('Enter', document.body, { repeat: true })).toEqual([]);
+    expect(press('Enter', document.body, { repeat: true })).toEqual([]);
+    expect(press('Enter')).toEqual([]);
     expect(press('Enter')).toEqual(['Page']);
     expect(pressAfter(enter, click)).toEqual(['Page']);
     expect(pressAfter(enter, () => press('Escape'))).toEqual(['Page']);

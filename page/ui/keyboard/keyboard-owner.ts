@@ -147,7 +147,7 @@ export class KeyboardOwner {
     this.wroteAt = -Infinity;
   }
 
-  /** A text comes up that was written earlier. Whoever opened it by Enter, and presses that twice, doesn't mean to send it. */
+  /** A text comes up that was written earlier. An Enter that has led there and is held, or pressed twice, wasn't meant to send it. */
   bringUpDraft(): void {
     if (this.entered) this.entered = 'draft';
   }
@@ -220,7 +220,7 @@ export class KeyboardOwner {
     const before = this.document.activeElement;
     this.application.tick();
     const isSecondHalf = event.key === 'Enter' && this.entered === 'draft';
-    this.entered = event.key === 'Enter' ? 'other' : undefined;
+    if (!event.repeat) this.entered = event.key === 'Enter' ? 'other' : undefined;
     if (isSecondHalf) return drop(event);
     if (writes(event) || edits(event)) this.composingPlace?.sendOn();
     if (writes(event)) this.writeOn(event);
