@@ -1,6 +1,5 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { setTimeout as delay } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { sample } from '../backend/project';
@@ -15,6 +14,8 @@ import { report } from './support/figures';
 import { timed } from './support/timing';
 
 const PHOTOS = 10;
+/** With the film's. */
+const PICTURES = PHOTOS + 1;
 const FILM_BYTES = 200 * 1024 * 1024;
 const MOST_MEMORY_IN_MEGABYTES = 100;
 
@@ -60,9 +61,8 @@ test('ten photos reach the peer, and a large film arrives while somebody scrolls
   await attach(here.root, ...paths);
   const cost = await timed(async () => {
     await send(here.root, '');
-    // A locator's own waiting looks only every half second.
-    const pictures = there.root.locator('app-media-box img');
-    while ((await pictures.count()) < PHOTOS) await delay(10);
+    // From within, since a question from here every few milliseconds would cost both programs time.
+    await ben.page.waitForFunction((count) => document.querySelectorAll('app-media-box img').length >= count, PICTURES);
   });
   const echo = await serve((request, response) => request.pipe(response));
   const bare = await timed(() =>
