@@ -156,6 +156,15 @@ describe('a lost keyboard', () => {
     await endOfTask();
     expect(document.activeElement?.id).toBe(next);
   });
+
+  it('goes to the text with a letter, and not with the accent before it', () => {
+    const holder = element('retry');
+    holder.focus();
+    press('Dead', holder);
+    expect(document.activeElement).toBe(holder);
+    press('e', holder);
+    expect(document.activeElement?.id).toBe('editor');
+  });
 });
 
 test('a press takes the keyboard from a text for a moment, which ends what an input method composes there', () => {

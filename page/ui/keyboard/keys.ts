@@ -9,9 +9,9 @@ export function isCharacter(event: KeyboardEvent): boolean {
   return key?.length === 1 && isWritten;
 }
 
-/** It writes, or begins what an accent makes of two keys. */
+/** Not the accent that comes before its letter: if the keyboard moved between the two, the accent would be lost. */
 export function writes(event: KeyboardEvent): boolean {
-  return isCharacter(event) || isShortcut(event, 'v') || event.key === 'Dead';
+  return isCharacter(event) || isShortcut(event, 'v');
 }
 
 /** It changes or sends a text, or moves within it. */
