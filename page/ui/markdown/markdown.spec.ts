@@ -232,7 +232,7 @@ describe('what the editor holds, as Markdown', () => {
     ['<p>- a</p><p>1. b</p><p>&gt; [c] \\ `</p>', '\\- a\n1\\. b\n\\> [c] \\\\ \\`'],
     ['<p>a :) b <code>c :)  \\* d</code></p>', 'a :) b `c :)  \\* d`'],
     ['<ul><li><p>a</p></li></ul><p>b</p>', '*   a\n\nb'],
-    ['<blockquote><p>a<br><br>b</p></blockquote>', '>a\n>\n>b'],
+    ['<blockquote><p>a<br><br>- b</p></blockquote>', '>a\n>\n>\\- b'],
     ['<blockquote><p>= 5</p><p>:(</p><p>  a</p></blockquote>', '> = 5\n> :(\n>   a'],
     ['<p><span class="mention" data-id="second-ben">@Ben_Ode</span></p>', '@[second-ben]'],
   ])('%s', (html, markdown) => {

@@ -129,7 +129,7 @@ function fenceAround(code: string, shortest: number): string {
 function spell(line: Element, spelling: Spelling): string {
   if (line.matches('.formula')) return line.textContent;
   const text = pieces(line, spelling);
-  return spelling === 'plain' ? text : text.replace(/^(\s*)(?:(?=[-+>#])|(\d+)(?=[.)]))/gm, '$1$2\\');
+  return spelling === 'plain' ? text : text.replace(/^([^\S\n]*)(?:(?=[-+>#])|(\d+)(?=[.)]))/gm, '$1$2\\');
 }
 
 function pieces(parent: Node, spelling: Spelling): string {
