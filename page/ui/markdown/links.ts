@@ -1,5 +1,11 @@
+/** People write them around an address and never in it, save for brackets in pairs, as in "wiki/Rose_(town)". */
+const AROUND = String.raw`\s<>"\x60()“”„«»…、。，；！？（）「」`;
+const PAIR = String.raw`\([^${AROUND}]*\)`;
 /** A web address in running text, up to the punctuation that may follow it. */
-export const WEB_ADDRESS = /\b(?:https?:\/\/|www\.)[^\s<>"`]*[^\s<>"`'.,:;!?)\]*~]/i;
+export const WEB_ADDRESS = new RegExp(
+  String.raw`\b(?:https?:\/\/|www\.)(?:[^${AROUND}]|${PAIR})*(?:[^${AROUND}'‘’.,:;!?\]*~]|${PAIR})`,
+  'i',
+);
 
 const EMAIL = /^[^\s@/]+@[^\s@/]+\.[^\s@/]+$/;
 const HOST_FIRST = /^[\p{L}\d-]+(?:\.[\p{L}\d-]+)+(?::\d+)?(?:[/?#]|$)/u;

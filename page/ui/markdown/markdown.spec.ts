@@ -54,7 +54,8 @@ describe('a message as it is read', () => {
     ['a\n+\n##', '<div>a</div><div>+</div><div>##</div>'],
     ['[ref]: somewhere', '<div>[ref]: somewhere</div>'],
     ['a|b\n-|-\n1|2', '<table><thead><tr><th>a</th><th>b</th></tr></thead><tbody><tr><td>1</td><td>2</td></tr></tbody></table>'],
-    ['see www.a.test/x_y_z.', '<div>see <a href="https://www.a.test/x_y_z">www.a.test/x_y_z</a>.</div>'],
+    ['see www.a.test/x_y_.', '<div>see <a href="https://www.a.test/x_y_">www.a.test/x_y_</a>.</div>'],
+    ['„https://a.test/b_(c)“', '<div>„<a href="https://a.test/b_(c)">https://a.test/b_(c)</a>“</div>'],
     [
       '[a](a.test) https://hotel:8080',
       '<div><a href="https://a.test" title="https://a.test">a</a> <a href="https://hotel:8080">https://hotel:8080</a></div>',

@@ -12,6 +12,7 @@ import {
   type TokenizerExtension,
   type Tokens,
 } from 'marked';
+import { WEB_ADDRESS } from './links';
 
 export interface MentionToken {
   type: 'mention';
@@ -117,6 +118,7 @@ export const LONGEST_PARAGRAPH = 6000;
 /** All that a very long line is searched for. */
 const BESIDE_FORMATS = new RegExp([MENTION, FORMULA, ADDRESS, /\\./].map(({ source }) => source).join('|'), 'giu');
 
+const ADDRESS_HERE = atStart(WEB_ADDRESS);
 const never = () => undefined;
 /** To marked, `false` means "as usual" and `undefined` "not here". */
 const onlyAt = (pattern: RegExp) => (source: string) => (pattern.test(source) ? false : undefined);
@@ -159,8 +161,12 @@ const SYNTAX: MarkedExtension = {
       return Tokenizer.prototype.list.call(this, linesOfList(source));
     },
     heading: (source) => (LONE_MARKER.test(source) ? undefined : false),
+    // Standard Markdown would leave out the "_" in which an address ends, and take in the quotation mark behind it.
     url(source): Tokens.Link | undefined {
-      return Tokenizer.prototype.url.call(this, source.split(/\u2060|\\?`/, 1)[0]);
+      const piece = source.split(/\u2060|\\?`/, 1)[0];
+      const address = ADDRESS_HERE.exec(piece)?.[0];
+      if (!address) return Tokenizer.prototype.url.call(this, piece);
+      return { type: 'link', raw: address, text: address, href: address, tokens: [textToken(address)] };
     },
     // Standard Markdown would drop the blanks in which a line begins, and the backslash in which one ends.
     paragraph(source): Tokens.Paragraph | undefined {
