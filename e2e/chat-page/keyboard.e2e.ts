@@ -220,22 +220,37 @@ test('a link is dragged into the text, where the keyboard stays', async () => {
   await expect.poll(async () => (await textsIn(allHands)).at(-1)).toBe('See https://example.org/boats');
 });
 
-test('whoever opens a chat by Enter, and presses that twice, does not send the draft that waits there', async () => {
-  const chat = await Column.open(page, cleo);
-  await editorOf(chat.root).fill('Half a');
-  await button('Close conversation column (Ctrl+W)', cellOf(page, cleo)).click();
-  await page.keyboard.press('Control+k');
-  await page.getByRole('dialog').waitFor();
-  await page.keyboard.type('Cleo');
-  await page.getByRole('dialog').getByText('Cleo Marsh').waitFor();
-  await page.keyboard.press('Enter');
-  await editorOf(chat.root).and(page.locator(':focus')).waitFor();
-  await page.keyboard.press('Enter');
-  expect(await editorOf(chat.root).innerText()).toBe('Half a');
-  await page.keyboard.type(' thought');
-  await page.keyboard.press('Enter');
-  await expect.poll(async () => (await textsIn(cleo)).at(-1)).toBe('Half a thought');
-  await Column.open(page, allHands);
+test.each(['closed', 'beside'])(
+  'whoever chooses a chat by Enter, and presses that twice, does not send its draft: %s',
+  async (where) => {
+    const chat = await Column.open(page, cleo);
+    await editorOf(chat.root).fill('Half a');
+    if (where === 'closed') await button('Close conversation column (Ctrl+W)', cellOf(page, cleo)).click();
+    else await Column.open(page, allHands);
+    await page.keyboard.press('Control+k');
+    await page.getByRole('dialog').waitFor();
+    await page.keyboard.type('Cleo');
+    await page.getByRole('dialog').getByText('Cleo Marsh').waitFor();
+    await page.keyboard.press('Enter');
+    await editorOf(chat.root).and(page.locator(':focus')).waitFor();
+    await page.keyboard.press('Enter');
+    expect(await editorOf(chat.root).innerText()).toBe('Half a');
+    await page.keyboard.type(' thought');
+    await page.keyboard.press('Enter');
+    await expect.poll(async () => (await textsIn(cleo)).at(-1)).toBe('Half a thought');
+    await Column.open(page, allHands);
+  },
+);
+
+test('an Enter that is held once it has chosen a name does not send the message', async () => {
+  const editor = editorOf(column.root);
+  await editor.click();
+  await page.keyboard.type('For @be');
+  await page.getByRole('option', { name: /Ben/ }).waitFor();
+  for (let time = 0; time < 3; time++) await page.keyboard.down('Enter');
+  await page.keyboard.up('Enter');
+  expect((await editor.innerText()).trim()).toBe('For @Ben Ode');
+  await editor.fill('');
 });
 
 test('letters typed at the row of another chat begin a search', async () => {

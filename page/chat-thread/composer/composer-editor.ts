@@ -61,7 +61,11 @@ export class ComposerEditor {
     const followColumn = () => {
       const isActive = this.composer.isActive();
       this.state.getThreadId();
-      untracked(() => (isActive ? this.keyboard.enter(target) : this.blurTextArea()));
+      untracked(() => {
+        if (!isActive) return this.blurTextArea();
+        this.keyboard.bringUpDraft();
+        this.keyboard.enter(target);
+      });
     };
     // Taking the keyboard lays the page out. An editor that is on screen already does so before the column has changed.
     effect(followColumn);

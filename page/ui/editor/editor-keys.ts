@@ -41,7 +41,8 @@ export class EditorKeys {
     if (event.key === 'Backspace') return this.leaveBlockBackwards();
     if (event.key !== 'Enter') return false;
     const isCodeClosed = this.closeCodeBlock();
-    this.host.onSubmit?.();
+    // Whoever holds it has chosen a name or an emoji with it, or a chat where a draft waits.
+    if (!event.repeat) this.host.onSubmit?.();
     return isCodeClosed || !!this.host.onSubmit;
   }
 

@@ -52,6 +52,6 @@ export class PlainEditor {
   private onKeyDown(event: KeyboardEvent): void {
     if (event.key !== 'Enter' || event.shiftKey) return;
     event.preventDefault();
-    this.host.onSubmit?.();
+    if (!event.repeat) this.host.onSubmit?.();
   }
 }

@@ -94,6 +94,11 @@ describe('a key', () => {
     expect(press('Enter')).toEqual(['Page']);
     expect(pressAfter(enter, click)).toEqual(['Page']);
     expect(pressAfter(enter, () => press('Escape'))).toEqual(['Page']);
+    press('Enter');
+    const clock = vi.spyOn(performance, 'now').mockReturnValue(performance.now() - 1000);
+    keyboard.bringUpDraft();
+    clock.mockRestore();
+    expect(press('Enter')).toEqual(['Page']);
   });
 
   it('presses a button, if it is a blank, only where a key has led to that', () => {

@@ -61,8 +61,8 @@ export class KeyboardOwner {
   private scene?: { layer: Element | null; stack: unknown };
   private isPressing = false;
   private isComposing = false;
-  /** What the last press has led to, if it was one on Enter. */
-  private entered?: 'draft' | 'other';
+  /** Stands while the last press was one on Enter, and knows when that has brought up a text. */
+  private entered?: { textAt?: number };
   /** It has `byMouse` until a key leads somewhere. The look of the focus goes by it, too. */
   private readonly marks = this.document.documentElement.dataset;
   /** For whoever writes with an input method. */
@@ -147,9 +147,9 @@ export class KeyboardOwner {
     this.wroteAt = -Infinity;
   }
 
-  /** A text comes up that was written earlier. An Enter that has led there and is held, or pressed twice, wasn't meant to send it. */
+  /** A text comes up that was written earlier. When an Enter has led there, one that follows at once wasn't meant to send it. */
   bringUpDraft(): void {
-    if (this.entered) this.entered = 'draft';
+    if (this.entered) this.entered.textAt = performance.now();
   }
 
   /** Settles once the person has paused in their writing. A dialog that comes by itself would take their next letters. */
@@ -219,8 +219,8 @@ export class KeyboardOwner {
     }
     const before = this.document.activeElement;
     this.application.tick();
-    const isSecondHalf = event.key === 'Enter' && this.entered === 'draft';
-    if (!event.repeat) this.entered = event.key === 'Enter' ? 'other' : undefined;
+    const isSecondHalf = event.key === 'Enter' && performance.now() - (this.entered?.textAt ?? -Infinity) < PAUSE_MS;
+    if (!event.repeat) this.entered = event.key === 'Enter' ? {} : undefined;
     if (isSecondHalf) return drop(event);
     if (writes(event) || edits(event)) this.composingPlace?.sendOn();
     if (writes(event)) this.writeOn(event);
