@@ -55,7 +55,8 @@ describe('whoever writes on in the same chat is heard there after', () => {
     'the same menu by its button, closed by Escape': async () => {
       await sidebar.row(ben).hover();
       await button('More', sidebar.row(ben)).click();
-      await menuEntry('Delete chat').waitFor();
+      const row = (await sidebar.row(ben).boundingBox())!;
+      expect((await menuEntry('Mute chat').boundingBox())!.y).toBeGreaterThan(row.y);
       await escape();
     },
     'a section of the list': () => sidebar.root.locator('app-section-label button').first().click(),
