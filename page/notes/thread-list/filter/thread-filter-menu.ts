@@ -149,7 +149,7 @@ export class ThreadFilterMenu {
   protected addLabel(text: string): void {
     this.filter.addNewLabel(text);
     this.labelText.set('');
-    this.labelInput()?.nativeElement.focus();
+    this.addLabels(); // the new chip has moved the field down
   }
 
   protected onKeyDownLabelInput({ key }: KeyboardEvent): void {
