@@ -157,6 +157,13 @@ test('Tab passes through each part of a column, of whose messages it takes one, 
   await page.keyboard.press('Shift+Tab');
   await focused('article', 'You Line 2').waitFor();
   expect(await barriersIn(page)).toEqual([]);
+
+  await shared.backend.control.write({ from: ana, to: weekend, text: 'More', count: 40 });
+  await column.row('More 40').waitFor();
+  await column.scrollTo('top');
+  await editorOf(column.root).click();
+  await pressUntil('Shift+Tab', column.root.getByRole('article').and(page.locator(':focus')));
+  expect(await column.list.evaluate(({ scrollTop }) => scrollTop)).toBeLessThan(100);
 });
 
 test('"Send Message" takes the column that it came from, unless that is frozen', async () => {

@@ -15,7 +15,11 @@ import { MessageWalk, MessageWindow } from '../../core';
     :host {
       display: block;
     }
+    /* Always in view: the browser scrolls to what it gives the keyboard. */
     i {
+      position: sticky;
+      top: 0;
+      bottom: 0;
       display: block;
       box-shadow: none;
     }
