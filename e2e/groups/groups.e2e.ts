@@ -99,13 +99,14 @@ test('a small group is made by keys, a large one in a team; they open at once an
   await button(page, 'Next (2)').click();
   await page.getByLabel('Group name').press('Enter');
   for (let press = 0; press < 3; press++) await page.keyboard.press('Enter');
+  await page.keyboard.type('Wind '); // for the group, though no chat has been opened so far
 
   const kites = await createdGroup(page, 'Kites');
   await kites.column.root.locator('[role="textbox"]:focus').waitFor();
   expect(await page.getByRole('menu').count()).toBe(0);
   await kites.column.root.getByText('3 members').first().waitFor();
   await second.row(kites.id).locator('app-avatar img').waitFor();
-  await send(kites.column.root, 'Wind is up');
+  await send(kites.column.root, 'is up');
   await second.row(kites.id).getByText('Wind is up').waitFor();
   const textsAtDov = async () => (await backend.control.history({ person: dov, conversation: kites.id })).map(({ msg }) => msg);
   await expect.poll(textsAtDov).toContain('Wind is up');

@@ -59,8 +59,8 @@ export class Drafts {
   private readonly messageDraft = signal<ReadonlyMap<string, MessageDraft>>(new Map());
   readonly all = this.messageDraft.asReadonly();
 
-  /** The ids of drafts whose edit went with its message. An open composer still has its text. */
-  readonly editsEnded$ = new Subject<string>();
+  /** The ids of drafts that were changed from elsewhere. An open composer still has the text from before. */
+  readonly replaced$ = new Subject<string>();
 
   constructor() {
     inject(DataShareService)
@@ -123,7 +123,7 @@ export class Drafts {
       if ((note || noteTexts) && deleted.has(id)) this.setDraft(id, { note: null, noteTexts: null });
       if (!edit || !deleted.has(edit.message.messageId)) continue;
       this.setDraft(id, { edit: null });
-      this.editsEnded$.next(id);
+      this.replaced$.next(id);
     }
   }
 

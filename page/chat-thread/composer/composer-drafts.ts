@@ -37,7 +37,7 @@ export class ComposerDrafts {
       .pipe(takeUntilDestroyed())
       .subscribe(() => this.save());
     const isShown = (id: string) => id === this.state.getThreadId();
-    this.drafts.editsEnded$.pipe(filter(isShown), takeUntilDestroyed()).subscribe(() => this.restore());
+    this.drafts.replaced$.pipe(filter(isShown), takeUntilDestroyed()).subscribe(() => this.restore());
   }
 
   /** Under the key that the column has now: call it before a switch. */

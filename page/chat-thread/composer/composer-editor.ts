@@ -72,10 +72,8 @@ export class ComposerEditor {
     afterRenderEffect(followColumn);
     inject(DataShareService)
       .chatThreadComposerFocusRequest$.pipe(takeUntilDestroyed())
-      .subscribe(({ conversationId, text }) => {
-        if (conversationId !== this.state.getThreadId()) return;
-        if (text) this.editor().insertText(text);
-        this.focusTextArea();
+      .subscribe(({ conversationId }) => {
+        if (conversationId === this.state.getThreadId()) this.focusTextArea();
       });
   }
 

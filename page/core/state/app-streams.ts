@@ -14,7 +14,7 @@ export abstract class AppStreams {
   /** The messages of a conversation that were removed from this device together. */
   readonly historyDeleted$ = new Subject<{ conversationId: string; messageIds: string[] }>();
   readonly leftConversationIds$ = new Subject<string>();
-  readonly chatThreadComposerFocusRequest$ = new Subject<{ conversationId: string; reason: string; text?: string }>();
+  readonly chatThreadComposerFocusRequest$ = new Subject<{ conversationId: string; reason: string }>();
   /** Asks the open column of the conversation with this id to show its newest message. */
   readonly forceScrollToBottom = new Subject<string>();
   /** Asks the sidebar to open a conversation as if its row had been pressed. */

@@ -15,6 +15,7 @@ import { AccountDialogs } from '@account/dialogs/account-dialogs.service';
 import { AlertType, GROUP_CAPACITY_TEXT } from '@account/dialogs/alert-type';
 import { GROUP_TEXT_LIMITS, GroupCategory, SMALL_GROUP_CAPACITY } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
+import { Drafts } from '@db/drafts';
 import { FocusOnShow } from '@ui/focus-on-show';
 import { KeyboardOwner } from '@ui/keyboard';
 import { OverlayHandle } from '@ui/overlays';
@@ -44,6 +45,7 @@ export class NewGroupComponent {
   private readonly keyboard = inject(KeyboardOwner);
   private readonly dialogs = inject(AccountDialogs);
   private readonly dataShareService = inject(DataShareService);
+  private readonly drafts = inject(Drafts);
   private readonly nameField = viewChild.required<ElementRef<HTMLElement>>('name');
   private readonly firstWords = viewChild<ElementRef<HTMLInputElement>>('firstWords');
 
@@ -88,11 +90,16 @@ export class NewGroupComponent {
     this.nameField().nativeElement.focus();
   }
 
+  /** The group's composer may not be there yet, and finds the words as its draft. */
   private async goOnIn(conversationId: string): Promise<void> {
-    const text = this.firstWords()?.nativeElement.value;
+    const msg = this.firstWords()?.nativeElement.value;
     this.keyboard.release();
-    if (await this.overlay.dismiss())
-      this.dataShareService.chatThreadComposerFocusRequest$.next({ conversationId, reason: 'group-created', text });
+    if (!(await this.overlay.dismiss())) return;
+    if (msg) {
+      this.drafts.setDraft(conversationId, { msg });
+      this.drafts.replaced$.next(conversationId);
+    }
+    this.dataShareService.chatThreadComposerFocusRequest$.next({ conversationId, reason: 'group-created' });
   }
 
   protected goBack(): void {
