@@ -147,7 +147,7 @@ test('keys, buttons and pastes make the Markdown that the peer gets', async () =
     [`\`\`\`${next}f(y)`, '```\nf(y)\n```'],
     [`\`\`\`sh${next}a${next}\`\`\`${next}b`, '```\na\n```\nb'],
     [`\`\`\`${next}a${next}\`\`\``, '```\na\n```'],
-    ['a:-) `b :) *c* d` (;_:) <3', 'a🙂 `b :) *c* d` (;_:) ❤️'],
+    [`a:-) \`b :) *c* d\` (;_:) <3${next}:D${next}`, 'a🙂 `b :) *c* d` (;_:) ❤️\n😀'],
     ['_my_var = 2*x*y; SELECT *, count(*) *now* `a`s', '_my_var = 2*x*y; SELECT *, count(*) _now_ `a`s'],
     ['/* a */ b /* c */ *.* it`s 5 o`clock', '/* a */ b /* c */ *.* it`s 5 o`clock'],
     ['one{Shift+Enter}two x{Control+Backspace}{Control+Home}{Control+ArrowRight}!{Control+End}?', 'one!\ntwo ?'],

@@ -51,7 +51,7 @@ export function found<Item>(
 /** 0 for a text that does not hold what is searched. It is better held from the beginning of words, in order, and by whole words. */
 function fitTo(searched: string): (text: string) => number {
   const phrase = searchForm(inOnePiece(searched));
-  const words = searchForm(searched.replace(JOINTS, ' ')).split(/\s+/);
+  const words = searchForm(searched.replace(JOINTS, ' ')).match(/[^\s.,]+/g) ?? [phrase];
   return (text) => {
     const forms = searchForm(`${asWords(text)} \n ${inOnePiece(text)} `);
     const isHeld = forms.includes(phrase);

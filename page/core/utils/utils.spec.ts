@@ -70,7 +70,7 @@ it('finds first whose word it is, then what a word begins with, and its section'
   expect(search('lena')).toEqual(['Anna-Lena Ode', 'Lena Costa', "Bo O'Lenahan", 'Helena Ito']);
   expect(search('lena', (name) => name > 'C')).toEqual(['Anna-Lena Ode', "Bo O'Lenahan", 'Lena Costa', 'Helena Ito']);
   expect(search('LENA C')).toEqual(['Lena Costa']);
-  expect(search('cos lena')).toEqual(['Lena Costa']);
+  for (const searched of ['cos lena', 'Costa, Lena']) expect(search(searched)).toEqual(['Lena Costa']);
   for (const searched of ['olenahan bo', "o'"]) expect(search(searched)[0]).toBe("Bo O'Lenahan");
   expect(search('-')).toEqual([]);
   expect(search('')).toEqual(names);

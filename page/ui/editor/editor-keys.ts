@@ -33,11 +33,11 @@ export class EditorKeys {
   handleKeyDown(event: KeyboardEvent): boolean {
     if (event.key === 'Shift') return false;
     if (this.mentions.handleKeyDown(event)) return true;
+    if (event.key === 'Enter' || event.key === ' ') this.handleShorthandEmoji();
     if (event.key === 'Enter' && event.shiftKey) return this.breakLine();
 
     this.endShiftEnterRun();
     if (LETTER.test(event.key) && !event.ctrlKey && !event.metaKey) this.takeBackFormat();
-    if (event.key === 'Enter' || event.key === ' ') this.handleShorthandEmoji();
     if (event.key === 'Backspace') return this.leaveBlockBackwards();
     if (event.key !== 'Enter') return false;
     const isCodeClosed = this.closeCodeBlock();
