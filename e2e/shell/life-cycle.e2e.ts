@@ -86,10 +86,10 @@ describe('the life of the program', () => {
       );
     }
 
-    // This page does not answer the closing notice.
+    // This page does not answer the closing notice. Whoever starts the program meanwhile gets it all the same.
     await program.page.keyboard.down('Control');
     await program.page.keyboard.down('q').catch(() => undefined); // the page may be gone before it confirms the key
-    await program.ended();
+    await program.start();
   });
 
   it('asks before it starts again when its page has crashed soon after such a start', async () => {

@@ -55,13 +55,14 @@ export function RegisterAppEventBeforeReadyApp(shellApp: ShellApp): boolean {
 
 /**
  * A program in the tray outlives the installation of its successor, and whoever starts that would get the old one again. So a
- * program of another version makes way, and is waited for here.
+ * program of another version makes way, and is waited for here; so is one that is ending, whose note may have gone already.
  */
 function becomeTheInstance(): boolean {
   const version = app.getVersion();
-  const isSuccessor = (readRunNote()?.version ?? version) !== version;
   for (let attempt = 1; !app.requestSingleInstanceLock({ version }); attempt++) {
-    if (!isSuccessor || attempt === MOST_ATTEMPTS) return false;
+    const former = readRunNote();
+    const stays = former?.version === version && former.state !== 'ending';
+    if (stays || attempt === MOST_ATTEMPTS) return false;
     standStill(ATTEMPT_INTERVAL_MS);
   }
   return true;

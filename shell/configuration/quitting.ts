@@ -12,6 +12,8 @@ const QUIT = 0;
 
 /** The page's answer to the notice ends the program; without one, the timer does. */
 export function quitApp(): void {
+  noteRunState('ending');
+  app.removeAllListeners('second-instance'); // a start waits from now on until this program has gone
   announceClosing();
   callsProgram.killHalyardProcess();
   setTimeout(() => app.exit(), ANSWER_TIME_MS);

@@ -4,7 +4,7 @@ import { app } from 'electron';
 import { writePrivateFile } from '../services/storage/private-file';
 import { eLogger } from './logger';
 
-type RunState = 'starting' | 'shown' | 'restarting';
+type RunState = 'starting' | 'shown' | 'restarting' | 'ending';
 
 interface RunNote {
   pid: number;
