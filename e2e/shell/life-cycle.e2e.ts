@@ -52,10 +52,15 @@ describe('the life of the program', () => {
     await page.evaluate(() => bridge.send('notification-click', { clicked: true }));
     await expect.poll(() => windowOf(program)).toMatchObject({ isVisible: true, isFocused: true });
 
-    await page.evaluate(() => bridge.on('app-closing', (reply) => reply.send('all-interval-cleared', { cleared: true })));
+    await page.evaluate(() =>
+      bridge.on('app-closing', (reply) => {
+        reply.send('all-interval-cleared', { cleared: false });
+        setTimeout(() => reply.send('all-interval-cleared', { cleared: true }), 1000); // it has a large file to store
+      }),
+    );
     await program.chooseInTray('Quit Velmora');
     await program.ended();
-    expect(program.logs()).toContain('all-interval-cleared');
+    expect(program.logs()).toMatch(/all-interval-cleared.*true/);
     expect(program.output).toBe('');
   });
 

@@ -39,7 +39,7 @@ export class BackendApi {
     if (method === 'GET') return answer$;
     return defer(() => {
       let end!: () => void;
-      void this.closingWork.hold(new Promise<void>((resolve) => (end = resolve)));
+      void this.closingWork.holdBriefly(new Promise<void>((resolve) => (end = resolve)));
       return answer$.pipe(finalize(end));
     });
   }

@@ -24,7 +24,7 @@ export class GroupRequests {
     successText?: string,
   ): Promise<Body | undefined> {
     try {
-      const { success } = await this.closingWork.hold(request);
+      const { success } = await this.closingWork.holdBriefly(request);
       if (!success) throw new Error('refused');
       if (successText) this.tell(successText);
       return success;

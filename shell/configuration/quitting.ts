@@ -6,9 +6,13 @@ import { noteRunState } from './run-note';
 
 /** How long a page that is busy or gone may hold up a quit. */
 const ANSWER_TIME_MS = 500;
+/** And one that stores what was ordered last, such as a large film. */
+const STORING_TIME_MS = 10_000;
 /** A page that has crashed and lives no longer than this will go on so. */
 const SHORT_LIFE_S = 60;
 const QUIT = 0;
+
+let end: NodeJS.Timeout | undefined;
 
 /** The page's answer to the notice ends the program; without one, the timer does. */
 export function quitApp(): void {
@@ -16,7 +20,17 @@ export function quitApp(): void {
   app.removeAllListeners('second-instance'); // a start waits from now on until this program has gone
   announceClosing();
   callsProgram.killHalyardProcess();
-  setTimeout(() => app.exit(), ANSWER_TIME_MS);
+  endIn(ANSWER_TIME_MS);
+}
+
+/** The page has taken note of a quit, and tells whether everything is stored. */
+export function takeAnswer(isStored: boolean): void {
+  if (end) endIn(isStored ? ANSWER_TIME_MS : STORING_TIME_MS);
+}
+
+function endIn(milliseconds: number): void {
+  clearTimeout(end);
+  end = setTimeout(() => app.exit(), milliseconds);
 }
 
 /** Downloads end before the page makes its last notes: one that ended later would be missing from its list. */

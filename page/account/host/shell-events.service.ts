@@ -32,6 +32,7 @@ export class ShellEvents {
     void this.bridge.invoke('get-browser-theme').then((isDark) => this.windowEvents.setSystemTheme(!!isDark));
     this.bridge.on('app-closing', (reply) => {
       this.windowEvents.noteClosing();
+      reply.send('all-interval-cleared', { cleared: false });
       void this.closingWork.done().then(() => reply.send('all-interval-cleared', { cleared: true }));
     });
     this.startPushReceiver();

@@ -67,11 +67,12 @@ it('keeps presence up, catches up when window or network are back, and says good
   const closingWork = TestBed.inject(ClosingWork);
   const lastWords = new Subject<void>();
   appClosedCall.subscribe(() => void closingWork.hold(firstValueFrom(lastWords)));
+  void closingWork.holdBriefly(new Promise(() => undefined)); // the back end is out of reach
   appClosedCall.next(true);
-  await vi.advanceTimersByTimeAsync(0);
+  await vi.advanceTimersByTimeAsync(5000);
   expect(calls).not.toContain('destroy');
   lastWords.next();
-  await closingWork.done();
+  await vi.advanceTimersByTimeAsync(0);
   expect(calls.slice(-2)).toEqual(['publishActiveStatus', 'destroy']);
   expect(callsDuring(() => vi.advanceTimersByTime(60_000))).toEqual([]);
 });

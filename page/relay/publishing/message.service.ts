@@ -55,7 +55,7 @@ export class MessageService {
   /** For stored copies in the caller's hand. An earlier run that left them may have ended before the list knew of the message. */
   publish(record: RelayJson, copies: readonly PendingPublication[]): void {
     this.logger.info(`MessageSending:- ${record.messageId} goes out in ${copies.length} copies`);
-    void this.closingWork.hold(this.publishCopies(record, copies));
+    void this.closingWork.holdBriefly(this.publishCopies(record, copies));
     if (quoteOf(record).deleteChat) return;
     void this.conversationService.constructLastMessageForConversation(parseContentAndQuoteJson(record), record.conversationRefId);
   }

@@ -4,7 +4,7 @@ import { appInfo } from '../app-info';
 import { appSettings } from '../app-settings';
 import { eLogger } from '../logger';
 import { page } from '../page-link';
-import { restartAfterCrash } from '../quitting';
+import { restartAfterCrash, takeAnswer } from '../quitting';
 import type { ShellApp } from '../window/shell-app';
 
 /** Focus, a page that has gone, the reload for logout, the closing hand-shake and notification clicks. */
@@ -35,6 +35,7 @@ export function handleWindow(shellApp: ShellApp): void {
   page.on('restart-for-logout', () => reloadForLogout(shellApp));
   page.on('all-interval-cleared', ({ cleared }) => {
     eLogger.info('all-interval-cleared', { cleared });
+    takeAnswer(cleared);
     if (appInfo.isMac) {
       app.hide();
     } else if (cleared) {
