@@ -1,5 +1,6 @@
 import {
   type AckPayload,
+  DELETION_HEADER,
   followsMessage,
   isThreadReply,
   MessageContentType,
@@ -64,7 +65,7 @@ export class History {
     const { quoteType, deleteChat } = quoteOf(message);
     const stored = this.find(message.messageId);
     if (deleteChat) this.empty(message.conversationRefId, message.modifyAt);
-    else if (quoteType === QuoteType.deleted) this.remove(message.messageId);
+    else if (quoteType === QuoteType.deleted) this.forget(message.messageId);
     else if (this.deletedIds.has(message.messageId)) return;
     else if (!stored) this.put({ message: { ...message, orderId: this.placeFor(message) }, read: [], delivered: [] });
     else if (stored.modifyAt < message.modifyAt)
@@ -112,6 +113,14 @@ export class History {
   private empty(conversationId: string, until = Infinity): void {
     const ids = this.idsOf(conversationId).filter((id) => this.find(id)!.createAt <= until);
     for (const messageId of ids.toReversed()) this.remove(messageId);
+  }
+
+  /** Its replies carry its text along, for those who don't have it. */
+  private forget(messageId: string): void {
+    const { headerText: threadTitle } = DELETION_HEADER;
+    for (const { message, ...readers } of this.of(this.find(messageId)?.conversationRefId ?? ''))
+      if (message.threadId === messageId) this.put({ message: { ...message, threadTitle }, ...readers });
+    this.remove(messageId);
   }
 
   private remove(messageId: string): void {

@@ -54,12 +54,14 @@ describe('the phone', () => {
     const own = await desktop.write(design, 'Mine');
     const [first, second] = await control.write({ from: ben, to: design, text: 'Line', count: 2 });
     await control.edit({ person: ben, messageId: first.messageId, text: 'Changed' });
+    await control.write({ from: ana, to: design, threadId: second.messageId, text: 'About it' });
     await control.delete({ person: ben, messageId: second.messageId });
     await desktop.call('PUT', `/v2/group/${design}`, { group_name: 'Shapes' });
 
     await eventually(async () => {
-      const [line, edited, mine] = (await wholeHistory(desktop, { groupRefId: design }))[0];
+      const [reply, line, edited, mine] = (await wholeHistory(desktop, { groupRefId: design }))[0];
       expect(line).toMatchObject({ contentType: 'System Message', messageId: desktop.events[0].id });
+      expect(reply).toMatchObject({ msg: 'About it', threadTitle: 'Message was deleted' });
       expect(edited).toMatchObject({ messageId: first.messageId, msg: 'Changed', readUsers: '[]' });
       expect(mine.messageId).toBe(own.messageId);
       expect(JSON.parse(mine.readUsers!)).toEqual(expect.arrayContaining([ben, cleo]));
