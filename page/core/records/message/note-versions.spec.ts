@@ -38,11 +38,21 @@ it.each<[string, Change, Change, Change]>([
   ['a date that is gone and a title', { allDay: undefined }, { title: 'Raft' }, { allDay: undefined, title: 'Raft' }],
   ['an assignee and none', { assignedTo: 'dov' }, { assignedTo: undefined }, { assignedTo: undefined }],
   ['a line that is gone and the room above it', { details: 'Oars' }, { details: 'Oars\n\nRope' }, { details: 'Oars' }],
+  [
+    'an empty last line and a new one',
+    { details: 'Oars\nRope\n' },
+    { details: 'Oars\nRope\nSails' },
+    { details: 'Oars\nRope\nSails' },
+  ],
   ['a line that is gone and its new words', { details: 'Oars' }, { details: 'Oars\nLong rope' }, { details: 'Oars\nLong rope' }],
 ])('%s that were changed apart both stand, whichever comes first', (_, theirs, mine, expected) => {
   const versions = [edited('ben', 5, theirs), edited('me', 9, mine)];
-  for (const arrived of [versions, versions.toReversed()])
-    expect(shown(arrived.reduce((row, each) => take(row, each), begun))).toEqual(shown(edited('', 9, expected)));
+  for (const arrived of [versions, versions.toReversed()]) {
+    const row = arrived.reduce((stored, each) => take(stored, each), begun);
+    expect(shown(row)).toEqual(shown(edited('', 9, expected)));
+    const { changes } = noteContentOf(row);
+    expect(noteContentOf(edited('me', 12, {}, row)).changes, 'that they were joined is no change').toEqual(changes);
+  }
 });
 
 it('keeps an order of lines on the device that has made it, which passes it on', () => {
@@ -73,11 +83,13 @@ it('counts each change from when it was made, also when it leaves with a later o
 
 /** It throws where it is taken for a text or a number. */
 const ODD = { toString: 1, valueOf: 1 };
+const oddRooms = (parts: object) => Object.fromEntries(Object.keys(parts).map((mark) => [`${mark}+`, ODD]));
 
 it.each<[string, (changes: readonly NoteChange[]) => unknown]>([
   ['far ahead', (changes) => changes.map((change) => ({ ...change, modifyAt: 9e14 }))],
   ['of other types', (changes) => changes.map(({ parts }, index) => ({ from: index, modifyAt: '5', parts: Object.keys(parts) }))],
   ['of odd objects', (changes) => changes.map((change) => ({ ...change, from: ODD, modifyAt: ODD }))],
+  ['of odd parts', (changes) => changes.map(({ parts }) => ({ from: 'zoe', modifyAt: 6, parts: oddRooms(parts) }))],
   ['no list', ([change]) => change],
   ['text', (changes) => JSON.stringify(changes)],
 ])('nobody loses anything by a version whose changes are %s', (_, forge) => {

@@ -7,7 +7,7 @@
 import { isJson } from '../json';
 import { interleave, linesOf } from './lines';
 import { contentOf, type NoteContentJson, type RelayJson } from './message';
-import { noteContentOf, withNoteChange } from './note';
+import { noteContentOf, textOf, withNoteChange } from './note';
 
 type Sent = Pick<RelayJson, 'from' | 'modifyAt'>;
 type Version = Pick<RelayJson, 'from' | 'modifyAt' | 'contentJson' | 'joiners' | 'versions'>;
@@ -28,6 +28,8 @@ type Parts = ReadonlyMap<string, Part>;
 
 /** A part of every note. It changes when the others are put into another order. */
 const ORDER = 'order';
+/** Ends the mark of the room above a line, which begins with that line's. */
+const ROOM = '+';
 /** They travel with the note. What is there is told besides. */
 const MOST_CHANGED_PARTS = 500;
 const BEGINNING: Sent = { from: '', modifyAt: 0 };
@@ -48,13 +50,14 @@ export function joinedNote(stored: RelayJson, version: RelayJson): Partial<Relay
   const there = new Map(notes.flatMap(({ parts }) => [...parts].filter(isLatest)));
   // From the end, so that what was added in the same place later stands first.
   const marks = interleave(notes.map(({ parts }) => [...parts.keys()].filter((mark) => there.has(mark)).reverse())).reverse();
-  const content = contentFrom(new Map(marks.map((mark) => [mark, there.get(mark)!])));
+  const content = contentFrom(new Map(marks.map((mark) => [mark, there.get(mark)!])), latest);
   const changes = shortened(all, there);
 
   const includes = [mine, theirs].flatMap((each) => Object.entries(each.includes)).sort(([, a], [, b]) => a - b);
   const newest = notes.filter(({ note }) => note.modifyAt === newer.note.modifyAt);
   const joiners = newest.flatMap(({ note, knows }) => {
-    const missing = saysTheSame(note, { contentJson: content }) ? [] : [note, ...changes.filter((change) => !knows(change))];
+    const lacks = !saysTheSame(note, { contentJson: content });
+    const missing = lacks ? [note, notes[0].note, ...changes.filter((change) => !knows(change))] : [];
     return [...(note.joiners ?? []), ...missing.map(({ from }) => from)];
   });
   return { contentJson: { ...content, includes: Object.fromEntries(includes), changes }, joiners, versions: undefined };
@@ -99,9 +102,11 @@ function read(note: Version, others: readonly NoteChange[] = []) {
 
   const known = all.filter(knows);
   const before = latestOf(known);
-  const values = [...new Set([...before.keys(), ...parts.keys()])].map((mark) => [mark, valueOf(parts, mark)] as const);
-  const changed = values.filter(([mark, value]) => value !== (before.get(mark)?.parts[mark] ?? false));
-  const change = { from, modifyAt, parts: Object.fromEntries(changed) };
+  // A line that is gone says nothing of the room above it.
+  const isSaid = (mark: string) => !mark.endsWith(ROOM) || parts.has(mark.slice(0, -ROOM.length));
+  const marks = [...new Set([...before.keys(), ...parts.keys()])].filter(isSaid);
+  const changed = marks.filter((mark) => valueOf(parts, mark) !== (before.get(mark)?.parts[mark] ?? false));
+  const change = { from, modifyAt, parts: Object.fromEntries(changed.map((mark) => [mark, valueOf(parts, mark)])) };
   const times = Object.fromEntries(known.map((each) => [each.from, each.modifyAt]));
   return { note, parts, knows, includes: { ...times, ...includes, [from]: modifyAt }, changes: united([...known, change]) };
 }
@@ -179,24 +184,25 @@ function partsOf(note: Pick<RelayJson, 'contentJson'>): Parts {
     parts.set(mark, { list, text, value });
     return mark;
   };
-  const addText = (list: string, name: string, text: string) => add(list, name, text, markOf(text));
-  if (allDay || timestamp) addText('', 'due', JSON.stringify({ allDay, timestamp }));
+  const addField = (name: string, text: string) => add('', name, text, markOf(text));
+  if (allDay || timestamp) addField('due', JSON.stringify({ allDay, timestamp }));
   for (const [name, value] of Object.entries(others).sort(([a], [b]) => (a > b ? 1 : -1)))
-    if (value) addText('', name, JSON.stringify({ [name]: value }));
+    if (value) addField(name, JSON.stringify({ [name]: value }));
   for (const label of labels) add('labels', label, label);
   for (const follower of followers) add('followers', follower, follower);
   for (const [name, line] of linesOf(details)) {
     const text = line.trimStart();
+    if (!text) break;
     const mark = add('details', name, text);
-    if (text !== line) addText(mark, '', line.slice(0, line.length - text.length));
+    if (text !== line) parts.set(mark + ROOM, { list: ROOM, text: '', value: line.slice(0, -text.length) });
   }
   return parts;
 }
 
-function contentFrom(parts: Parts): NoteContentJson {
-  const rooms = new Map([...parts.values()].map(({ list, text }) => [list, text]));
+function contentFrom(parts: Parts, latest: Map<string, NoteChange>): NoteContentJson {
+  const roomAbove = (mark: string) => textOf(latest.get(mark + ROOM)?.parts[mark + ROOM]);
   const textsOf = (wanted: string) =>
-    [...parts].flatMap(([mark, { list, text }]) => (list === wanted ? [(rooms.get(mark) ?? '') + text] : []));
+    [...parts].flatMap(([mark, { list, text }]) => (list === wanted ? [roomAbove(mark) + text] : []));
   const fields = Object.assign({}, ...textsOf('').map((text) => JSON.parse(text) as object)) as NoteContentJson;
   const [labels, followers, lines] = ['labels', 'followers', 'details'].map(textsOf);
   return noteContentOf({ contentJson: { ...fields, labels, followers, details: lines.join('\n') } });

@@ -92,7 +92,8 @@ export function dayNumber(date: Date): number {
   return date.getFullYear() * 10_000 + (date.getMonth() + 1) * 100 + date.getDate();
 }
 
-function textOf(value: unknown): string {
+/** Others may have sent anything. */
+export function textOf(value: unknown): string {
   return typeof value === 'string' ? value : '';
 }
 
