@@ -114,7 +114,7 @@ export class Conversation extends ConversationBase {
       fields.worldId ??= worldIdOf(fields.customData);
     }
     const { members, administrators } = this;
-    const isOpenUntilNow = members.length > 0 && this.access_preset !== RESTRICTED_PRESET;
+    const isOpenUntilNow = (members.length > 0 || !!this.formerMembers?.length) && this.access_preset !== RESTRICTED_PRESET;
     Object.assign(this, fields, givenFields(record.preferences ?? {}, PREFERENCE_FLAGS));
     this.keepFormerRights(members, administrators);
     if (isOpenUntilNow && this.access_preset === RESTRICTED_PRESET) this.wasOpen = true;

@@ -171,6 +171,8 @@ it('what members write into a group counts until the event that only admins may,
   const root = inGroup('ben-desk', 'Root');
   await desk.receive(root);
   desk.groups.set('design', design);
+  // Who was put out of the group as well has had no answer about its members.
+  desk.get(ConversationService).listGroup({ ...design, access_preset: '', members: [] });
   await desk.get(ConversationRows).save(desk.get(ConversationService).listGroup(design));
   await desk.restart();
 
