@@ -13,6 +13,8 @@ const SCROLL_END_MS = 100;
 /** Where the reader is. */
 interface Place {
   scrollTop: number;
+  /** The zoom that it was measured at: another one moves it by part of a pixel. */
+  pixelRatio: number;
   /** The last row, while the column stands at its bottom. */
   lastRow: HTMLElement | undefined;
   /** The rows in view with their lower edges, measured in the content: a row's head comes and goes with its neighbour. */
@@ -162,6 +164,7 @@ export class ColumnScroll {
     const contentTop = contentTopOf(scroller);
     this.place = {
       scrollTop: scroller.scrollTop,
+      pixelRatio: devicePixelRatio,
       lastRow: this.isDrawnAtBottom(AT_BOTTOM_PX) ? this.lastRow() : undefined,
       anchors: this.measureRowsInView().map(({ row, box }) => ({ row, edge: box.bottom - contentTop })),
     };
@@ -175,7 +178,8 @@ export class ColumnScroll {
   /** The reader has not scrolled since the column stood at its bottom, and its last row is still the same. */
   private staysAtBottom(scrollTop?: number): boolean {
     const { place } = this;
-    return !!place?.lastRow && place.lastRow === this.lastRow() && place.scrollTop === scrollTop;
+    if (!place?.lastRow || place.lastRow !== this.lastRow()) return false;
+    return place.scrollTop === scrollTop || place.pixelRatio !== devicePixelRatio;
   }
 
   private measureRowsInView(): MeasuredRow[] {
