@@ -8,8 +8,11 @@ const WORD =
   /\p{RI}{2}|\p{Extended_Pictographic}[\p{EMod}\ufe0f]*(?:\u200d\p{Extended_Pictographic}[\p{EMod}\ufe0f]*)*|[\p{L}\p{N}\p{M}]+/gu;
 /** The colours of an emoji, which not every keyboard writes. */
 const COLOURS = /[\ufe0f\p{EMod}]/gu;
-/** "+49 (170) 123-4567" is the same number as "+49 170 1234567", "1.249" the same as "1249", and "e-mail" the same word as "email". */
-const IN_PIECES = /\d+(?:[\s()/.,'\p{Pd}]{1,3}\d+)+|\p{L}+(?:\p{Pd}\p{L}+)+/gu;
+/**
+ * "+49 (170) 123-4567" is the same number as "+49 170 1234567", and "1.249" the same as "1249". "E-mail" and "O'Neil" are the same
+ * words as "email" and "oneil".
+ */
+const IN_PIECES = /\d+(?:[\s()/.,'\p{Pd}]{1,3}\d+)+|\p{L}+(?:['\p{Pd}]\p{L}+)+/gu;
 const PIECE = /[\p{L}\p{N}]+/gu;
 /** What is shorter is found by its pieces. */
 const SHORTEST_JOINED = 4;

@@ -42,7 +42,7 @@ describe('TextSearchService', () => {
     ['4567 170', [7]],
     ['1249 euro', [8]],
     ['DE89370400440532013000', [8]],
-    ['👍🏽 email', [8]],
+    ['👍🏽 email oneil', [8]],
     ['Wi-Fi wlankabel', [8]],
   ])('finds "%s" in %j', async (text, expected) => {
     await db.userTable.save(user({ id: 'u1', fullName: 'Ana Berg' }));
@@ -54,7 +54,7 @@ describe('TextSearchService', () => {
       undefined as never,
       'Hauptstraße, نلتقي غدًا في المطعم الإيطالي, שָׁלוֹם',
       'Danke👍🏽❤️ +49 (170) 1234 567, or 4567',
-      '1.249 Euro to DE89 3704 0044 0532 0130 00 👍, by e-mail: wifi, WLAN-Kabel',
+      '1.249 Euro to DE89 3704 0044 0532 0130 00 👍, by e-mail: wifi, WLAN-Kabel, O’Neil',
     ];
     await db.messageTable.bulkPut(texts.map((msg, place) => testMessage(place + 1, { msg })));
     expect(await found(text)).toEqual(expected);
