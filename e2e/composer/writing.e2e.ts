@@ -379,6 +379,9 @@ test('formatted and hostile text looks the same on both sides', async () => {
   const text = theirs.root.locator('.vm-text', { hasText: 'Bold' });
   const selectAll = (element: Element) => (getSelection()?.selectAllChildren(element), String(getSelection()));
   expect(await text.evaluate(selectAll), 'as it is copied').toMatch(/^Bold\n\n\nouter\ninner\nquoted\n/);
+  await text.locator('ul').first().evaluate(selectAll);
+  await bens.page.keyboard.press('Control+c');
+  await expect.poll(() => bens.page.evaluate(() => navigator.clipboard.readText())).toBe('- outer\n  - inner');
 
   await theirs.root.getByRole('link', { name: 'https://a.test/b' }).click();
   await bens.desktop.opened(/^https:\/\/a\.test\/b$/);

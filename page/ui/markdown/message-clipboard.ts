@@ -19,7 +19,10 @@ export function selectedText(selection: Selection): string {
   const markers: [Text, string][] = [];
   const indents = new Map<Element | null, number>();
   const { commonAncestorContainer: around } = selection.getRangeAt(0);
-  const lists = around instanceof Element ? [...around.querySelectorAll<HTMLOListElement>('.vm-text :is(ul, ol)')] : [];
+  // Several items of one list have that list around them.
+  const message = selection.toString().trim().includes('\n') && around.parentElement?.closest('.vm-text');
+  const scope = message || around;
+  const lists = scope instanceof Element ? [...scope.querySelectorAll<HTMLOListElement>('.vm-text :is(ul, ol)')] : [];
   for (const list of lists.filter((each) => selection.containsNode(each, true))) {
     const indent = indents.get(list.closest('li')) ?? 0;
     for (const [index, item] of [...list.children].entries()) {
