@@ -18,7 +18,7 @@ export function linesOf(text: string): Map<string, string> {
   if (!text) return new Map();
   const counts = new Map<string, number>();
   return new Map(
-    text.split(/(?<=\S.*)\n/).map((line) => {
+    text.split(/\n(?<=\S.*\n)/).map((line) => {
       const words = line.trimStart();
       const count = counts.get(words) ?? 0;
       counts.set(words, count + 1);
