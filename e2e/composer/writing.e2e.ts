@@ -160,8 +160,8 @@ test('keys, buttons and pastes make the Markdown that the peer gets', async () =
 
   await press('@b{Escape}');
   await expectSent('@b');
-  await press('(@ben o{Enter}{Backspace}) ana/@cleo m{Enter}me@ben https://a.test/@ben');
-  await expectSent(`(@[${ben}]) ana/@[${cleo}] me@ben https://a.test/@ben`);
+  await press('(@ben o{Enter}{Backspace}) ana/@cleo m{Enter}你好@ben{Enter}me@ben https://a.test/@ben');
+  await expectSent(`(@[${ben}]) ana/@[${cleo}] 你好@[${ben}] me@ben https://a.test/@ben`);
 
   const linkButton = column.root.getByRole('button', { name: 'Link', exact: true });
   await press('see the plan{Shift+Control+ArrowLeft}');

@@ -4,8 +4,11 @@ import type { SuggestionMatch, SuggestionProps } from '@tiptap/suggestion';
 import type { ResolvedPos } from '@tiptap/pm/model';
 import type { EditorHost, Mentionable } from './editor-host';
 
-/** Up to two names behind an "@" that begins a word, as in "(@ben o", and is no part of an address. */
-const CALL = /(?<![\p{L}\p{N}._+-]|(?:https?:\/\/|www\.)\S*)@([^\s@]+(?: [^\s@]+)?)?$/iu;
+/**
+ * Up to two names behind an "@" that is no part of an address. What comes before one in an address is Latin, while a Chinese text
+ * has no blanks: "你好@ben".
+ */
+const CALL = /(?<![a-z\d._+-]|(?:https?:\/\/|www\.)\S*)@([^\s@]+(?: [^\s@]+)?)?$/iu;
 
 /** The list of people after "@": who is on it and which keys move through it. The host draws it. */
 export class EditorMentions {
