@@ -20,6 +20,9 @@ const SHORTEST_JOINED = 4;
 const ACCOUNT = /(?=[A-Z]+\d)[A-Z\d]{12,}/g;
 const WRITTEN_WITHOUT_SPACES = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}]/u;
 
+/** In Japanese a loan word often ends another one, "東京タワー", and is looked for alone. */
+const LOAN_WORD_OR_OTHER = /\p{sc=Katakana}[\p{sc=Katakana}ー]*|\P{sc=Katakana}+/gu;
+
 const segmenter = new Intl.Segmenter(undefined, { granularity: 'word' });
 
 /**
@@ -83,7 +86,9 @@ export class TextIndex<Entry> {
 function wordsOf(plain: string): string[] {
   const runs: string[] = plain.match(WORD) ?? [];
   const words = WRITTEN_WITHOUT_SPACES.test(plain)
-    ? runs.flatMap((run) => Array.from(segmenter.segment(run), ({ segment }) => segment))
+    ? runs
+        .flatMap((run) => run.match(LOAN_WORD_OR_OTHER)!)
+        .flatMap((run) => Array.from(segmenter.segment(run), ({ segment }) => segment))
     : runs;
   return words.map((word) => word.replace(COLOURS, '').slice(0, LONGEST_WORD));
 }
