@@ -359,14 +359,19 @@ test('a click among the messages leaves the text its Enter, its caret and the sy
       await sidebar.row(allHands).and(page.locator(':focus')).waitFor();
     },
   };
-  for (const leave of Object.values(leaveText)) {
+  // An input method's window knows of a new place only once that is drawn.
+  const leaveAndSee = async (leave: () => Promise<unknown>) => {
     await editor.fill('');
     await leave();
+    await page.waitForFunction(() => !!(document.activeElement as { editContext?: object } | null)?.editContext);
+    await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))));
+  };
+  for (const leave of Object.values(leaveText)) {
+    await leaveAndSee(leave);
     await compose();
     await compose();
     await expect.poll(() => editor.innerText()).toBe('한한');
-    await editor.fill('');
-    await leave();
+    await leaveAndSee(leave);
     await compose();
     await page.keyboard.press('Enter');
     await expect.poll(async () => (await textsIn(allHands)).at(-1)).toBe('한');

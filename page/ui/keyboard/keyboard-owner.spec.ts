@@ -77,7 +77,7 @@ describe('a key', () => {
     expect(heard).not.toHaveBeenCalled();
   });
 
-  it('sends no draft that the Enter before it has brought up', () => {
+  it('sends no draft that the Enter before it has brought up, and is good for all else', () => {
     listen(ShortcutRank.Page, false);
     const click = () => document.body.dispatchEvent(new Event('pointerdown', { bubbles: true }));
     const pressAfter = (...presses: (() => unknown)[]) => {
@@ -86,6 +86,8 @@ describe('a key', () => {
       return press('Enter');
     };
     const enter = () => press('Enter');
+    expect(pressAfter(enter)).toEqual(['Page']);
+    document.body.appendChild(document.createElement('input')).focus();
     expect(pressAfter(enter)).toEqual([]);
     keyboard.bringUpDraft();
     expect(press('Enter', document.body, { repeat: true })).toEqual([]);

@@ -221,12 +221,12 @@ export class KeyboardOwner {
     this.application.tick();
     const isSecondHalf = event.key === 'Enter' && performance.now() - (this.entered?.textAt ?? -Infinity) < PAUSE_MS;
     if (!event.repeat) this.entered = event.key === 'Enter' ? {} : undefined;
-    if (isSecondHalf) return drop(event);
     if (writes(event) || edits(event)) this.composingPlace?.sendOn();
     if (writes(event)) this.writeOn(event);
     else if (edits(event)) this.settle(true);
     if (isLeading(event)) delete this.marks['byMouse'];
     const now = this.document.activeElement;
+    if (isSecondHalf && textAt(now)) return drop(event);
     if (now && now !== before) return sendOn(event, now);
     if (endsWriting(event)) return this.release();
     const text = textAt(event.target);
