@@ -58,8 +58,9 @@ export class SignalManagerService {
   private readonly injector = inject(Injector);
   private readonly lookUps = inject(LookUps);
 
-  /** By user id. */
+  /** Both by user id. */
   private readonly renewals = new KeyedQueue();
+  private readonly encryptions = new KeyedQueue();
 
   /** Draws a new identity and its pre-keys, stores them, and gives their public half. Undefined when that fails. */
   async initialize(): Promise<PreKeyBundleUpload | undefined> {
@@ -82,14 +83,19 @@ export class SignalManagerService {
     return this.store.hasIdentity();
   }
 
-  /** Resolves once the session's new state is durable, so that the message may leave. Rejects with a `SignalError`. */
+  /**
+   * In the order of the calls for each device. Resolves once the session's new state is durable, so that the message may leave;
+   * those that follow are encrypted meanwhile, and written together. Rejects with a `SignalError`.
+   */
   async encryptMsg(userId: string, text: string): Promise<protocol.CipherMessage> {
     try {
-      await this.store.open();
-      const held = this.users.getUserFromState(userId);
-      const recipient = held && this.canEncryptFor(held) ? held : await this.directory.fetchUser(userId, true);
-      if (!recipient) throw new SignalError(SignalErrorStatus.userNotFound, userId);
-      const message = await this.slices.run(() => this.encryptFor(recipient, text));
+      const message = await this.encryptions.run(userId, async () => {
+        await this.store.open();
+        const held = this.users.getUserFromState(userId);
+        const recipient = held && this.canEncryptFor(held) ? held : await this.directory.fetchUser(userId, true);
+        if (!recipient) throw new SignalError(SignalErrorStatus.userNotFound, userId);
+        return this.slices.run(() => this.encryptFor(recipient, text));
+      });
       await this.store.flush();
       return message;
     } catch (error) {

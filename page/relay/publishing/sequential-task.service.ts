@@ -3,7 +3,6 @@ import { LoggerService } from '@core/logging/logger.service';
 import { type EncryptedInboxEnvelope, parseMqttTopic, type RelayJson, SignalErrorStatus } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
-import { KeyedQueue } from '../keyed-queue';
 import type { Asker } from '../encryption/look-ups';
 import { SignalError, SignalManagerService } from '../encryption/signal-manager.service';
 
@@ -29,19 +28,13 @@ export class SequentialTaskService {
   private readonly users = inject(UserState);
   private readonly logger = inject(LoggerService);
 
-  private readonly queuesByRecipient = new KeyedQueue();
-
   /** Resolves when the relay has confirmed the copy or the attempt is over. Never rejects. */
   async addSignalEncryptionJobToTaskQueue(job: EncryptionJob): Promise<CopyOutcome> {
     const { userId, withdrawn } = job;
     try {
-      // The confirmation is wrapped so that the next copy does not wait for it.
-      const { isConfirmed } = await this.queuesByRecipient.run(userId, async () => ({
-        isConfirmed:
-          !withdrawn.aborted &&
-          this.connector.publishToPersistentClient(parseMqttTopic('inbox', userId), await this.copyFor(job), withdrawn),
-      }));
-      return (await isConfirmed) ? 'confirmed' : 'failed';
+      const copy = await this.copyFor(job);
+      const isConfirmed = await this.connector.publishToPersistentClient(parseMqttTopic('inbox', userId), copy, withdrawn);
+      return isConfirmed ? 'confirmed' : 'failed';
     } catch (error) {
       const cause = error instanceof SignalError ? (error.cause ?? error.status) : error;
       this.logger.error(`MessageSending:- no copy of ${job.relayJson.messageId} for ${userId}`, cause);
