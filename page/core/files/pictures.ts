@@ -1,9 +1,16 @@
 /** Smaller copies of pictures, made off the page's thread. What can't be decoded rejects. */
 import { convertHeic, isHeic } from './heic';
-import { askWorker } from './work/ask-worker';
+import { answerOf } from './work/ask-worker';
 import type { ScaledPicture, Scaling } from './work/scaling';
 
 export type { ScaledPicture };
+
+/** A JPEG is decoded no larger than it is needed, so that six together take less than two whole pictures. */
+export const PHOTOS_AT_A_TIME = Math.floor(Math.min(6, navigator.hardwareConcurrency / 2 + 2));
+
+/** A worker takes as long to start as a small picture takes, so the next picture takes it over. All end with the last one. */
+const idleWorkers: Worker[] = [];
+let scalingCount = 0;
 
 const THUMBNAIL_SIDE = 350;
 const THUMBNAIL: Scaling = { maxLongerSide: THUMBNAIL_SIDE, type: 'image/png' };
@@ -24,7 +31,19 @@ export async function scalePicture(picture: Blob | ImageBitmap, scaling: Scaling
 
 async function scale(picture: Blob | ImageBitmap, scalings: Scaling[]): Promise<ScaledPicture[]> {
   const source = picture instanceof Blob ? await decodable(picture) : picture;
-  return askWorker(new Worker(new URL('./work/scaling.worker', import.meta.url), { type: 'module' }), { source, scalings });
+  const worker = idleWorkers.pop() ?? new Worker(new URL('./work/scaling.worker', import.meta.url), { type: 'module' });
+  scalingCount++;
+  try {
+    const scaled = await answerOf<ScaledPicture[]>(worker, { source, scalings });
+    idleWorkers.push(worker);
+    return scaled;
+  } catch (error) {
+    worker.terminate();
+    throw error;
+  } finally {
+    scalingCount--;
+    if (scalingCount === 0) for (const idle of idleWorkers.splice(0)) idle.terminate();
+  }
 }
 
 export async function isHeicFile(file: Blob): Promise<boolean> {

@@ -1,5 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { environment } from '@core/environment';
+import { PHOTOS_AT_A_TIME } from '@core/files/pictures';
 import { MediaCacheInstrumentation, messageOf } from './media-cache-instrumentation';
 
 export type LaneName = 'remote' | 'db' | 'conversion' | 'photo' | 'film';
@@ -27,8 +28,7 @@ export class MediaFetchQueueService {
     db: { name: 'db', waiting: [], active: 0, width: dbLaneWidth },
     // Each takes a processor and a whole decoded picture.
     conversion: { name: 'conversion', waiting: [], active: 0, width: () => 2 },
-    // A JPEG is decoded no larger than it is needed, so that six together take less than two whole pictures.
-    photo: { name: 'photo', waiting: [], active: 0, width: () => Math.min(6, navigator.hardwareConcurrency / 2 + 2) },
+    photo: { name: 'photo', waiting: [], active: 0, width: () => PHOTOS_AT_A_TIME },
     film: { name: 'film', waiting: [], active: 0, width: () => 2 },
   };
 

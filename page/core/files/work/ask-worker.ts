@@ -1,11 +1,18 @@
 /** Between 0 and 1. */
 export type OnShareDone = (share: number) => void;
 
-/**
- * Gives a worker its one job and ends it afterwards. The worker answers null when the job has failed, and before that it may tell how
- * far it is.
- */
+/** Gives a worker its one job and ends it afterwards. */
 export function askWorker<Answer extends object>(
+  worker: Worker,
+  job: object,
+  signal?: AbortSignal,
+  onShareDone?: OnShareDone,
+): Promise<Answer> {
+  return answerOf<Answer>(worker, job, signal, onShareDone).finally(() => worker.terminate());
+}
+
+/** The worker answers null when the job has failed, and before that it may tell how far it is. */
+export function answerOf<Answer extends object>(
   worker: Worker,
   job: object,
   signal?: AbortSignal,
@@ -22,5 +29,5 @@ export function askWorker<Answer extends object>(
       else fail();
     };
     worker.postMessage(job);
-  }).finally(() => worker.terminate());
+  });
 }

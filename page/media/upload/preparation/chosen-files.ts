@@ -2,7 +2,7 @@
 import { getFileContentType } from '@core/files/file-kinds';
 import { generatePdfImage, generateTxtFilePreviewImage } from '@core/files/file-previews';
 import { dataURLtoBlob } from '@core/files/data-url';
-import { generateImageThumb, getCompressedImage, type ScaledPicture } from '@core/files/pictures';
+import { generateImageThumb, getCompressedImage, PHOTOS_AT_A_TIME, type ScaledPicture } from '@core/files/pictures';
 import { extensionOf } from '@core/messages/file-icons';
 import { MessageContentType as Type } from '@core/records';
 import { isMacPlatform } from '@core/device/platform';
@@ -25,7 +25,7 @@ interface Preview extends Partial<ScaledPicture> {
   picture: Blob;
 }
 
-const PREVIEWS_AT_A_TIME = 3;
+const OTHERS_AT_A_TIME = 3;
 const previews = new WeakMap<File, Promise<Preview | null>>();
 const smallerCopies = new WeakMap<File, ReturnType<typeof getCompressedImage>>();
 const makings = new KeyedQueue();
@@ -73,7 +73,8 @@ export function previewAtHand(file: File): Promise<Preview | null> {
 function sizedPreviewOf(file: File): Promise<Preview | null> {
   const known = previews.get(file);
   if (known) return known;
-  const preview = makings.run(`${count++ % PREVIEWS_AT_A_TIME}`, () => makePreview(file)).catch(() => null);
+  const track = file.type === 'image/jpeg' ? `photo ${count++ % PHOTOS_AT_A_TIME}` : `${count++ % OTHERS_AT_A_TIME}`;
+  const preview = makings.run(track, () => makePreview(file)).catch(() => null);
   previews.set(file, preview);
   return preview;
 }
