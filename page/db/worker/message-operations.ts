@@ -2,6 +2,7 @@ import {
   DELIVERED_COUNT,
   type DraftRecord,
   isTombstone,
+  isUploadUnfinished,
   joinedNote,
   type MediaRecord,
   MessageStatus,
@@ -140,16 +141,30 @@ export function messageOperations(db: AppDatabase) {
         return (await db.reactions.get(row.id))?.type === row.type;
       }),
 
-    /** Writes nothing when the fields are as stored. A deleted message can be moved, and nothing else becomes known of it. */
-    updateMessage: ({ query, payload }: { query: { id: string }; payload: Partial<RelayJson> }) =>
-      withDependents(db, async () => {
-        const update = await db.updateRow<RelayJson>(TableName.messageDB, query.id, (stored) => {
-          const { orderId = stored.orderId, sortingId = stored.sortingId } = payload;
-          const fields = isTombstone(stored) ? { orderId, sortingId } : payload;
-          return hasMeaningfulMessageUpdates(stored, fields) ? fields : undefined;
-        });
-        return { result: update, written: update.after ? [update.after] : [] };
-      }),
+    /**
+     * Writes nothing when the fields are as stored. A deleted message can be moved, and nothing else becomes known of it. Files are
+     * stored in the same step, as long as the message has yet to go up.
+     */
+    updateMessage: ({
+      query,
+      payload,
+    }: {
+      query: { id: string; files?: readonly Placement<MediaRecord>[] };
+      payload: Partial<RelayJson>;
+    }) =>
+      withDependents(
+        db,
+        async () => {
+          const update = await db.updateRow<RelayJson>(TableName.messageDB, query.id, (stored) => {
+            const { orderId = stored.orderId, sortingId = stored.sortingId } = payload;
+            const fields = isTombstone(stored) ? { orderId, sortingId } : payload;
+            return hasMeaningfulMessageUpdates(stored, fields) ? fields : undefined;
+          });
+          if (query.files && update.before && isUploadUnfinished(update.before)) await putOrDelete(db.medias, query.files);
+          return { result: update, written: update.after ? [update.after] : [] };
+        },
+        query.files && [db.medias],
+      ),
 
     getOldestMessagesByConv: ({ query }: { query: { convId: string; limit?: number } }) =>
       ofConversation(query.convId)
@@ -288,8 +303,9 @@ export function storesOfMessages(db: AppDatabase): Table[] {
 function withDependents<Result>(
   db: AppDatabase,
   write: () => Promise<{ result: Result; written: RelayJson[] }>,
+  otherStores: Table[] = [],
 ): Promise<{ result: Result; threads: ThreadChanges }> {
-  return db.transaction('rw', storesOfMessages(db), async () => {
+  return db.transaction('rw', [...storesOfMessages(db), ...otherStores], async () => {
     const { result, written } = await write();
     await indexNotes(db, written);
     return { result, threads: await new ThreadHappenings().stored(written).apply(db) };

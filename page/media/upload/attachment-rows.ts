@@ -19,6 +19,7 @@ import { DbOperationService } from '@db/db-operation.service';
 import { mediaRowOf } from '@db/tables/messages/media.table';
 import type { Placement } from '@db/worker/message-operations';
 import { MessageOrderingControlService } from '@relay/connection/message-ordering-control.service';
+import { KeyedQueue } from '@relay/keyed-queue';
 import { OutgoingMessages } from '@relay/outgoing/outgoing-messages';
 import { laterThan } from '@relay/outgoing/outgoing-records';
 import { concatMap, filter, merge, type Observable } from 'rxjs';
@@ -34,6 +35,11 @@ export interface WaitingMessage {
   readonly files: readonly Placement<MediaRecord>[];
 }
 
+interface Upload {
+  readonly message: RelayJson;
+  readonly fields: Partial<RelayJson>;
+}
+
 /** The stored rows of a message whose files have yet to go up, from its waiting bubble to its publication. */
 @Injectable({ providedIn: 'root' })
 export class AttachmentRows {
@@ -44,19 +50,20 @@ export class AttachmentRows {
   private readonly ordering = inject(MessageOrderingControlService);
   private readonly dataShareService = inject(DataShareService);
 
+  /** Those that have come up and wait for their publication, by conversation. */
+  private readonly uploads = new Map<string, Upload[]>();
+  private readonly publications = new KeyedQueue();
+
   /**
    * The record without any address, and the files that are to be stored with it. What an edit replaces by another file stays with
    * the row until that is up.
    */
   async waiting(record: RelayJson, files: Required<KeptFiles>): Promise<WaitingMessage> {
     const replaced = record.uploadStatus === 'pending' && isEdit(record) ? await this.versionOf(record) : undefined;
-    const hasThumb = !!files.thumbnail;
     const waiting: RelayJson = {
       ...record,
       ...NO_ATTACHMENT,
-      isThumbExists: hasThumb,
-      isThumbDecrypted: hasThumb,
-      isThumbDownloadCompleted: hasThumb,
+      ...thumbnailFlags(!!files.thumbnail),
       isContentExists: false,
       errorOccured: false,
       quoteThumbUrl: '',
@@ -66,13 +73,18 @@ export class AttachmentRows {
     return { record: waiting, files: placementsOf(record, files) };
   }
 
-  /** Notes what has become known of the file. Gives the row as it is now. */
+  /** Notes what has become known of the file, and stores it in the same step. Gives the row as it is now. */
   async update(row: RelayJson, fields: Partial<RelayJson>, files: KeptFiles, signal: AbortSignal): Promise<RelayJson> {
     signal.throwIfAborted();
-    const flags = await this.keep(row, files);
-    signal.throwIfAborted();
     const { messageId } = row;
-    return (await this.db.messageTable.updateFieldsInMessageDB({ messageId, ...flags, ...fields })) ?? row;
+    const write = ({ thumbnail, content }: KeptFiles) => {
+      const flags = thumbnail === undefined ? {} : thumbnailFlags(!!thumbnail);
+      const placements = placementsOf(row, { thumbnail, content });
+      return this.db.messageTable.updateFieldsInMessageDB({ messageId, ...flags, ...fields }, placements);
+    };
+    // A file that can't be stored is missing in the bubble; the message can be sent all the same.
+    const withoutFiles = { thumbnail: files.thumbnail && null, content: files.content && null };
+    return (await write(files).catch(() => write(withoutFiles))) ?? row;
   }
 
   /** For another attempt: a new message moves to the end of its conversation, an edit keeps its place. Null when one is under way. */
@@ -83,16 +95,37 @@ export class AttachmentRows {
     return messageTable.renewFailed(messageId, { uploadStatus, sequenceId, createAt: now, modifyAt: now });
   }
 
-  /** Publishes the message with what its upload gave, unless it was deleted or replaced meanwhile. */
-  async complete(waiting: RelayJson, uploaded: Partial<RelayJson>): Promise<void> {
-    const stored = await this.unfinished(waiting.messageId);
-    if (!stored) return;
-    const conversation = this.writableConversationOf(stored);
-    const modifyAt = isEdit(stored) ? laterThan(stored, Date.now()) : stored.modifyAt;
-    const done = { modifyAt, messageStatus: MessageStatus.pending, uploadStatus: 'completed', errorOccured: false } as const;
-    await this.outgoing.send([{ ...stored, ...uploaded, ...done, replaced: undefined }], conversation);
-    // Until here a retry could need the copy.
-    if (!stored.isContentExists) await this.keep(stored, { content: null });
+  /**
+   * Publishes the message with what its upload gave, unless it was deleted or replaced meanwhile. All that are up by the time of their
+   * turn at the database are stored in one step, and so reach the others together as well.
+   */
+  async complete(message: RelayJson, fields: Partial<RelayJson>): Promise<void> {
+    const { conversationRefId: id } = message;
+    const upload = { message, fields };
+    this.uploads.set(id, [...(this.uploads.get(id) ?? []), upload]);
+    const publishAll = () => {
+      const uploads = this.uploads.get(id) ?? [];
+      this.uploads.delete(id);
+      return this.publish(uploads);
+    };
+    // One that can't go keeps none of the others.
+    await this.publications.refresh(id, publishAll).catch(() => this.publish([upload]));
+  }
+
+  private async publish(uploads: readonly Upload[]): Promise<void> {
+    const stored = await Promise.all(uploads.map(({ message }) => this.unfinished(message.messageId)));
+    const rows = stored.filter((row) => !!row);
+    if (rows.length === 0) return;
+    const records = stored.flatMap((row, index): RelayJson[] => {
+      if (!row) return [];
+      const modifyAt = isEdit(row) ? laterThan(row, Date.now()) : row.modifyAt;
+      const done = { modifyAt, messageStatus: MessageStatus.pending, uploadStatus: 'completed', errorOccured: false } as const;
+      return [{ ...row, ...uploads[index].fields, ...done, replaced: undefined }];
+    });
+    const [conversation] = rows.map((row) => this.writableConversationOf(row));
+    // Until here a retry could need the copies.
+    const files = rows.filter(({ isContentExists }) => !isContentExists).map((row) => placementOf(row, MediaType.content, null));
+    await this.outgoing.send(records, conversation, { files });
   }
 
   /** Throws when the user may not write there any more. Threads stay open where only admins may write. */
@@ -152,31 +185,21 @@ export class AttachmentRows {
     ]);
     return message ? { message, thumbnail, content } : undefined;
   }
-
-  /** Gives the thumbnail's flags. A file that can't be stored is missing in the bubble; the message can be sent all the same. */
-  private async keep(message: RelayJson, { thumbnail, content }: KeptFiles): Promise<Partial<RelayJson>> {
-    const [hasThumb] = await Promise.all([
-      this.keepFile(message, MediaType.thumb, thumbnail),
-      this.keepFile(message, MediaType.content, content),
-    ]);
-    if (thumbnail === undefined) return {};
-    return { isThumbExists: hasThumb, isThumbDecrypted: hasThumb, isThumbDownloadCompleted: hasThumb };
-  }
-
-  private async keepFile(message: RelayJson, kind: MediaType, file: Blob | null | undefined): Promise<boolean> {
-    const { mediaTable } = this.db;
-    if (file && (await mediaTable.save(message, file, kind).catch(() => null))) return true;
-    if (file !== undefined) await mediaTable.deleteAttachment(appendThumbPrefix(message.messageId, kind)).catch(() => undefined);
-    return false;
-  }
 }
 
-function placementsOf(message: RelayJson, { thumbnail, content }: Required<KeptFiles>): Placement<MediaRecord>[] {
-  const placementOf = (type: MediaType, file: Blob | null) => ({
-    id: appendThumbPrefix(message.messageId, type),
-    ...(file && { row: mediaRowOf(message, file, type) }),
-  });
-  return [placementOf(MediaType.thumb, thumbnail), placementOf(MediaType.content, content)];
+function placementsOf(message: RelayJson, { thumbnail, content }: KeptFiles): Placement<MediaRecord>[] {
+  return [
+    ...(thumbnail === undefined ? [] : [placementOf(message, MediaType.thumb, thumbnail)]),
+    ...(content === undefined ? [] : [placementOf(message, MediaType.content, content)]),
+  ];
+}
+
+function placementOf(message: RelayJson, type: MediaType, file: Blob | null): Placement<MediaRecord> {
+  return { id: appendThumbPrefix(message.messageId, type), ...(file && { row: mediaRowOf(message, file, type) }) };
+}
+
+function thumbnailFlags(hasThumb: boolean): Partial<RelayJson> {
+  return { isThumbExists: hasThumb, isThumbDecrypted: hasThumb, isThumbDownloadCompleted: hasThumb };
 }
 
 function isEdit(message: RelayJson): boolean {

@@ -10,7 +10,7 @@ import { AttachmentPreparation } from './preparation/attachment-preparation';
 import { isPlainFile, kindOfFile, previewAtHand, previewOf } from './preparation/chosen-files';
 import { ShellMedia } from './preparation/shell-media';
 import { type FileType, type OnProgress, UploadAddresses } from './upload-addresses';
-import { type Transfer, UploadQueue } from './upload-queue';
+import { SMALL_BYTES, type Transfer, UploadQueue } from './upload-queue';
 
 /** Up to this size a document is copied into the store until it is up, so that a retry finds it whatever becomes of the original. */
 const MAX_COPIED_BYTES = 32 * 1024 * 1024;
@@ -111,14 +111,24 @@ export class FileUploadService {
     const { contentType, content, file, thumbnail, isShowable } = prepared;
     const kept = isShowable || !path || file.size <= MAX_COPIED_BYTES ? file : null;
     const fields = { contentType, contentJson: content, preparation: undefined, isContentExists: !!kept && isShowable };
-    const ready = await this.rows.update(row, fields, { thumbnail, content: kept }, signal);
-    // While it waits, the person may go on writing in the document, and what was chosen can't be read any more.
-    const copyOfNow = kept && (await this.rows.read(ready, MediaType.content));
-    return this.transferOf(ready, copyOfNow ?? file, thumbnail);
+    const storing = this.rows.update(row, fields, { thumbnail, content: kept }, signal);
+    storing.catch(() => undefined);
+    // While it waits, the person may go on writing in the document, and what was chosen can't be read any more. A small file is
+    // held, so that it can leave before it is stored.
+    const isHeld = file.size <= SMALL_BYTES;
+    const copyOfNow = isHeld
+      ? new Blob([await file.arrayBuffer()])
+      : kept && (await this.rows.read(await storing, MediaType.content));
+    return this.transferOf({ ...row, ...fields }, copyOfNow ?? file, thumbnail, storing);
   }
 
-  private transferOf(row: RelayJson, file: Blob, thumbnail: Blob | null): Transfer {
-    return { bytes: file.size, run: (signal, onProgress) => this.transfer(row, file, thumbnail, signal, onProgress) };
+  /** It has ended once the file has also been stored. */
+  private transferOf(row: RelayJson, file: Blob, thumbnail: Blob | null, storing?: Promise<unknown>): Transfer {
+    const run: Transfer['run'] = async (signal, onProgress) => {
+      const [uploaded] = await Promise.all([this.transfer(row, file, thumbnail, signal, onProgress), storing]);
+      return uploaded;
+    };
+    return { bytes: file.size, run };
   }
 
   private async transfer(

@@ -10,7 +10,7 @@ import { AttachmentRows } from './attachment-rows';
 import { isUnanswered, type OnProgress } from './upload-addresses';
 
 /** Up to this size a file takes the server's answers longer than its own bytes. */
-const SMALL_BYTES = 1024 * 1024;
+export const SMALL_BYTES = 1024 * 1024;
 /** So many small files of one conversation go up at a time. */
 const SMALL_AT_A_TIME = 4;
 

@@ -1,7 +1,7 @@
 import { type Observable, Subject } from 'rxjs';
-import { MessageContentType, type ReactionRecord, type RelayJson } from '@core/records';
+import { type MediaRecord, MessageContentType, type ReactionRecord, type RelayJson } from '@core/records';
 import { type HistoryBound, messageRange, TableName } from '../../stores';
-import type { Belongings, SavedMessage } from '../../worker/message-operations';
+import type { Belongings, Placement, SavedMessage } from '../../worker/message-operations';
 import type { LastMessage } from '../../worker/message-places';
 import { WorkerTable } from '../worker-table';
 import type { ThreadTable } from './thread.table';
@@ -89,14 +89,17 @@ export class MessageTable extends WorkerTable<TableName.messageDB> {
   }
 
   /** Answers the row as it is stored afterwards, null when there is none. Fields that change nothing are not announced. */
-  async updateFieldsInMessageDB(fields: Partial<RelayJson> & { messageId: string }): Promise<RelayJson | null> {
+  async updateFieldsInMessageDB(
+    fields: Partial<RelayJson> & { messageId: string },
+    files?: readonly Placement<MediaRecord>[],
+  ): Promise<RelayJson | null> {
     if (!fields?.messageId) {
       this.loggerService.warn('MessageTable::updateFieldsInMessageDB skipped due to missing messageId');
       return null;
     }
     const { result, threads } = await this.write(
       'updateMessage',
-      { query: { id: fields.messageId }, payload: { ...fields, readCount: 0, deliveredCount: 0 } },
+      { query: { id: fields.messageId, files }, payload: { ...fields, readCount: 0, deliveredCount: 0 } },
       'MessageTable::Webworker Error occur while updating message fields of message db',
     );
     const { before, after } = result;
