@@ -103,13 +103,27 @@ export class AttachmentRows {
     const { conversationRefId: id } = message;
     const upload = { message, fields };
     this.uploads.set(id, [...(this.uploads.get(id) ?? []), upload]);
-    const publishAll = () => {
+    const hindrances = await this.publications.refresh(id, () => {
       const uploads = this.uploads.get(id) ?? [];
       this.uploads.delete(id);
-      return this.publish(uploads);
+      return this.publishOrTell(uploads);
+    });
+    if (hindrances.has(upload)) throw hindrances.get(upload);
+  }
+
+  /** Gives what kept those that can't go, each of which keeps none of the others. */
+  private async publishOrTell(uploads: readonly Upload[]): Promise<Map<Upload, unknown>> {
+    const hindrances = new Map<Upload, unknown>();
+    const publish = async (together: readonly Upload[]): Promise<void> => {
+      try {
+        await this.publish(together);
+      } catch (error) {
+        if (together.length === 1) hindrances.set(together[0], error);
+        else for (const alone of together) await publish([alone]);
+      }
     };
-    // One that can't go keeps none of the others.
-    await this.publications.refresh(id, publishAll).catch(() => this.publish([upload]));
+    await publish(uploads);
+    return hindrances;
   }
 
   private async publish(uploads: readonly Upload[]): Promise<void> {
