@@ -8,8 +8,8 @@ import { isHeicFile } from '@core/files/pictures';
 import { LoggerService } from '@core/logging/logger.service';
 import { addressOf, contentOf, type LocalMessageFields, MediaType, MessageContentType, type RelayJson } from '@core/records';
 import { DbOperationService } from '@db/db-operation.service';
+import { KeyedQueue } from '../keyed-queue';
 
-const SIDE_BY_SIDE = 3;
 const JPEG_QUALITY = 0.5;
 /** A download that hangs must not keep its place for ever. */
 const TIMEOUT_MS = 10 * 60_000;
@@ -22,23 +22,21 @@ interface Fetching {
   isStored: Promise<boolean>;
 }
 
-/** Fetches the pictures, sounds, films and contact cards of stored messages in the background, a few at a time. */
+/** Fetches the pictures, sounds, films and contact cards of stored messages in the background. */
 @Injectable({ providedIn: 'root' })
 export class ContentPrefetch {
   private readonly db = inject(DbOperationService);
   private readonly transfer = inject(AttachmentTransfer);
   private readonly loggerService = inject(LoggerService);
 
-  private readonly waitingIds = new Set<string>();
+  private readonly requests = new KeyedQueue();
   /** By message id and address. */
   private readonly underWay = new Map<string, Fetching>();
   private readonly percentages = signal<Readonly<Record<string, number | undefined>>>({});
-  private running = 0;
 
+  /** Those of one kind one after another: a film holds up no picture, and many pictures not the thumbnails that somebody waits for. */
   request(message: RelayJson): void {
-    if (!lacksContent(message)) return;
-    this.waitingIds.add(message.messageId);
-    if (this.running < SIDE_BY_SIDE) void this.workOff();
+    if (lacksContent(message)) void this.requests.run(`${message.contentType}`, () => this.fetchMissing(message.messageId));
   }
 
   /**
@@ -67,14 +65,9 @@ export class ContentPrefetch {
     return fetching;
   }
 
-  private async workOff(): Promise<void> {
-    this.running++;
-    for (const messageId of this.waitingIds) {
-      this.waitingIds.delete(messageId);
-      const message = await this.db.messageTable.getById(messageId);
-      if (message && lacksContent(message)) await this.storeContentInMediaDb(message);
-    }
-    this.running--;
+  private async fetchMissing(messageId: string): Promise<void> {
+    const message = await this.db.messageTable.getById(messageId);
+    if (message && lacksContent(message)) await this.storeContentInMediaDb(message);
   }
 
   private async store(message: RelayJson, fetching: Fetching): Promise<boolean> {
