@@ -22,15 +22,16 @@ export function createAttachmentSecret(): Required<AttachmentSecret> & { attachm
 
 /** Rejects when the file can't be read. Only of a large one is it told how far it is. */
 export async function encryptAttachment(
-  file: Blob,
+  file: Blob | ArrayBuffer,
   secret: AttachmentSecret,
   signal?: AbortSignal,
   onShareDone?: OnShareDone,
 ): Promise<Blob> {
   const [key, iv] = [bytesOf(secret.attachmentKey), bytesOf(secret.attachmentIV)];
-  const encrypted = await (file.size > MAX_WHOLE_BYTES
-    ? encryptInWorker({ file, key, iv }, signal, onShareDone)
-    : crypto.subtle.encrypt({ name: ATTACHMENT_ALGORITHM, iv }, await keyOf(key), await file.arrayBuffer()));
+  const plain = file instanceof Blob && file.size <= MAX_WHOLE_BYTES ? await file.arrayBuffer() : file;
+  const encrypted = await (plain instanceof Blob
+    ? encryptInWorker({ file: plain, key, iv }, signal, onShareDone)
+    : crypto.subtle.encrypt({ name: ATTACHMENT_ALGORITHM, iv }, await keyOf(key), plain));
   return new Blob([encrypted], { type: 'application/octet-stream' });
 }
 

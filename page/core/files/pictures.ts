@@ -5,8 +5,8 @@ import type { ScaledPicture, Scaling } from './work/scaling';
 
 export type { ScaledPicture };
 
-/** A JPEG is decoded no larger than it is needed, so that six together take less than two whole pictures. */
-export const PHOTOS_AT_A_TIME = Math.floor(Math.min(6, navigator.hardwareConcurrency / 2 + 2));
+/** A JPEG is decoded no larger than it is needed, so that five together take less than two whole pictures. */
+export const PHOTOS_AT_A_TIME = Math.floor(Math.min(5, navigator.hardwareConcurrency / 2 + 2));
 
 /** A worker takes as long to start as a small picture takes, so the next picture takes it over. All end with the last one. */
 const idleWorkers: Worker[] = [];
@@ -30,16 +30,16 @@ export async function scalePicture(picture: Blob | ImageBitmap, scaling: Scaling
 }
 
 async function scale(picture: Blob | ImageBitmap, scalings: Scaling[]): Promise<ScaledPicture[]> {
-  const source = picture instanceof Blob ? await decodable(picture) : picture;
-  const worker = idleWorkers.pop() ?? new Worker(new URL('./work/scaling.worker', import.meta.url), { type: 'module' });
   scalingCount++;
   try {
-    const scaled = await answerOf<ScaledPicture[]>(worker, { source, scalings });
+    const source = picture instanceof Blob ? await decodable(picture) : picture;
+    const worker = idleWorkers.pop() ?? new Worker(new URL('./work/scaling.worker', import.meta.url), { type: 'module' });
+    const scaled = await answerOf<ScaledPicture[]>(worker, { source, scalings }).catch((error: unknown) => {
+      worker.terminate();
+      throw error;
+    });
     idleWorkers.push(worker);
     return scaled;
-  } catch (error) {
-    worker.terminate();
-    throw error;
   } finally {
     scalingCount--;
     if (scalingCount === 0) for (const idle of idleWorkers.splice(0)) idle.terminate();

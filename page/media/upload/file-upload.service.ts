@@ -116,24 +116,22 @@ export class FileUploadService {
     // While it waits, the person may go on writing in the document, and what was chosen can't be read any more. A small file is
     // held, so that it can leave before it is stored.
     const isHeld = file.size <= SMALL_BYTES;
-    const copyOfNow = isHeld
-      ? new Blob([await file.arrayBuffer()])
-      : kept && (await this.rows.read(await storing, MediaType.content));
+    const copyOfNow = isHeld ? await file.arrayBuffer() : kept && (await this.rows.read(await storing, MediaType.content));
     return this.transferOf({ ...row, ...fields }, copyOfNow ?? file, thumbnail, storing);
   }
 
   /** It has ended once the file has also been stored. */
-  private transferOf(row: RelayJson, file: Blob, thumbnail: Blob | null, storing?: Promise<unknown>): Transfer {
+  private transferOf(row: RelayJson, file: Blob | ArrayBuffer, thumbnail: Blob | null, storing?: Promise<unknown>): Transfer {
     const run: Transfer['run'] = async (signal, onProgress) => {
       const [uploaded] = await Promise.all([this.transfer(row, file, thumbnail, signal, onProgress), storing]);
       return uploaded;
     };
-    return { bytes: file.size, run };
+    return { bytes: file instanceof Blob ? file.size : file.byteLength, run };
   }
 
   private async transfer(
     row: RelayJson,
-    file: Blob,
+    file: Blob | ArrayBuffer,
     thumbnail: Blob | null,
     signal: AbortSignal,
     onProgress: OnProgress,

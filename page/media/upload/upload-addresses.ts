@@ -39,7 +39,7 @@ export class UploadAddresses {
 
   async upload(
     { signUrl }: UploadAddress,
-    file: Blob,
+    file: Blob | ArrayBuffer,
     secret: AttachmentSecret,
     signal: AbortSignal,
     onProgress?: OnProgress,
