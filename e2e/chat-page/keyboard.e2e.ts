@@ -1,6 +1,6 @@
 import type { Locator, Page } from 'playwright-core';
 import type { RelayJson } from '@core/records';
-import { cellOf, resizeWindow, shownColumns } from '../support/chat-page';
+import { cellOf, chooseInListMenu, resizeWindow, shownColumns } from '../support/chat-page';
 import { Column } from '../support/column';
 import { editorOf } from '../support/composer';
 import { drag, moveTo } from '../support/dragging';
@@ -58,6 +58,18 @@ describe('whoever writes on in the same chat is heard there after', () => {
       const row = (await sidebar.row(ben).boundingBox())!;
       expect((await menuEntry('Mute chat').boundingBox())!.y).toBeGreaterThan(row.y);
       await escape();
+    },
+    'the own profile, closed by Escape in the text beside it': async () => {
+      await chooseInListMenu(page, 'Profile');
+      await editorOf(column.root).click();
+      await escape();
+      await page.locator('user-profile').waitFor({ state: 'detached' });
+    },
+    'the own profile, opened from another chat and closed by its button': async () => {
+      await cellOf(page, weekend).click();
+      await chooseInListMenu(page, 'Profile');
+      await cellOf(page, allHands).click();
+      await button('Back', page.locator('user-profile')).click();
     },
     'a section of the list': () => sidebar.root.locator('app-section-label button').first().click(),
     'a switch on the top edge': () => button('Mute conversation notifications', cellOf(page, allHands)).click(),

@@ -1,5 +1,6 @@
-import { ChangeDetectionStrategy, Component, Injector, afterNextRender, inject, signal } from '@angular/core';
+import { ChangeDetectionStrategy, Component, ElementRef, inject, signal } from '@angular/core';
 import { ConvoListComponent, type FirstColumnEvent } from '@convo-list';
+import { KeyboardOwner, ShortcutRank } from '@ui/keyboard';
 import { PageColumns } from '../columns/page-columns';
 import { SidePanels } from '../columns/side-panels';
 import { ThreadWindows } from '../threads/thread-windows';
@@ -20,7 +21,7 @@ import { UserProfileComponent } from './user-profile.component';
       (updateUiInfoOnMessageThreadsClick)="sidePanels.updateUiInfoOnConvoThreadsClick($event)"
       (onConvoListOptionsSelect)="sidePanels.onConvoListOptionsSelect($event)"
       (onSelectMobileAppVersion)="pageColumns.onSelectMobileAppVersion()"
-      (firstColumnEventEmitHandler)="open($event)"
+      (firstColumnEventEmitHandler)="sidePage.set($event.view)"
     />
     @if (sidePage(); as view) {
       <div id="first-column-overlay-section" animate.enter="is-arriving" animate.leave="is-leaving">
@@ -61,16 +62,19 @@ export class SidebarComponent {
   protected readonly sidePanels = inject(SidePanels);
   protected readonly threadWindows = inject(ThreadWindows);
   protected readonly sidePage = signal<FirstColumnEvent['view'] | undefined>(undefined);
-  private readonly injector = inject(Injector);
-  private opener?: HTMLElement;
+  private readonly keyboard = inject(KeyboardOwner);
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
-  protected open({ view }: FirstColumnEvent): void {
-    this.opener = document.activeElement instanceof HTMLElement ? document.activeElement : undefined;
-    this.sidePage.set(view);
+  constructor() {
+    // It is asked before the list would get the keyboard, which can't take it as long as it is covered.
+    this.keyboard.addShortcut(ShortcutRank.Page, ({ key }) => key === 'Escape' && this.close());
   }
 
-  protected close(): void {
+  /** Answers whether there was anything to close. Whoever writes in a chat beside it goes on there. */
+  protected close(): boolean {
+    if (!this.sidePage()) return false;
     this.sidePage.set(undefined);
-    afterNextRender(() => this.opener?.focus(), { injector: this.injector });
+    if (this.element.contains(document.activeElement)) this.keyboard.passOn();
+    return true;
   }
 }
