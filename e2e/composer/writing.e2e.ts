@@ -163,6 +163,10 @@ test('keys, buttons and pastes make the Markdown that the peer gets', async () =
   await press('(@ben o{Enter}{Backspace}) ana/@cleo m{Enter}你好@ben{Enter}me@ben https://a.test/@ben');
   await expectSent(`(@[${ben}]) ana/@[${cleo}] 你好@[${ben}] me@ben https://a.test/@ben`);
 
+  await chooseFor(column, '@Ben Ode hi', 'Copy');
+  await press('{Control+v}');
+  await expectSent(`@[${ben}] hi`);
+
   const linkButton = column.root.getByRole('button', { name: 'Link', exact: true });
   await press('see the plan{Shift+Control+ArrowLeft}');
   await linkButton.click();

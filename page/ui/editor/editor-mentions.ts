@@ -36,6 +36,12 @@ export class EditorMentions {
     return !!this.offer?.items.length;
   }
 
+  /** Nobody who can't be mentioned here. */
+  findPerson(id: string): Mentionable | undefined {
+    const name = this.host.nameOf(id);
+    return name ? this.host.getFeedItems(name).find((person) => person.id === id) : undefined;
+  }
+
   /** Answers whether it took the key. */
   handleKeyDown({ key, shiftKey }: KeyboardEvent): boolean {
     const people = this.offer?.items ?? [];

@@ -1,5 +1,9 @@
 import { webAddressOf } from '../markdown/links';
+import type { Mentionable } from './editor-host';
 import { linkTo } from './typed-link';
+
+/** Gives whoever has the id, if they can be mentioned. */
+type FindPerson = (id: string) => Mentionable | undefined;
 
 /** Copied from a word processor, where a paragraph is a line, and empty lines are paragraphs of their own. */
 const HAS_OWN_EMPTY_LINES = /class="?Mso|<p [^>]*margin(?:-bottom)?: ?0|\bp\.p1 \{margin: 0/i;
@@ -19,12 +23,14 @@ const PLAIN_SIGNS = ' 0123456789+-−=()nx';
 const RAISED_SIGNS = ' ⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁻⁼⁽⁾ⁿˣ';
 const LOWERED_SIGNS = ' ₀₁₂₃₄₅₆₇₈₉₊₋₋₌₍₎ₙₓ';
 
-/** Other programs' HTML in the forms that the editor knows, so that it arrives as it looked there. */
-export function adaptPastedHtml(html: string): string {
-  if (html.includes('data-pm-slice')) return html;
+/** HTML from elsewhere in the forms that the editor knows, so that it arrives as it looked there. */
+export function adaptPastedHtml(html: string, findPerson: FindPerson): string {
+  const isFromEditor = html.includes('data-pm-slice');
   // Elsewhere paragraphs stand apart; here that takes an empty line.
-  const spaced = HAS_OWN_EMPTY_LINES.test(html) ? html : html.replace(/<\/p>\s*<p(?=[\s>])/g, '</p><p></p><p');
-  const body = bodyOf(spaced);
+  const isSpaced = isFromEditor || HAS_OWN_EMPTY_LINES.test(html);
+  const body = bodyOf(isSpaced ? html : html.replace(/<\/p>\s*<p(?=[\s>])/g, '</p><p></p><p'));
+  adaptMentions(body, findPerson);
+  if (isFromEditor) return body.innerHTML;
   for (const raised of body.querySelectorAll(RAISED)) writeIn(RAISED_SIGNS, raised);
   for (const lowered of body.querySelectorAll(LOWERED)) writeIn(LOWERED_SIGNS, lowered);
   adaptCode(body);
@@ -51,6 +57,15 @@ function bodyOf(html: string): HTMLElement {
   return body;
 }
 
+/** In messages they have another form. Of people who can't be mentioned here only the name stays, whatever the clipboard says. */
+function adaptMentions(body: HTMLElement, findPerson: FindPerson): void {
+  for (const mention of body.querySelectorAll<HTMLElement>('[data-mentioneduserid], [data-type="mention"]')) {
+    const person = findPerson(mention.dataset['mentioneduserid'] ?? mention.dataset['id'] ?? '');
+    if (person) Object.assign(mention.dataset, { type: 'mention', id: person.id, label: person.name });
+    else mention.replaceWith(mention.textContent);
+  }
+}
+
 function adaptCode(body: HTMLElement): void {
   for (const block of body.querySelectorAll('pre')) {
     // Pages put the language's name and a button beside it.
@@ -59,7 +74,8 @@ function adaptCode(body: HTMLElement): void {
   }
   // Code editors colour each word, and put the blanks before a line into an element of their own, which would be dropped.
   for (const code of body.querySelectorAll('div[style*="white-space: pre"]')) {
-    if (!code.querySelector(':not(div, span, br)')) code.replaceWith(...linesOf(code).map((line) => paragraph(line, body)));
+    if (!code.querySelector(':not(div, span, br), [data-type="mention"]'))
+      code.replaceWith(...linesOf(code).map((line) => paragraph(line, body)));
   }
 }
 

@@ -1,8 +1,11 @@
 import { RichEditor } from './rich-editor';
 
+/** Ben and Cleo are known, and only Cleo can be mentioned. */
 function createEditor(): RichEditor {
   const nothing = () => undefined;
-  const host = { placeholder: 'Write', getFeedItems: () => [], nameOf: nothing, onChange: nothing, onFormats: nothing };
+  const nameOf = (id: string) => ({ ben: 'Ben', cleo: 'Cleo' })[id];
+  const getFeedItems = () => [{ id: 'cleo', name: 'Cleo' }];
+  const host = { placeholder: 'Write', getFeedItems, nameOf, onChange: nothing, onFormats: nothing };
   return new RichEditor(document.body.appendChild(document.createElement('div')), { ...host, onSuggestions: nothing });
 }
 
@@ -52,6 +55,13 @@ it.each([
   ['a link alone', '<p><a href="https://a.test/b_(c)">the <b>plan</b></a></p>', 'the plan', '[the plan](https://a.test/b_(c))'],
   ['a link with odd signs', '<a href="https://a.test/b)">a] plan</a>', 'a] plan', 'a] plan https://a.test/b)'],
   ['an address', '<a href="https://a.test/b_c">Its title</a>', 'https://a.test/b_c', 'https://a.test/b_c'],
+  [
+    'a mention',
+    '<div style="white-space: pre-wrap"><div>Ask <span class="mention" data-mentioneduserid="cleo">@Cleo</span></div></div>',
+    'x',
+    'Ask @[cleo]',
+  ],
+  ['a mention of no member', '<p data-pm-slice="0 0 []"><span data-type="mention" data-id="ben">@Cleo</span>', 'x', '@Cleo'],
   ['paths', '', 'C:\\Projekte\\_alt\\x.txt \\*a\\*', 'C:\\\\Projekte\\\\\\_alt\\\\x.txt \\\\\\*a\\\\\\*'],
   ['comments', '', '# install\nnpm i\n/**\n * Does *a*.\n */', '\\# install\nnpm i\n/**\n * Does _a_.\n */'],
   ['headings', '', '# Install\n\nnow', '# Install\n\nnow'],

@@ -79,7 +79,7 @@ export class RichEditor {
           return !!host.revealCaret;
         },
         handlePaste: (view, event) => pastePlainText(view, event, host.nameOf),
-        transformPastedHTML: adaptPastedHtml,
+        transformPastedHTML: (html) => adaptPastedHtml(html, (id) => mentions.findPerson(id)),
         transformPasted: joinedTo,
         clipboardTextSerializer: clipboardText,
       },
