@@ -266,6 +266,17 @@ test('an edit waits over a switch with the draft behind it, unless its message i
     await new Sidebar(shared.page).row(design).getByText('Soon now').waitFor({ state: 'detached' });
   });
   await expect.poll(shown).toBe('A draft');
+
+  await press('{Control+a}{Backspace}Tonight');
+  await expectSent('Tonight');
+  await press('A draft');
+  await chooseFor(column, 'Tonight', 'Edit');
+  await press(' at');
+  await shared.backend.control.delete({ person: ana, messageId: (await lastReceivedBy(ben))!.messageId });
+  await expect.poll(shown).toBe('A draft');
+  await press(' nine{Enter}');
+  expect(await shown()).toBe('A draft');
+  await editorOf(column.root).click();
   await press('{Control+a}{Backspace}');
 });
 

@@ -61,6 +61,8 @@ export class Drafts {
 
   /** The ids of drafts that were changed from elsewhere. An open composer still has the text from before. */
   readonly replaced$ = new Subject<string>();
+  /** The ids of drafts whose message was deleted while it was being edited. What had been written before is the draft again. */
+  readonly withdrawn$ = new Subject<string>();
 
   constructor() {
     inject(DataShareService)
@@ -123,7 +125,7 @@ export class Drafts {
       if ((note || noteTexts) && deleted.has(id)) this.setDraft(id, { note: null, noteTexts: null });
       if (!edit || !deleted.has(edit.message.messageId)) continue;
       this.setDraft(id, { edit: null });
-      this.replaced$.next(id);
+      this.withdrawn$.next(id);
     }
   }
 

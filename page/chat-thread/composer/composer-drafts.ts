@@ -38,6 +38,10 @@ export class ComposerDrafts {
       .subscribe(() => this.save());
     const isShown = (id: string) => id === this.state.getThreadId();
     this.drafts.replaced$.pipe(filter(isShown), takeUntilDestroyed()).subscribe(() => this.restore());
+    this.drafts.withdrawn$.pipe(filter(isShown), takeUntilDestroyed()).subscribe(() => {
+      this.editor.withdraw();
+      this.restore();
+    });
   }
 
   /** Under the key that the column has now: call it before a switch. */

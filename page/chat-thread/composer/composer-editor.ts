@@ -102,6 +102,13 @@ export class ComposerEditor {
     this.editor().blur();
   }
 
+  /** Somebody else has taken away what is being written here: the rest of it, and its Enter, must not go into another message. */
+  withdraw(): void {
+    if (!this.composer.isActive()) return;
+    this.keyboard.withdraw();
+    this.blurTextArea();
+  }
+
   private async load(): Promise<void> {
     const { RichEditor } = await import('@ui/editor/rich-editor');
     if (this.destroyRef.destroyed) return;
