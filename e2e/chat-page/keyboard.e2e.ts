@@ -352,6 +352,7 @@ test('a click among the messages leaves the text its Enter, its caret and the sy
     await browser.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...begun });
     for (const text of ['ㅎ', '하', '한'])
       await browser.send('Input.imeSetComposition', { text, selectionStart: 1, selectionEnd: 1 });
+    await expect.poll(() => editor.innerText()).toContain('한');
     await browser.send('Input.insertText', { text: '한' });
   };
   await compose();
@@ -390,7 +391,15 @@ test('a click among the messages leaves the text its Enter, its caret and the sy
     await page.keyboard.type('and on');
     await page.keyboard.press('Enter');
     await expect.poll(async () => (await textsIn(allHands)).at(-1)).toBe('and on');
+    await leaveAndSee(leave);
+    await compose();
+    await escape();
+    await sidebar.row(allHands).and(page.locator(':focus')).waitFor();
+    expect(await editor.innerText()).toBe('한');
+    await page.keyboard.press('Enter');
+    await editor.and(page.locator(':focus')).waitFor();
   }
+  await editor.fill('');
   await browser.detach();
 });
 

@@ -63,6 +63,7 @@ export class ListKeyboard {
     place: this.element,
     isOpen: () => this.holdsKeyboard || this.isUnrivalled(),
     take: () => this.restoreConvoListContextFocus(),
+    leadsToText: () => this.isAtColumn(),
     follow: (focused) => this.followFocus(focused),
   };
 
@@ -166,11 +167,14 @@ export class ListKeyboard {
 
   /** The list has no use for letters. They belong to the chat in use while the keyboard is at its row, and else to the search. */
   private writeOn(): false {
-    const key = this.columnKey();
-    const isAtColumn = !!key && !!this.place()?.endsWith(key) && !this.isUnrivalled();
-    if (isAtColumn && !this.search.showSearchResult()) this.leave();
+    if (this.isAtColumn()) this.leave();
     else this.searchKeyboard.focusSearchInput();
     return false;
+  }
+
+  private isAtColumn(): boolean {
+    const key = this.columnKey();
+    return !!key && !!this.place()?.endsWith(key) && !this.isUnrivalled() && !this.search.showSearchResult();
   }
 
   /** Out of the rows to the chat in use, where one writes on. */

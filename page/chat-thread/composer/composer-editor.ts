@@ -56,7 +56,13 @@ export class ComposerEditor {
     this.load().catch((error) => this.loggerService.error('ChatThread: the editor could not be loaded', error));
     this.destroyRef.onDestroy(() => this.unload());
     const place = inject<ElementRef<Element>>(ElementRef).nativeElement;
-    const target = { place, isText: true, isOpen: () => this.composer.isActive(), take: () => this.focusTextArea() };
+    const target = {
+      place,
+      isText: true,
+      isOpen: () => this.composer.isActive(),
+      take: () => this.focusTextArea(),
+      preview: (signs: string) => this.rich()?.preview(signs),
+    };
     this.keyboard.addTarget(target);
     const followColumn = () => {
       const isActive = this.composer.isActive();

@@ -2,6 +2,7 @@ import { type ChainedCommands, createDocument, Editor } from '@tiptap/core';
 import { Placeholder } from '@tiptap/extensions';
 import type { Node } from '@tiptap/pm/model';
 import { EditorState, Selection } from '@tiptap/pm/state';
+import { Decoration, DecorationSet } from '@tiptap/pm/view';
 import StarterKit from '@tiptap/starter-kit';
 import { toEditorHtml } from '../markdown/editor-html';
 import { finished } from '../markdown/message-syntax';
@@ -150,6 +151,15 @@ export class RichEditor {
   /** In place of the selection. */
   insertText(text: string): void {
     this.editor.view.dispatch(this.editor.state.tr.insertText(text).scrollIntoView());
+  }
+
+  /** Shows signs at the caret that are still being composed. They are no part of the text. */
+  preview(signs: string): void {
+    const draw = () => Object.assign(document.createElement('u'), { textContent: signs });
+    this.editor.view.setProps({
+      decorations: ({ doc, selection }) =>
+        signs ? DecorationSet.create(doc, [Decoration.widget(selection.head, draw, { key: signs })]) : null,
+    });
   }
 
   /** At once, so that the very next key arrives here. */

@@ -1,4 +1,4 @@
-import { debounceTime, fromEvent } from 'rxjs';
+import { debounceTime, fromEvent, tap } from 'rxjs';
 
 /** Missing in the types, and in some browsers. */
 declare const EditContext: new () => EventTarget & { readonly text: string };
@@ -9,10 +9,19 @@ const PAUSE_MS = 50;
 
 /**
  * An input method composes only where it finds a text; elsewhere its first sign falls apart. So a place that has the keyboard
- * without being one takes the signs in, and once they are whole sends them after a key, which leads to a text.
+ * without being one takes the signs in, and once they are whole sends them after a key, which leads to a text. That shows them
+ * from the first.
  */
 export class ComposingPlace {
   private host: Host | null = null;
+  /** Of the text that they are for. */
+  private preview?: (signs: string) => void;
+
+  constructor(private readonly findPreview: () => typeof this.preview) {}
+
+  get hasSigns(): boolean {
+    return !!this.host?.editContext?.text;
+  }
 
   open(element: HTMLElement): void {
     if (element === this.host) return;
@@ -26,7 +35,10 @@ export class ComposingPlace {
       context.addEventListener('compositionstart', () => (isComposing = true));
       context.addEventListener('compositionend', () => (isComposing = false));
       fromEvent(context, 'textupdate')
-        .pipe(debounceTime(PAUSE_MS))
+        .pipe(
+          tap(() => (this.preview ??= this.findPreview())?.(context.text)),
+          debounceTime(PAUSE_MS),
+        )
         .subscribe(() => isComposing || this.sendOn());
       host.editContext = context;
       host.style.caretColor = 'transparent';
@@ -43,6 +55,8 @@ export class ComposingPlace {
     if (!host) return;
     const signs = host.editContext?.text;
     host.editContext = null;
+    this.preview?.('');
+    this.preview = undefined;
     if (!signs) return;
     host.dispatchEvent(new KeyboardEvent('keydown', { key: signs[0], bubbles: true, cancelable: true }));
     // Where the key has led nowhere, a text that lies covered would take them.

@@ -20,6 +20,10 @@ export interface FocusTarget {
   /** It is in use, and the keyboard may be there. */
   isOpen: () => boolean;
   take: () => void;
+  /** Words that are begun here belong to the text in use. */
+  leadsToText?: () => boolean;
+  /** Shows what an input method composes elsewhere for this text, or nothing. */
+  preview?: (signs: string) => void;
   /** Hears where in its place the keyboard has come to, or null when that is elsewhere. */
   follow?: (focused: HTMLElement | null) => void;
 }
@@ -87,7 +91,7 @@ export class KeyboardOwner {
     listen('keydown', (event) => this.offer(event), false);
     listen('compositionstart', () => {
       this.isComposing = true;
-      this.composingPlace ??= new ComposingPlace();
+      this.composingPlace ??= new ComposingPlace(() => this.reader?.preview);
     });
     listen('compositionend', () => (this.isComposing = false));
     // With the copy, a selection has served.
@@ -221,7 +225,8 @@ export class KeyboardOwner {
     this.application.tick();
     const isSecondHalf = event.key === 'Enter' && performance.now() - (this.entered?.textAt ?? -Infinity) < PAUSE_MS;
     if (!event.repeat) this.entered = event.key === 'Enter' ? {} : undefined;
-    if (writes(event) || edits(event)) this.composingPlace?.sendOn();
+    // Composed words come first, or a key that leads elsewhere would take them along.
+    if (writes(event) || edits(event) || (isLeading(event) && this.composingPlace?.hasSigns)) this.composingPlace?.sendOn();
     if (writes(event)) this.writeOn(event);
     else if (edits(event)) this.settle(true);
     if (isLeading(event)) delete this.marks['byMouse'];
@@ -243,10 +248,9 @@ export class KeyboardOwner {
     const isAnswerable = this.seat.isText || this.seat.element?.matches('[role="alertdialog"]');
     if (isByMouse && top?.kind === 'popover' && !isAnswerable) void top.dismiss();
     this.settle(true);
-    const { element, isText, path } = this.seat;
+    const { element, isText } = this.seat;
     if (isText) return;
-    if (event.key !== ' ' || !element?.matches(CONTROL))
-      [...this.targets].find((target) => target.isText && target.isOpen() && path.includes(target.place))?.take();
+    if (event.key !== ' ' || !element?.matches(CONTROL)) this.reader?.take();
     else if (isByMouse) event.preventDefault();
   }
 
@@ -283,6 +287,14 @@ export class KeyboardOwner {
     const open = [...this.targets].filter((target) => target.isOpen() && this.layer.contains(target.place));
     const fit = open.filter((target) => target.isText || !isForWords);
     (fit.find(({ place }) => path.includes(place)) ?? fit.at(0))?.take();
+  }
+
+  /** The text that words go to from where the keyboard is. */
+  private get reader(): FocusTarget | undefined {
+    const { path } = this.seat;
+    const texts = [...this.targets].filter(({ isText, isOpen }) => isText && isOpen());
+    const isPassedOn = [...this.targets].some(({ place, leadsToText }) => path.includes(place) && leadsToText?.());
+    return texts.find(({ place }) => path.includes(place)) ?? (isPassedOn ? texts.at(0) : undefined);
   }
 
   private isInUse(element: Element): boolean {
