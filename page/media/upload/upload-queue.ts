@@ -90,16 +90,19 @@ export class UploadQueue {
     }
   }
 
-  /** Large files go up one at a time, each in its turn. Small ones go a few at a time, and wait only for their publication. */
+  /**
+   * Large files go up one at a time, each in its turn. Small ones go a few at a time, and wait only for their publication. None waits
+   * for one that was sent after it, so whoever stops the first that hangs has stopped the right one.
+   */
   private async work(row: RelayJson, job: UploadJob, signal: AbortSignal): Promise<Partial<RelayJson>> {
     const preparing = orAborted(job.prepare(signal), signal);
     const putUp = async () => this.send(row, await preparing, signal);
     if (!job.isQueued) return putUp();
     const { conversationRefId, sequenceId } = row;
     const track = `${conversationRefId} ${sequenceId % SMALL_AT_A_TIME}`;
-    const early = preparing.then(({ bytes }) => (bytes <= SMALL_BYTES ? this.turns.run(track, putUp) : null));
-    // It may fail before its turn comes.
-    early.catch(() => undefined);
+    const early = this.turns.run(track, async () => ((await preparing).bytes <= SMALL_BYTES ? putUp() : null));
+    // Both may fail before their turn comes.
+    for (const each of [preparing, early]) each.catch(() => undefined);
     return this.turns.run(conversationRefId, async () => (await early) ?? putUp());
   }
 
