@@ -1,6 +1,7 @@
-import { afterNextRender, ChangeDetectionStrategy, Component, computed, inject, Injector } from '@angular/core';
+import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
 import { ChatLayout, ChatThreadInfoList, shows, TOTAL_COLUMN_SIZE } from '@core/columns';
 import { FileDownloadService, ToastDisplayService, UploadBatches } from '@media';
+import { NoteService } from '@notes';
 import { ColumnCell } from './columns/column-cell';
 import { ConversationCellComponent } from './columns/conversation-cell.component';
 import { InformationCellComponent } from './columns/information-cell.component';
@@ -81,12 +82,6 @@ export class VelmoraPage {
   protected readonly sidebarPercent = computed(() => (100 * this.columns.conversationListColumnSize()) / TOTAL_COLUMN_SIZE);
 
   constructor() {
-    // The list stands before the editor and all else that conversations need is loaded.
-    const injector = inject(Injector);
-    afterNextRender(() => {
-      void import('@chat-thread');
-      void import('@notes').then(({ NoteService }) => injector.get(NoteService).resumeInterrupted());
-    });
     inject(ChatLayout).restore();
     inject(PageInput);
     inject(SidePanels);
@@ -94,6 +89,7 @@ export class VelmoraPage {
     inject(ToastDisplayService);
     void inject(FileDownloadService).populateDowloadsListFromDB();
     void inject(UploadBatches).resumeInterrupted();
+    void inject(NoteService).resumeInterrupted();
     // The watchers come first: when the program closes they must stop before the connection does.
     inject(SessionWatchers).start();
     inject(LiveServices).start();

@@ -15,19 +15,15 @@ import { SidePanels } from './side-panels';
   hostDirectives: [{ directive: ColumnCell, inputs: ['column'] }],
   template: `
     @let shown = conversation();
-    @defer (on immediate) {
-      <chat-thread
-        [class.disabled-ct]="column().isDisabled"
-        [chatType]="'_conversation_' + shown.id"
-        [currentSelectedConversation]="shown"
-        [threadColumnIsInVisible]="shows(column(), 'threadListInfo')"
-        (updateUiInfoOnSecondColClick)="sidePanels.updateUiInfoOnSecondColClick($event)"
-        (updateUiInfoOnMessageRepliesClick)="threadWindows.updateUiInfoOnMessageRepliesClick($event)"
-        (updateUiInfoOnMessageThreadsClick)="sidePanels.updateUiInfoOnMessageThreadsClick($event)"
-      />
-    } @placeholder {
-      <div class="vm-panel vm-panel--solid"></div>
-    }
+    <chat-thread
+      [class.disabled-ct]="column().isDisabled"
+      [chatType]="'_conversation_' + shown.id"
+      [currentSelectedConversation]="shown"
+      [threadColumnIsInVisible]="shows(column(), 'threadListInfo')"
+      (updateUiInfoOnSecondColClick)="sidePanels.updateUiInfoOnSecondColClick($event)"
+      (updateUiInfoOnMessageRepliesClick)="threadWindows.updateUiInfoOnMessageRepliesClick($event)"
+      (updateUiInfoOnMessageThreadsClick)="sidePanels.updateUiInfoOnMessageThreadsClick($event)"
+    />
     @if (column().isDisabled && shows(column(), 'conversationInfo')) {
       <app-conversation-card [conversation]="shown" />
     }

@@ -12,16 +12,12 @@ import { SidePanels } from './side-panels';
   imports: [ConversationCardComponent, ThreadInfoComponent],
   template: `
     @if (subject(); as shown) {
-      @defer (on immediate) {
-        <thread-info
-          [class.disabled-ct]="column().isDisabled"
-          [currentSelectedConversation]="shown"
-          (updateUiInfoOnThirdColClose)="sidePanels.updateUiInfoOnThirdColClose(column().key)"
-          (closeConversation)="closeConversation($event)"
-        />
-      } @placeholder {
-        <div class="vm-panel vm-panel--solid"></div>
-      }
+      <thread-info
+        [class.disabled-ct]="column().isDisabled"
+        [currentSelectedConversation]="shown"
+        (updateUiInfoOnThirdColClose)="sidePanels.updateUiInfoOnThirdColClose(column().key)"
+        (closeConversation)="closeConversation($event)"
+      />
       @if (column().isDisabled) {
         <app-conversation-card [conversation]="column().conversationInfo?.conversation ?? shown" />
       }

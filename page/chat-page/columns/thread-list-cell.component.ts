@@ -12,14 +12,12 @@ import { SidePanels } from './side-panels';
   changeDetection: ChangeDetectionStrategy.OnPush,
   imports: [ConversationCardComponent, ThreadListComponent],
   template: `
-    @defer (on immediate) {
-      <app-thread-list
-        [class.disabled-ct]="column().isDisabled"
-        [currentSelectedConversation]="conversation()"
-        (updateUiInfoOnMessageRepliesClick)="threadWindows.updateUiInfoOnMessageRepliesClick($event)"
-        (updateUiInfoOnThirdColClose)="sidePanels.updateUiInfoOnThirdColClose(column().key)"
-      />
-    }
+    <app-thread-list
+      [class.disabled-ct]="column().isDisabled"
+      [currentSelectedConversation]="conversation()"
+      (updateUiInfoOnMessageRepliesClick)="threadWindows.updateUiInfoOnMessageRepliesClick($event)"
+      (updateUiInfoOnThirdColClose)="sidePanels.updateUiInfoOnThirdColClose(column().key)"
+    />
     @if (column().isDisabled) {
       @if (conversation(); as shown) {
         <app-conversation-card [conversation]="shown" />

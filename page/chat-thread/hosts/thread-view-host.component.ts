@@ -12,16 +12,14 @@ import { ChatType, type ThreadShell } from '../core';
   imports: [ChatThreadComponent],
   host: { class: 'thread-view-host', '[attr.data-thread-shell]': 'shell()' },
   template: `
-    @defer (on immediate) {
-      <chat-thread
-        [chatType]="chatTypeOf(root())"
-        [currentSelectedConversation]="conversation()"
-        [currentThreadRootMessage]="root()"
-        [threadShell]="shell()"
-        (updateUiInfoOnMessageRepliesClick)="updateUiInfoOnMessageRepliesClick.emit($event)"
-        (updateUiInfoOnThirdColClose)="updateUiInfoOnThirdColClose.emit()"
-      />
-    }
+    <chat-thread
+      [chatType]="chatTypeOf(root())"
+      [currentSelectedConversation]="conversation()"
+      [currentThreadRootMessage]="root()"
+      [threadShell]="shell()"
+      (updateUiInfoOnMessageRepliesClick)="updateUiInfoOnMessageRepliesClick.emit($event)"
+      (updateUiInfoOnThirdColClose)="updateUiInfoOnThirdColClose.emit()"
+    />
   `,
   styles: `
     :host {

@@ -1,4 +1,15 @@
-import { ChangeDetectionStrategy, Component, computed, type ElementRef, inject, input, signal, viewChild } from '@angular/core';
+import {
+  afterNextRender,
+  ApplicationRef,
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  type ElementRef,
+  inject,
+  input,
+  signal,
+  viewChild,
+} from '@angular/core';
 import { arrowBackOutline } from 'ionicons/icons';
 import { AccountDialogs } from '@account/dialogs/account-dialogs.service';
 import { AlertType, GROUP_CAPACITY_TEXT } from '@account/dialogs/alert-type';
@@ -13,9 +24,6 @@ import { PeopleList } from '../people/people-list';
 import { PhotoChooser } from '../photo/photo-chooser';
 import { TeamChip } from '../team-chip';
 import type { GroupDraft } from './group-draft';
-
-/** A group that can't be listed at once doesn't open. */
-const MOST_FRAMES = 120;
 
 /** The last step of making a group. */
 @Component({
@@ -33,6 +41,7 @@ export class NewGroupComponent {
   readonly create = input.required<() => Promise<string | undefined>>();
 
   private readonly overlay = inject(OverlayHandle);
+  private readonly application = inject(ApplicationRef);
   private readonly keyboard = inject(KeyboardOwner);
   private readonly dialogs = inject(AccountDialogs);
   private readonly dataShareService = inject(DataShareService);
@@ -75,16 +84,14 @@ export class NewGroupComponent {
     if (this.isSent() || !this.showCreateBtn()) return;
     this.isSent.set(true);
     const conversationId = await this.create()();
-    if (conversationId) return this.goOnIn(conversationId);
+    if (conversationId)
+      return void afterNextRender(() => void this.goOnIn(conversationId), { injector: this.application.injector });
     this.isSent.set(false);
     this.nameField().nativeElement.focus();
   }
 
+  /** The group's composer may not be there yet, and finds the words as its draft. */
   private async goOnIn(conversationId: string): Promise<void> {
-    // The chat's text is drawn some moments after the chat is opened, and a letter typed between would find none.
-    const composer = `chat-thread[data-conversation-id="${CSS.escape(conversationId)}"] .vm-editor`;
-    for (let frame = 0; frame < MOST_FRAMES && !document.querySelector(composer); frame++)
-      await new Promise(requestAnimationFrame);
     const msg = this.firstWords()?.nativeElement.value;
     this.keyboard.release();
     if (!(await this.overlay.dismiss())) return;
