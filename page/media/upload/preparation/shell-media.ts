@@ -16,6 +16,7 @@ export class ShellMedia {
   /** By the id that the shell gives back with its answer. */
   private readonly conversions = new Map<string, Asked<MediaCompressionAnswer>>();
   private readonly reads = new Map<string, Asked<string>>();
+  private readonly paths = new WeakMap<File, Promise<string>>();
 
   constructor() {
     const { bridge, conversions, reads } = this;
@@ -28,7 +29,9 @@ export class ShellMedia {
 
   /** Empty for a file that doesn't lie on the disk, and outside the shell. */
   pathOf(file: File): Promise<string> {
-    return this.bridge.getPathForFile(file).catch(() => '');
+    const path = this.paths.get(file) ?? this.bridge.getPathForFile(file).catch(() => '');
+    this.paths.set(file, path);
+    return path;
   }
 
   /** A picture comes back in a form that a page can show, a film smaller. Null for a large file that the shell leaves as it is. */

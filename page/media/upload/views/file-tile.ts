@@ -1,5 +1,5 @@
 import { AsyncPipe } from '@angular/common';
-import { ChangeDetectionStrategy, Component, computed, inject, input, output } from '@angular/core';
+import { ChangeDetectionStrategy, Component, computed, effect, inject, input, output } from '@angular/core';
 import { messageIconOf } from '@core/messages/message-kinds';
 import { contentOf, MessageContentType as Type, type RelayJson } from '@core/records';
 import { Icon } from '@ui/icon';
@@ -9,6 +9,7 @@ import { hasThumbnail, MediaLoader } from '../../loading/media-loader';
 import { ObjectUrlPipe } from '../../loading/media-pipes';
 import { FileKind } from '../../views/file-kind';
 import { kindOfFile, previewOf } from '../preparation/chosen-files';
+import { ShellMedia } from '../preparation/shell-media';
 
 /** A file that is about to be sent, with its preview and a cross that removes it. */
 @Component({
@@ -85,4 +86,13 @@ export class FileTile {
     if (file instanceof File) return previewOf(file);
     return hasThumbnail(file) ? this.loader.thumbnail(file) : null;
   });
+
+  constructor() {
+    const shell = inject(ShellMedia);
+    // Whoever sends the file needs no answer of the shell any more, and has it stored at once.
+    effect(() => {
+      const file = this.file();
+      if (file instanceof File) void shell.pathOf(file);
+    });
+  }
 }
