@@ -1,4 +1,6 @@
 import type { Locator, Page } from 'playwright-core';
+import type { DraftRecord } from '@core/records';
+import { storedRows } from '../relay/observations';
 import { chooseInListMenu, shownColumns } from '../support/chat-page';
 import { Column } from '../support/column';
 import { editorOf, send } from '../support/composer';
@@ -227,6 +229,15 @@ test("the owner's changes show on a member's desktop, whose rights follow their 
   await cleos.locator('new-group').getByLabel('Group name').fill('Crew');
   await cleos.locator('new-group').getByLabel('Group name').press('Enter');
   const crew = await createdGroup(cleos, 'Crew');
+  await backend.control.switch('delay', 60_000, { match: '/v2/group' });
+  await chooseInListMenu(cleos, 'New group');
+  await dialog(cleos).getByRole('option', { name: 'Dov Lindqvist' }).click();
+  await button(cleos, 'Next (1)').click();
+  await cleos.locator('new-group').getByLabel('Group name').fill('Deck');
+  await cleos.locator('new-group').getByLabel('Group name').press('Enter');
+  await cleos.getByLabel('Message to the new group').and(cleos.locator(':focus')).waitFor();
+  await cleos.keyboard.type('All aboard');
+  await expect.poll(async () => (await storedRows<DraftRecord>(cleos, 'drafts')).map(({ msg }) => msg)).toContain('All aboard');
   await cleosDesktop.kill();
   await backend.control.reset();
   const fleet = { group_id: crypto.randomUUID(), group_name: 'Fleet', group_category: 'large' };
@@ -242,6 +253,9 @@ test("the owner's changes show on a member's desktop, whose rights follow their 
   const { root } = await Column.open(cleosDesktop.page, fleet.group_id);
   const lines = () => root.locator('app-message-list app-message-text').allInnerTexts();
   await expect.poll(lines).toEqual(['You were added', 'Cast off 1', 'Cast off 2', 'Under way']);
+  await sidebar.root.getByText('Deck').first().click();
+  const deck = await createdGroup(cleosDesktop.page, 'Deck');
+  await expect.poll(() => editorOf(deck.column.root).innerText()).toBe('All aboard');
   for (const id of [crew.id, design]) await expect.poll(() => recordOf(id)).toMatchObject({ member_count: 2 });
   await new Sidebar(page).row(design).getByText('You left').waitFor();
 });

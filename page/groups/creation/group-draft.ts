@@ -6,7 +6,7 @@ export type EnteredGroup = ReturnType<GroupDraft['entered']>;
 /** What the person has entered for a group that is yet to be made. Picker and form write here, so it outlasts both. */
 export class GroupDraft {
   /** The group's, however often its creation is tried. */
-  private readonly groupId: string = crypto.randomUUID();
+  readonly groupId: string = crypto.randomUUID();
   readonly members = signal<readonly User[]>([]);
   readonly groupName = signal('');
   readonly groupCategory = signal(GroupCategory.small);

@@ -90,12 +90,18 @@ export class NewGroupComponent {
     this.nameField().nativeElement.focus();
   }
 
-  /** The group's composer may not be there yet, and finds the words as its draft. */
+  /** From the first letter on they are the group's draft, which also outlasts the program. */
+  protected keepFirstWords(msg: string): void {
+    this.drafts.setDraft(this.draft().groupId, { msg });
+  }
+
+  /** A team's group may have been given another id. */
   private async goOnIn(conversationId: string): Promise<void> {
     const msg = this.firstWords()?.nativeElement.value;
     this.keyboard.release();
     if (!(await this.overlay.dismiss())) return;
     if (msg) {
+      this.keepFirstWords('');
       this.drafts.setDraft(conversationId, { msg });
       this.drafts.replaced$.next(conversationId);
     }
