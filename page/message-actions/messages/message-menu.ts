@@ -7,6 +7,7 @@ import { LoggerService } from '@core/logging/logger.service';
 import { canPostInGroup, isGroupOwnerOrAdmin, isThreadAttachmentMessage, isThreadReply, type RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
+import { selectedText } from '@ui/markdown/message-clipboard';
 import { type Anchor, Menus } from '@ui/overlays';
 import { buildContextMenuForMessage, type MenuEntry, type MenuFacts, type MenuServices } from './menu-rules';
 import { MessageDeletion } from './message-deletion';
@@ -84,7 +85,7 @@ export class MessageMenu {
   /** Read before the menu opens, since a click in it ends the selection. */
   private selectedTextOf({ messageId }: RelayJson): string {
     const [selection, row] = [this.document.getSelection(), this.scroll.elementOf(messageId)];
-    return row && selection?.containsNode(row, true) ? selection.toString() : '';
+    return row && selection?.containsNode(row, true) ? selectedText(selection) : '';
   }
 
   private focusToTextEditor(): void {

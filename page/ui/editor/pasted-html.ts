@@ -6,12 +6,13 @@ import { linkTo } from './typed-link';
 type FindPerson = (id: string) => Mentionable | undefined;
 
 /** Copied from a word processor, where a paragraph is a line, and empty lines are paragraphs of their own. */
-const HAS_OWN_EMPTY_LINES = /class="?Mso|<p [^>]*margin(?:-bottom)?: ?0|\bp\.p1 \{margin: 0/i;
+const HAS_OWN_EMPTY_LINES = /class="?Mso|\bp\.p1 \{margin: 0/i;
 
 const BLOCKS =
   'address, article, blockquote, div, dl, h1, h2, h3, h4, h5, h6, header, footer, hr, ol, p, pre, section, table, ul';
 /** Pages that show code often make each line a block by its style. */
 const LINES = `${BLOCKS}, li, tr, [style*="display: block"], [style*="display: grid"], [style*="display: flex"]`;
+const KEEPS_BLANKS = '[style*="white-space: pre"]';
 const EMOJI = /^\p{Extended_Pictographic}/u;
 const NUMBER = /^(\d+)\.$/;
 /** One sign, in whatever font it becomes a bullet. An "a)" is a part of the text. */
@@ -26,11 +27,10 @@ const LOWERED_SIGNS = ' ₀₁₂₃₄₅₆₇₈₉₊₋₋₌₍₎ₙₓ';
 /** HTML from elsewhere in the forms that the editor knows, so that it arrives as it looked there. */
 export function adaptPastedHtml(html: string, findPerson: FindPerson): string {
   const isFromEditor = html.includes('data-pm-slice');
-  // Elsewhere paragraphs stand apart; here that takes an empty line.
-  const isSpaced = isFromEditor || HAS_OWN_EMPTY_LINES.test(html);
-  const body = bodyOf(isSpaced ? html : html.replace(/<\/p>\s*<p(?=[\s>])/g, '</p><p></p><p'));
+  const body = bodyOf(html);
   adaptMentions(body, findPerson);
   if (isFromEditor) return body.innerHTML;
+  if (!HAS_OWN_EMPTY_LINES.test(html)) setApart(body);
   for (const raised of body.querySelectorAll(RAISED)) writeIn(RAISED_SIGNS, raised);
   for (const lowered of body.querySelectorAll(LOWERED)) writeIn(LOWERED_SIGNS, lowered);
   adaptCode(body);
@@ -57,6 +57,14 @@ function bodyOf(html: string): HTMLElement {
   return body;
 }
 
+/** Elsewhere there is room below most paragraphs. Here that takes an empty line. */
+function setApart(body: HTMLElement): void {
+  for (const paragraph of body.querySelectorAll('p + p')) {
+    const { style } = paragraph.previousElementSibling as HTMLElement;
+    if (!(parseFloat(style.marginBottom) < 0.01)) paragraph.before(body.ownerDocument.createElement('p'));
+  }
+}
+
 /** In messages they have another form. Of people who can't be mentioned here only the name stays, whatever the clipboard says. */
 function adaptMentions(body: HTMLElement, findPerson: FindPerson): void {
   for (const mention of body.querySelectorAll<HTMLElement>('[data-mentioneduserid], [data-type="mention"]')) {
@@ -73,19 +81,25 @@ function adaptCode(body: HTMLElement): void {
     block.textContent = linesOf(code.length === 1 ? code[0] : block).join('\n');
   }
   // Code editors colour each word, and put the blanks before a line into an element of their own, which would be dropped.
-  for (const code of body.querySelectorAll('div[style*="white-space: pre"]')) {
+  for (const code of body.querySelectorAll(`div${KEEPS_BLANKS}`)) {
     if (!code.querySelector(':not(div, span, br), [data-type="mention"]'))
       code.replaceWith(...linesOf(code).map((line) => paragraph(line, body)));
   }
 }
 
-/** The editor knows no cells. What stands in a table only for its place on the page comes out of it. */
+/**
+ * The editor knows no cells. What stands in a table only for its place on the page comes out of it, and so does code, which pages
+ * put beside the numbers of its lines.
+ */
 function adaptTables(body: HTMLElement): void {
   for (const table of body.querySelectorAll('table')) {
     const rows = [...table.rows].map(({ cells }) => [...cells]);
+    const code = rows.map((cells) => cells.filter((cell) => cell.matches(KEEPS_BLANKS) || cell.querySelector(KEEPS_BLANKS)));
     const isLayout = !!table.querySelector('table, ul, ol, pre, h1, h2, h3') || rows.every((cells) => cells.length < 2);
     const lineOf = (cells: Element[]) => cells.map((cell) => linesOf(cell).join(' ').replace(/\s+/g, ' ').trim()).join('\t');
-    if (!isLayout) table.replaceWith(...rows.map((cells) => paragraph(lineOf(cells), body)));
+    if (code.every(({ length }) => length === 1)) {
+      table.replaceWith(...code.map(([cell]) => paragraph(linesOf(cell).join(' '), body)));
+    } else if (!isLayout) table.replaceWith(...rows.map((cells) => paragraph(lineOf(cells), body)));
     else {
       const blocks = rows.flat().map((cell) => {
         const block = body.ownerDocument.createElement('div');

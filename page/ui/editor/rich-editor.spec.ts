@@ -45,6 +45,18 @@ it.each([
     'x',
     '```\na\n  b\n```',
   ],
+  [
+    'code beside its line numbers',
+    '<table><tr><td data-line="1"></td><td><b style="white-space: pre;">if a:</b></td></tr><tr><td></td><td style="white-space: pre-wrap">    b()</td></table>',
+    'x',
+    'if a:\n    b()',
+  ],
+  [
+    'paragraphs with and without room below',
+    '<p style="margin: 0.5em 0px 1em;">a</p>\n<p style="margin: 0px">b</p><p>c</p>',
+    'x',
+    'a\n\nb\nc',
+  ],
   ['lines of code', '<pre><code>a</code>\n<code>  b</code><br><br>c</pre>', 'x', '```\na\n  b\n\nc\n```'],
   [
     'a formula',
@@ -65,8 +77,8 @@ it.each([
   ['paths', '', 'C:\\Projekte\\_alt\\x.txt \\*a\\*', 'C:\\\\Projekte\\\\\\_alt\\\\x.txt \\\\\\*a\\\\\\*'],
   ['comments', '', '# install\nnpm i\n/**\n * Does *a*.\n */', '\\# install\nnpm i\n/**\n * Does _a_.\n */'],
   ['headings', '', '# Install\n\nnow', '# Install\n\nnow'],
-  ['dates', '', '3. October\n24. December', '3.  October\n24.  December'],
-  ['code', '', 'def f(*a):\n    return 2**a_b_c', 'def f(*a):\n    return 2**a_b_c'],
+  ['dates', '', '3. October\n24.\n25. December', '3.  October\n\n24.\n25. December'],
+  ['code', '', '* { x: 1 }\ndef f(*a):\n    return 2**a_b_c', '* { x: 1 }\ndef f(*a):\n    return 2**a_b_c'],
 ])('takes %s from the clipboard', (_, html, text, markdown) => {
   const editor = createEditor();
   paste(html, text);

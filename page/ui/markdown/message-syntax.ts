@@ -98,14 +98,14 @@ const UNESCAPED = /(?!(?:\\[\\`*_~$[\]|#+\-=>]|(?<=\d)\\[.)]|[^\\\s@`])*(?:[\s@`
 /** Not ">= 5", and ">_<" and ">:(" are faces. */
 export const QUOTED_LINES = /^(?: {0,3}>(?!=|[.:;_]['-]?[<>()|/DPO](?:\s|$)).*(?:\n|$))+/;
 const LONE_MARKER = /^ {0,3}(?:[*+-]|\d+[.)]|#+) *(?:\n|$)/;
-/** "24. 12. 2026", "007. Bond", "+ 1 guest", "1) yes 2) no", which a list would turn into "1. yes 2) no", and a program's comment. */
-const NO_ITEM = /^(?: \*| {0,3}(?:\+|0\d|\d+\)|\d+\. \d+\.(?!\d)))/;
+/** "24. 12. 2026", "007. Bond", "+ 1 guest", "1) yes 2) no", which a list would turn into "1. yes 2) no", and a program's comment or "* {". */
+const NO_ITEM = /^(?: \*| {0,3}(?:\+|\* \{|0\d|\d+\)|\d+\. \d+\.(?!\d)))/;
 /** Without an empty line below, "# install" is a comment in a program. */
 const HEADING_ABOVE_GAP = /^.*\n[ \t]*(?:\n|$)/;
 const LINE = /[^\n]*(?:\n|$)/g;
 /** Marked, indented or empty: so a list goes on. */
 const IN_LIST = /^(?:[ \t]|[*+-](?:[ \t\n]|$)|\d+[.)](?:[ \t\n]|$)|\n|$)/;
-const ITEM = /^( {0,3})(?:[*+-]|(\d+)[.)])(?: {1,4}(?! )| )/;
+const ITEM = /^( {0,3})(?:[*+-]|(\d+)[.)])(?: {1,4}(?! )| |(?=\n|$))/;
 /** Right below a text, only the two blanks that an editor writes tell a list from a line like "1984. Was a good year". */
 const EDITORS_ITEM = /^\d+\. {2}\S/;
 /** Tildes are an ornament, and so are backticks with nothing below them. */
