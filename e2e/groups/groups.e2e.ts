@@ -338,6 +338,16 @@ test('a late answer undoes neither a newer change nor what is being typed', asyn
   await button(panel, 'Close').click();
 });
 
+test('people are ticked one right after the other, though each line of chips takes room above the list', async () => {
+  const { page } = shared;
+  await chooseInListMenu(page, 'New group');
+  const names = ['Ben Ode', 'Cleo Marsh', 'Dov Lindqvist', 'Elif Costa'];
+  const boxOf = async (name: string) => (await dialog(page).getByRole('option', { name }).boundingBox())!;
+  for (const { x, y, height } of await Promise.all(names.map(boxOf)))
+    await page.mouse.click(x + 100, y + height / 2, { delay: 50 });
+  await expect.poll(() => dialog(page).locator('#selected-participants .vm-cut').allTextContents()).toEqual(names);
+});
+
 test('a text that was saved with the mouse is not opened again by the next blank', async () => {
   const panel = await openInformation(shared.page, launch);
   await button(panel, 'Edit announcement').click();

@@ -1,9 +1,11 @@
 import {
+  afterNextRender,
   ChangeDetectionStrategy,
   Component,
   computed,
   ElementRef,
   inject,
+  Injector,
   input,
   linkedSignal,
   output,
@@ -73,6 +75,7 @@ export class PeopleList {
   readonly leftAtTop = output();
 
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
+  private readonly injector = inject(Injector);
   private readonly entries = inject(DirectoryEntries);
   private readonly teams = inject(TeamState);
   private readonly listId = `people-${++listCount}`;
@@ -127,7 +130,14 @@ export class PeopleList {
     this.scrollTop.set(Math.floor(this.element.scrollTop / (4 * ROW_PX)) * 4 * ROW_PX);
   }
 
-  protected press(index: number, at: Anchor): void {
+  /** A tick can add a line of chips above the list. The rows stay where they are all the same: the pointer is on its way to the next. */
+  protected click(index: number, event: MouseEvent): void {
+    const { offsetTop } = this.element;
+    this.press(index, event);
+    afterNextRender(() => (this.element.scrollTop += this.element.offsetTop - offsetTop), { injector: this.injector });
+  }
+
+  private press(index: number, at: Anchor): void {
     this.markedIndex.set(index);
     this.pressed.emit({ person: this.rows()[index].person, at });
   }
