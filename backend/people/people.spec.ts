@@ -183,14 +183,17 @@ describe('the people', () => {
     expect((await desktop.answerTo(design, 'kick')).msg).toContain("I can't do that here");
 
     const lastRoom = () => desktop.heard<CallRoom>('/call_events').at(-1);
-    await desktop.write(ben, 'call');
-    await eventually(() =>
-      expect(lastRoom()).toMatchObject({ room_type: 'peer-to-peer', participants: [{ status: 'CONNECTED' }] }),
-    );
-    expect((await desktop.call('GET', '/voip/in-progress-rooms')).body).toEqual({ rooms: [lastRoom()] });
-    await desktop.write(ben, 'hang up');
-    await eventually(() => expect(lastRoom()).toMatchObject({ sequence: 2, participants: [{ status: 'DISCONNECTED' }] }));
-    expect((await desktop.call('GET', '/voip/in-progress-rooms')).body).toEqual({ rooms: [] });
+    const callBen = () => desktop.call('POST', '/voip/rooms', { conversation_id: ben, call_type: 'audio' });
+    for (const begin of [() => desktop.write(ben, 'call'), callBen]) {
+      await begin();
+      await eventually(() =>
+        expect(lastRoom()).toMatchObject({ room_type: 'peer-to-peer', participants: [{ status: 'CONNECTED' }] }),
+      );
+      expect((await desktop.call('GET', '/voip/in-progress-rooms')).body).toEqual({ rooms: [lastRoom()] });
+      await desktop.write(ben, 'hang up');
+      await eventually(() => expect(lastRoom()).toMatchObject({ sequence: 2, participants: [{ status: 'DISCONNECTED' }] }));
+      expect((await desktop.call('GET', '/voip/in-progress-rooms')).body).toEqual({ rooms: [] });
+    }
   });
 
   it('attack the desktop on order, and come in crowds', async () => {

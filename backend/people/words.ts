@@ -157,13 +157,14 @@ const WORDS: Record<string, Word> = {
     await request('POST', '/voip/rooms', { conversation_id: conversationId, call_type: 'video' });
     await say(drafts.callLine(true));
   },
-  'hang up': async ({ request, message, person }) => {
+  'hang up': async ({ request, message, person, writer }) => {
     type Room = { room_id: string; group_id: string; participants: { link_id: string }[] };
     const { rooms } = await request<{ rooms: Room[] }>('GET', '/voip/in-progress-rooms');
-    const own = rooms.filter(
-      (room) => room.group_id === (message.groupId ?? '') && room.participants[0]?.link_id === person.linkId,
+    const callers = [person.linkId, writer.linkId];
+    const ours = rooms.filter(
+      (room) => room.group_id === (message.groupId ?? '') && callers.includes(room.participants[0]?.link_id),
     );
-    for (const { room_id } of own) await request('DELETE', `/voip/rooms/${room_id}`);
+    for (const { room_id } of ours) await request('DELETE', `/voip/rooms/${room_id}`);
   },
 
   block: (cue) => setBlocked(cue, true),
