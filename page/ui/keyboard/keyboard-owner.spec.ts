@@ -103,14 +103,17 @@ describe('a key', () => {
     expect(press('Enter')).toEqual(['Page']);
   });
 
-  it('presses a button, if it is a blank, only where a key has led to that', () => {
+  it('presses a button, if it is a blank, only where a key has led to that, and not amid words', () => {
     const button = document.body.appendChild(document.createElement('button'));
-    const isPressed = () => button.dispatchEvent(new KeyboardEvent('keydown', { key: ' ', bubbles: true, cancelable: true }));
+    const isPressed = (key = ' ') => button.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
     for (const type of ['pointerdown', 'pointerup']) document.body.dispatchEvent(new Event(type, { bubbles: true }));
     button.focus();
+    press('w', button, { ctrlKey: true });
     expect(isPressed()).toBe(false);
     press('Tab', button);
     expect(isPressed()).toBe(true);
+    press('a', button);
+    expect([isPressed(), isPressed('Enter')]).toEqual([false, false]);
   });
 
   it('goes to what the press before it has opened, though that is not drawn yet', () => {

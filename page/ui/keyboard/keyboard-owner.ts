@@ -61,6 +61,8 @@ export class KeyboardOwner {
   private text: Element | null = null;
   /** On a clock that nobody can set. */
   private wroteAt = -Infinity;
+  /** When a letter last found no text. */
+  private lostAt = -Infinity;
   /** Where the last press fell, and what was open then. */
   private scene?: { layer: Element | null; stack: unknown };
   private isPressing = false;
@@ -229,7 +231,9 @@ export class KeyboardOwner {
     if (writes(event) || edits(event) || (isLeading(event) && this.composingPlace?.hasSigns)) this.composingPlace?.sendOn();
     if (writes(event)) this.writeOn(event);
     else if (edits(event)) this.settle(true);
-    if (isLeading(event)) delete this.marks['byMouse'];
+    this.loseWords(event);
+    // A shortcut leads only where somebody takes it.
+    if (isLeading(event) && event.key.length > 1) delete this.marks['byMouse'];
     const now = this.document.activeElement;
     if (isSecondHalf && textAt(now)) return drop(event);
     if (now && now !== before) return sendOn(event, now);
@@ -254,12 +258,22 @@ export class KeyboardOwner {
     else if (isByMouse) event.preventDefault();
   }
 
+  /** Where there is no text, words are lost whole: neither a blank between them nor the Enter at their end presses a button. */
+  private loseWords(event: KeyboardEvent): void {
+    const holder = this.document.activeElement;
+    if (textAt(holder) || this.overlays.getTop()?.kind === 'popover') return;
+    if (isCharacter(event) && event.key !== ' ') this.lostAt = performance.now();
+    else if (holder?.matches(CONTROL) && performance.now() - this.lostAt < PAUSE_MS && /^( |Enter)$/.test(event.key))
+      event.preventDefault();
+  }
+
   /** What writes nothing, and what nobody has handled where it happened, may be a shortcut. */
   private offer(event: KeyboardEvent): void {
     if (event.defaultPrevented || (isCharacter(event) && isInTextEntry(event))) return;
     const asked = this.shortcuts.slice(0, this.overlays.getTop() ? ShortcutRank.Overlay + 1 : undefined);
     if (!asked.some((handlers) => [...handlers].reverse().some((handler) => handler(event)))) return;
     event.preventDefault();
+    delete this.marks['byMouse'];
     this.release();
   }
 
