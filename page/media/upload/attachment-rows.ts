@@ -165,7 +165,7 @@ export class AttachmentRows {
 
   /**
    * The message offers another attempt, or is again what it was before the edit, whose text is kept. Never rejects: the table logs what it can't
-   * write, and an unfinished row counts as failed when it is next shown.
+   * write, and then the upload can still be stopped, or goes on at the next start.
    */
   async fail(messageId: string): Promise<void> {
     const stored = await this.unfinished(messageId).catch(() => null);

@@ -68,8 +68,10 @@ export class UploadQueue {
   /** Resolves once the message is stored as failed, or has left because it was too late. */
   async cancelUpload(messageId: string): Promise<void> {
     const attempt = this.attempts.get(messageId);
-    attempt?.controller.abort();
-    await attempt?.ended;
+    // The disk may have been too full to note that it has failed.
+    if (!attempt) return this.rows.fail(messageId);
+    attempt.controller.abort();
+    await attempt.ended;
   }
 
   private async run(row: RelayJson, job: UploadJob, controller: AbortController): Promise<void> {

@@ -1,5 +1,4 @@
 import { ChangeDetectionStrategy, Component, computed, inject, input } from '@angular/core';
-import { formatBytes } from '@core/messages/content-json';
 import { contentOf, MessageContentType, type RelayJson } from '@core/records';
 import { Icon } from '@ui/icon';
 import { Name } from '@ui/name';
@@ -87,9 +86,16 @@ export class UploadProgressStatusUiComponent {
   protected readonly isLink = computed(() => this.message().contentType === MessageContentType.webLink);
   protected readonly hasFailed = computed(() => this.message().uploadStatus === 'failed');
   protected readonly percentage = computed(() => this.queue.percentageOf(this.message().messageId));
-  protected readonly size = computed(() => formatBytes(contentOf(this.message()).size));
+  protected readonly size = computed(() => sizeTextOf(contentOf(this.message()).size));
 
   protected retryUpload(): Promise<void> {
     return this.isLink() ? this.links.retryWeblinkUpload(this.message()) : this.files.retryUploadMedia(this.message());
   }
+}
+
+/** "1.54 MB", by thousands. Empty for what is no size. */
+function sizeTextOf(bytes = NaN): string {
+  if (!Number.isFinite(bytes)) return '';
+  const [unit, name] = bytes >= 1e9 ? [1e9, 'GB'] : bytes >= 1e6 ? [1e6, 'MB'] : [1e3, 'KB'];
+  return `${(bytes / unit).toFixed(2)} ${name}`;
 }
