@@ -91,7 +91,8 @@ test('a copy keeps its quote and names its own source, but no thread, no followe
   await drop(messages, TO_GROUP);
 
   expect(quoteOf(sent[0])).toEqual({ ...quoteJson, forwardedSourceMessageId: 'm001' });
-  expect(sent[0]).toMatchObject({ from: 'me', conversationRefId: 'group', groupId: 'group', threadId: null, layout: undefined });
+  const place = { conversationRefId: 'group', groupId: 'group', isGroup: undefined, threadId: null, layout: undefined };
+  expect(sent[0]).toMatchObject({ from: 'me', ...place });
   expect(JSON.stringify(sent[0])).not.toMatch(/secret|root|isContentExists/);
   expect(contentOf(sent[1])).toEqual({ title: 'Plan', followers: [] });
 });

@@ -27,5 +27,6 @@ export function forwardedCopyOf(source: RelayJson, origin: Origin, sequenceId: n
   delete copy.groupId;
   delete copy.threadTitle;
   delete copy.threadAvatar;
-  return { ...copy, ...origin };
+  // A copy names its group by `groupId` alone.
+  return { ...copy, ...origin, isGroup: undefined };
 }
