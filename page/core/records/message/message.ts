@@ -117,8 +117,8 @@ export interface MediaContentJson {
   /** MIME type. */
   type: string;
   size: number;
-  /** Seconds. */
-  duration: number;
+  /** Seconds; null for what has none. */
+  duration: number | null;
   name: string;
   uploadAsyncStatus: number | string;
   height: number;

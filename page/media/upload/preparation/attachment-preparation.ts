@@ -120,9 +120,9 @@ async function withType(file: File): Promise<File> {
   return detected ? new File([file], file.name, { type: detected.mime }) : file;
 }
 
-async function durationOf(file: File): Promise<number | undefined> {
+async function durationOf(file: File): Promise<number | null> {
   const [kind] = file.type.split('/');
-  return kind === 'audio' || kind === 'video' ? getAudioOrVideoDuration(file, kind).catch(() => undefined) : undefined;
+  return kind === 'audio' || kind === 'video' ? getAudioOrVideoDuration(file, kind).catch(() => null) : null;
 }
 
 /** The name with the extension of the type that the encoder wrote. */

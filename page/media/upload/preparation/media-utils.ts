@@ -5,10 +5,10 @@ const FRAME_SCALE = 0.7;
 /** A player may neither load a broken file nor report it. */
 const PATIENCE_MS = 20_000;
 
-/** In whole seconds; nothing for a recording that doesn't tell it. */
-export function getAudioOrVideoDuration(file: Blob, kind: 'audio' | 'video'): Promise<number | undefined> {
+/** In whole seconds; null for a recording that doesn't tell it. */
+export function getAudioOrVideoDuration(file: Blob, kind: 'audio' | 'video'): Promise<number | null> {
   return withPlayer(document.createElement(kind), file, 'loadedmetadata', ({ duration }) =>
-    Number.isFinite(duration) ? Math.floor(duration) : undefined,
+    Number.isFinite(duration) ? Math.floor(duration) : null,
   );
 }
 
