@@ -32,9 +32,11 @@ export async function drag(row: Locator, ...stops: Locator[]): Promise<void> {
 
 /** What arrives meanwhile moves the row away from under the mouse, and its checkbox goes. */
 export async function tick(row: Locator, { asRange = false } = {}): Promise<void> {
+  const [checkbox, timeout] = [row.getByRole('checkbox'), 2000];
   const click = async () => {
     await row.locator(FACE).hover();
-    await row.getByRole('checkbox').click({ modifiers: asRange ? ['Shift'] : [], timeout: 2000 });
+    // On a busy machine a click can be told to have failed that has ticked it, and another would untick it.
+    if (!(await checkbox.isChecked({ timeout }))) await checkbox.click({ modifiers: asRange ? ['Shift'] : [], timeout });
   };
   await expect
     .poll(() =>
