@@ -50,6 +50,9 @@ test('files of every kind arrive in their order and whole, though their column h
   const turned = sharp({ create: { width: 400, height: 300, channels: 3, background: 'grey' } }).withMetadata({ orientation: 6 });
   const pages = sharp([drawing, sample('lake.jpg')], { join: { animated: true } });
   const [scan, moving] = [await pages.tiff().toBuffer(), await pages.webp().toBuffer()];
+  const logo = await sharp({ create: { width: 60, height: 40, channels: 4, background: 'transparent' } })
+    .avif()
+    .toBuffer();
   const archive = randomBytes(9_000_001);
   const gone = onDisk('gone.bin', 'soon deleted');
   const samples = ['lake.gif', 'lake.mp4', 'voice.m4a', 'launch-plan.pdf'];
@@ -66,20 +69,21 @@ test('files of every kind arrive in their order and whole, though their column h
     onDisk('lake.mkv', sample('lake.mp4')),
     onDisk('empty.txt', ''),
     onDisk('turned.webp', await turned.webp().toBuffer()),
+    onDisk('logo.avif', logo),
   );
   await hand('drop', 'broken.png', 'image/png', Buffer.from('no picture'));
   await hand('paste', 'pasted', '', sample('lake.jpg'));
   await write(column.root, 'From the lake');
   await Column.open(page, cleo);
   column = await Column.open(page, ben);
-  await expect.poll(() => column.root.locator('app-file-tile').count()).toBe(16);
+  await expect.poll(() => column.root.locator('app-file-tile').count()).toBe(17);
   rmSync(gone);
   await send(column.root, '');
   await confirmAlert("Couldn't upload file gone.bin. Please try again.");
   await discard('gone.bin');
   await Column.open(page, cleo);
 
-  const messages = await arrived(15);
+  const messages = await arrived(16);
   expect(messages.map((it) => [it.contentType, contentOf(it).name, it.msg, it.thumbUrls?.length])).toEqual([
     ['Image', 'photo.jpg', 'From the lake', 1],
     ['Image', 'drawing.png', '', 1],
@@ -94,10 +98,11 @@ test('files of every kind arrive in their order and whole, though their column h
     ['File', 'lake.mkv', '', 0],
     ['File', 'empty.txt', '', 0],
     ['Image', 'turned.webp', '', 1],
+    ['Image', 'logo.webp', '', 1],
     ['File', 'broken.png', '', 0],
     ['Image', 'pasted.jpg', '', 1],
   ]);
-  const [picture, small, bare, scanned, animation, gif, , audio, pdf, large, film, , upright] = messages;
+  const [picture, small, bare, scanned, animation, gif, , audio, pdf, large, film, , upright, clear] = messages;
   expect([await pixelsOf(picture, picture.contentUrls), await pixelsOf(picture, picture.thumbUrls)]).toEqual([
     '1440x1080',
     '350x262',
@@ -110,13 +115,14 @@ test('files of every kind arrive in their order and whole, though their column h
     '300x400',
     '262x350',
   ]);
+  expect((await sharp(await open(clear, clear.contentUrls?.[0])).stats()).isOpaque).toBe(false);
   const { orientation, exif } = await sharp(await open(bare, bare.contentUrls?.[0])).metadata();
   expect([orientation, exif?.length]).toEqual([6, 32]);
   const bareFilm = await open(film, film.contentUrls?.[0]);
   expect([bareFilm.length, bareFilm.includes('udta')]).toEqual([sample('lake.mp4').length, false]);
   for (const message of [gif, audio, pdf]) await expectContent(message, sample(contentOf(message).name!));
   await expectContent(large, archive);
-  expect(new Set(messages.map(({ attachmentKey }) => attachmentKey)).size).toBe(15);
+  expect(new Set(messages.map(({ attachmentKey }) => attachmentKey)).size).toBe(16);
   expect(JSON.stringify(messages)).not.toContain(tempFolder);
   expect(readdirSync(join(shared.desktop.dataFolder, 'conversions'))).toEqual([]);
 

@@ -18,7 +18,7 @@ const HEIC_EXTENSIONS = ['heif', 'heifs', 'heic', 'heics', 'hevc'];
 const MAX_PDF_BYTES = 64 * 1024 * 1024;
 
 /** A format made for photographs. As PNG they would be several times as large. */
-const PHOTO = /^image\/(jpe?g|hei[cf]|avif)/;
+const PHOTO = /^image\/(jpe?g|hei[cf])/;
 
 /** With the size of the picture or film that it shows. */
 interface Preview extends Partial<ScaledPicture> {
@@ -81,9 +81,15 @@ function sizedPreviewOf(file: File): Promise<Preview | null> {
 
 /** What a picture is sent as, unless its actual size is wanted. It is made once, for the preview or for sending. */
 export function smallerCopyOf(picture: File, originalType = picture.type): ReturnType<typeof getCompressedImage> {
-  const copy = smallerCopies.get(picture) ?? getCompressedImage(picture, PHOTO.test(originalType) ? 'image/jpeg' : picture.type);
+  const copy = smallerCopies.get(picture) ?? getCompressedImage(picture, typeOfCopy(originalType, picture.type));
   smallerCopies.set(picture, copy);
   return copy;
+}
+
+function typeOfCopy(originalType: string, type: string): string {
+  if (PHOTO.test(originalType)) return 'image/jpeg';
+  // As small, and what can be seen through stays so.
+  return originalType === 'image/avif' ? 'image/webp' : type;
 }
 
 async function makePreview(file: File): Promise<Preview | null> {
