@@ -56,6 +56,13 @@ test('replies are written, quoted, edited and deleted; the root follows its chan
   await expect.poll(() => replyTexts(thread)).toEqual(['Not I, sorry', 'Which one?']);
   await expect.poll(() => thread.root.getByRole('group', { name: 'Thread replies' }).innerText()).toMatch(/Replies\s+2/);
 
+  // What was meant for a reply that one's phone deletes goes into no other one.
+  await choose(thread.row('Which one?'), 'Edit');
+  await control.delete({ person: ana, messageId: (await atBen(({ msg }) => msg === 'Which one?'))!.messageId });
+  await expect.poll(() => replyTexts(thread)).toEqual(['Not I, sorry']);
+  await page.keyboard.type(' And when?');
+  expect(await editorOf(thread.root).textContent()).toBe('');
+
   // A title and a draft outlast a window that closes on them.
   await write(thread.root, 'For the thread');
   await thread.root.getByRole('textbox', { name: 'Thread title' }).fill('Keys');

@@ -111,7 +111,7 @@ export class ComposerEditor {
   /** Somebody else has taken away what is being written here: the rest of it, and its Enter, must not go into another message. */
   withdraw(): void {
     if (!this.composer.isActive()) return;
-    this.keyboard.withdraw();
+    this.keyboard.withdraw(this.element);
     this.blurTextArea();
   }
 

@@ -133,9 +133,9 @@ export class KeyboardOwner {
     this.settle();
   }
 
-  /** Somebody else takes away what the person is using on the page. Whatever they type next was meant for that alone. */
-  withdraw(): void {
-    this.seats.set(this.document.body, { path: [], isWithdrawn: true });
+  /** Somebody else takes away what the person is using on the page, or in the place's dialog. Whatever they type next was meant for that alone. */
+  withdraw(place: Element = this.document.body): void {
+    this.seats.set(layerOf(place), { path: [], isWithdrawn: true });
   }
 
   /**
