@@ -105,7 +105,9 @@ describe('a key', () => {
 
   it('presses a button, if it is a blank, only where a key has led to that, and not amid words', () => {
     const button = document.body.appendChild(document.createElement('button'));
-    const isPressed = (key = ' ') => button.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
+    const next = document.body.appendChild(document.createElement('button'));
+    const isPressed = (key = ' ', target = button) =>
+      target.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
     for (const type of ['pointerdown', 'pointerup']) document.body.dispatchEvent(new Event(type, { bubbles: true }));
     button.focus();
     press('w', button, { ctrlKey: true });
@@ -114,6 +116,8 @@ describe('a key', () => {
     expect(isPressed()).toBe(true);
     press('a', button);
     expect([isPressed(), isPressed('Enter')]).toEqual([false, false]);
+    next.focus();
+    expect(isPressed('Enter', next)).toBe(true);
   });
 
   it('goes to what the press before it has opened, though that is not drawn yet', () => {

@@ -61,8 +61,8 @@ export class KeyboardOwner {
   private text: Element | null = null;
   /** On a clock that nobody can set. */
   private wroteAt = -Infinity;
-  /** When a letter last found no text. */
-  private lostAt = -Infinity;
+  /** When a letter last found no text, and what had the keyboard then. */
+  private lost?: { at: number; holder: Element | null };
   /** Where the last press fell, and what was open then. */
   private scene?: { layer: Element | null; stack: unknown };
   private isPressing = false;
@@ -260,10 +260,15 @@ export class KeyboardOwner {
 
   /** Where there is no text, words are lost whole: neither a blank between them nor the Enter at their end presses a button. */
   private loseWords(event: KeyboardEvent): void {
-    const holder = this.document.activeElement;
+    const [holder, now] = [this.document.activeElement, performance.now()];
     if (textAt(holder) || this.overlays.getTop()?.kind === 'popover') return;
-    if (isCharacter(event) && event.key !== ' ') this.lostAt = performance.now();
-    else if (holder?.matches(CONTROL) && performance.now() - this.lostAt < PAUSE_MS && /^( |Enter)$/.test(event.key))
+    if (isCharacter(event) && event.key !== ' ') this.lost = { at: now, holder };
+    else if (
+      /^( |Enter)$/.test(event.key) &&
+      holder?.matches(CONTROL) &&
+      holder === this.lost?.holder &&
+      now - this.lost.at < PAUSE_MS
+    )
       event.preventDefault();
   }
 
