@@ -115,7 +115,9 @@ export class UploadQueue {
       let isNewLine = false;
       const newLine = firstValueFrom(this.connections.mqttConnectionStatus$.pipe(filter(Boolean))).then(() => (isNewLine = true));
       try {
-        return await transfer.run(signal, (percentage) => this.noteProgress(row.messageId, percentage));
+        const run = transfer.run(signal, (percentage) => this.noteProgress(row.messageId, percentage));
+        // The back end may take long to give an address, for which nobody should wait any more.
+        return await orAborted(run, signal);
       } catch (error) {
         // While the relay answers on the same line as before, the fault lies with the storage.
         if (signal.aborted || !isUnanswered(error) || (!isNewLine && (await this.relay.checkLines()))) throw error;
