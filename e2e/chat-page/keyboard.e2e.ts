@@ -381,9 +381,20 @@ test('a click among the messages leaves the text its Enter, its caret and the sy
   };
   for (const leave of Object.values(leaveText)) {
     await leaveAndSee(leave);
+    for (const text of ['ㅁ', '']) await browser.send('Input.imeSetComposition', { text, selectionStart: 0, selectionEnd: 0 });
     await compose();
+    await page.keyboard.press('Space');
     await compose();
-    await expect.poll(() => editor.innerText()).toBe('한한');
+    await editor.and(page.locator(':focus')).waitFor();
+    expect(await editor.innerText()).toBe('한 한');
+    await leaveAndSee(leave);
+    await compose();
+    // Nobody presses anything when a notification opens another chat.
+    await sidebar.row(weekend).evaluate((row: HTMLElement) => row.click());
+    await editorOf(cellOf(page, weekend)).and(page.locator(':focus')).waitFor();
+    expect(await editor.innerText()).toBe('한');
+    expect((await editorOf(cellOf(page, weekend)).innerText()).trim()).toBe('');
+    await cellOf(page, allHands).click();
     await leaveAndSee(leave);
     await compose();
     await page.keyboard.press('Enter');

@@ -64,6 +64,7 @@ export class ListKeyboard {
     isOpen: () => this.holdsKeyboard || this.isUnrivalled(),
     take: () => this.restoreConvoListContextFocus(),
     leadsToText: () => this.isAtColumn(),
+    preview: (signs) => this.searchKeyboard.preview(signs),
     follow: (focused) => this.followFocus(focused),
   };
 

@@ -62,6 +62,7 @@ export class ComposerEditor {
       isOpen: () => this.composer.isActive(),
       take: () => this.focusTextArea(),
       preview: (signs: string) => this.rich()?.preview(signs),
+      insert: (signs: string) => this.editor().insertText(signs),
     };
     this.keyboard.addTarget(target);
     const followColumn = () => {

@@ -27,6 +27,11 @@ export class SearchKeyboard {
     box?.setSelectionRange(box.value.length, box.value.length);
   }
 
+  /** Shows signs in the box that are still being composed. They change no search yet. */
+  preview(signs: string): void {
+    if (this.box) this.box.value = this.search.searchText() + signs;
+  }
+
   /** Back to the result that was left, else to the first, else to the box. */
   restoreSearchFocus(): void {
     const { results } = this;

@@ -1,11 +1,12 @@
 import { debounceTime, fromEvent, tap } from 'rxjs';
+import type { FocusTarget } from './keyboard-owner';
 
 /** Missing in the types, and in some browsers. */
 declare const EditContext: new () => EventTarget & { readonly text: string };
 type Host = HTMLElement & { editContext: InstanceType<typeof EditContext> | null };
 
-/** Korean syllables follow each other at once, and a move of the keyboard between two would cost the second its first letter. */
-const PAUSE_MS = 50;
+/** A word that is begun while the keyboard moves loses its first letter. So that waits until the person has paused. */
+const PAUSE_MS = 1000;
 
 /**
  * An input method composes only where it finds a text; elsewhere its first sign falls apart. So a place that has the keyboard
@@ -14,10 +15,10 @@ const PAUSE_MS = 50;
  */
 export class ComposingPlace {
   private host: Host | null = null;
-  /** Of the text that they are for. */
-  private preview?: (signs: string) => void;
+  /** Who shows the signs, since they are meant for it. */
+  private reader?: FocusTarget;
 
-  constructor(private readonly findPreview: () => typeof this.preview) {}
+  constructor(private readonly findReader: () => FocusTarget | undefined) {}
 
   get hasSigns(): boolean {
     return !!this.host?.editContext?.text;
@@ -36,10 +37,11 @@ export class ComposingPlace {
       context.addEventListener('compositionend', () => (isComposing = false));
       fromEvent(context, 'textupdate')
         .pipe(
-          tap(() => (this.preview ??= this.findPreview())?.(context.text)),
+          tap(() => (this.reader ??= this.findReader())?.preview?.(context.text)),
           debounceTime(PAUSE_MS),
         )
-        .subscribe(() => isComposing || this.sendOn());
+        // After a slip that was taken back, the word begins anew here.
+        .subscribe(() => !isComposing && context.text && host.editContext === context && this.sendOn());
       host.editContext = context;
       host.style.caretColor = 'transparent';
       this.host = host;
@@ -50,14 +52,16 @@ export class ComposingPlace {
 
   /** Closes the place. While it is open, it counts as a text in which one writes: no link in it can be pressed. */
   sendOn(): void {
-    const { host } = this;
+    const { host, reader } = this;
     this.host = null;
+    this.reader = undefined;
     if (!host) return;
     const signs = host.editContext?.text;
     host.editContext = null;
-    this.preview?.('');
-    this.preview = undefined;
+    reader?.preview?.('');
     if (!signs) return;
+    // Something else has moved the keyboard in the middle of a word.
+    if (document.activeElement !== host) return reader?.insert?.(signs);
     host.dispatchEvent(new KeyboardEvent('keydown', { key: signs[0], bubbles: true, cancelable: true }));
     // Where the key has led nowhere, a text that lies covered would take them.
     if (document.activeElement !== host) document.execCommand('insertText', false, signs);

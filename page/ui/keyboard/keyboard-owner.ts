@@ -24,6 +24,8 @@ export interface FocusTarget {
   leadsToText?: () => boolean;
   /** Shows what an input method composes elsewhere for this text, or nothing. */
   preview?: (signs: string) => void;
+  /** Writes them at its caret, without the keyboard. */
+  insert?: (signs: string) => void;
   /** Hears where in its place the keyboard has come to, or null when that is elsewhere. */
   follow?: (focused: HTMLElement | null) => void;
 }
@@ -93,7 +95,7 @@ export class KeyboardOwner {
     listen('keydown', (event) => this.offer(event), false);
     listen('compositionstart', () => {
       this.isComposing = true;
-      this.composingPlace ??= new ComposingPlace(() => this.reader?.preview);
+      this.composingPlace ??= new ComposingPlace(() => this.previewer);
     });
     listen('compositionend', () => (this.isComposing = false));
     // With the copy, a selection has served.
@@ -217,8 +219,8 @@ export class KeyboardOwner {
    * that text, if nobody has the keyboard. The browser has aimed it at what had the keyboard until then.
    */
   private aim(event: KeyboardEvent): void {
-    if (event.isComposing) {
-      // Enter and Escape, too, choose among an input method's signs, and nobody else hears of them.
+    if (event.isComposing || (event.key === ' ' && this.composingPlace?.hasSigns)) {
+      // Enter and Escape, too, choose among an input method's signs, and nobody else hears of them. A blank leads to the next word.
       event.stopImmediatePropagation();
       this.wroteAt = performance.now();
       return;
@@ -291,7 +293,8 @@ export class KeyboardOwner {
     this.seats.set(layer, { element, isText, path });
     // Beneath a dialog all stays as it was.
     for (const { place, follow } of this.targets) if (layer.contains(place)) follow?.(path.includes(place) ? focused : null);
-    if (!isText) this.composingPlace?.open(element);
+    if (isText) this.composingPlace?.sendOn();
+    else this.composingPlace?.open(element);
   }
 
   /**
@@ -314,6 +317,11 @@ export class KeyboardOwner {
     const texts = [...this.targets].filter(({ isText, isOpen }) => isText && isOpen());
     const isPassedOn = [...this.targets].some(({ place, leadsToText }) => path.includes(place) && leadsToText?.());
     return texts.find(({ place }) => path.includes(place)) ?? (isPassedOn ? texts.at(0) : undefined);
+  }
+
+  /** Shows what is composed where the keyboard is: the text that it is meant for, or else the place itself. */
+  private get previewer(): FocusTarget | undefined {
+    return this.reader ?? [...this.targets].find(({ place, preview }) => preview && this.seat.path.includes(place));
   }
 
   private isInUse(element: Element): boolean {
