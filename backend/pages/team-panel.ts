@@ -1,3 +1,5 @@
+import { randomUUID } from 'node:crypto';
+import { GroupCategory } from '@core/records';
 import type { Team, TeamRole } from '../directory/teams';
 import { choiceOf, refuse, textOf } from '../http/exchange';
 import { html, type Html, page } from '../http/html';
@@ -8,9 +10,15 @@ const PATH = '/teams/velm-adm/velmora-auth';
 const ROLES: TeamRole[] = ['member', 'guest', 'admin'];
 
 /** The teams' admin panel. Its forms post to its own address, which carries the token. */
-export function addTeamPanel({ router }: Site, { accounts, teams, tokens }: Services): void {
+export function addTeamPanel({ router }: Site, { accounts, groupActions, teams, tokens }: Services): void {
   const visitorOf = ({ fields }: Visit) =>
     tokens.find('admin', fields['token'] ?? '')?.linkId ?? refuse(401, 'the link has expired');
+
+  /** With a first group: a desktop neither lists a team without one nor offers to make one in it. */
+  function create(owner: string, name: string): void {
+    const { id: teamId } = teams.create(owner, name);
+    groupActions.create({ id: randomUUID(), name: 'General', category: GroupCategory.small, owner, teamId });
+  }
 
   function section(team: Team): Html {
     const form = (action: string, content: Html, person = '') =>
@@ -58,7 +66,7 @@ export function addTeamPanel({ router }: Site, { accounts, teams, tokens }: Serv
     const field = (name: string) => textOf(visit.fields, name);
     const person = () => accounts.get(field('person')).linkId;
     const actions = {
-      create: () => teams.create(actor, field('name')),
+      create: () => create(actor, field('name')),
       rename: () => teams.rename(actor, field('team'), field('name')),
       role: () => teams.setRole(actor, field('team'), person(), choiceOf(visit.fields, 'role', ROLES)),
       remove: () => teams.remove(actor, field('team'), person()),

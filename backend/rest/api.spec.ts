@@ -1,7 +1,16 @@
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { WebSocket } from 'ws';
-import type { ContactsPage, GroupMembersPage, RestGroup, RestGroupInfo, RestTeam, RestUser, TokenAnswer } from '@core/records';
+import type {
+  ContactsPage,
+  GroupListPage,
+  GroupMembersPage,
+  RestGroup,
+  RestGroupInfo,
+  RestTeam,
+  RestUser,
+  TokenAnswer,
+} from '@core/records';
 import { seeded } from '../seed/ids';
 import { callApi, encryptMachineId, eventually, fetchGrant, startTestBackend, TestDesktop } from '../testing/test-desktop';
 
@@ -195,6 +204,8 @@ describe('the directory', () => {
       fetch(panel + token, { method: 'POST', body: new URLSearchParams({ action: 'create', name: '<b>Lab' }) });
     expect((await submit(desktop.tokens.access_token)).status).toBe(401);
     expect(await (await submit(grant_token)).text()).toContain('&#60;b&#62;Lab');
+    const { group_list } = await desktop.get<GroupListPage>('/v2/group/group-list');
+    expect(group_list.map(({ group_name }) => group_name)).toContain('General');
 
     const group_id = randomUUID();
     await desktop.call('PUT', `/v2/team/t/${team}/groups`, {
