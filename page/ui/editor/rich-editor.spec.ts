@@ -75,7 +75,12 @@ it.each([
   ],
   ['a mention of no member', '<p data-pm-slice="0 0 []"><span data-type="mention" data-id="ben">@Cleo</span>', 'x', '@Cleo'],
   ['paths', '', 'C:\\Projekte\\_alt\\x.txt \\*a\\*', 'C:\\\\Projekte\\\\\\_alt\\\\x.txt \\\\\\*a\\\\\\*'],
-  ['comments', '', '# install\nnpm i\n/**\n * Does *a*.\n */', '\\# install\nnpm i\n/**\n * Does _a_.\n */'],
+  [
+    'comments',
+    '',
+    '# install\nnpm i\n# done\n\n/**\n * Does *a*.\n */',
+    '\\# install\nnpm i\n\\# done\n\n/**\n * Does _a_.\n */',
+  ],
   ['headings', '', '# Install\n\nnow', '# Install\n\nnow'],
   ['dates', '', '3. October\n24.\n25. December', '3.  October\n\n24.\n25. December'],
   ['code', '', '* { x: 1 }\ndef f(*a):\n    return 2**a_b_c', '* { x: 1 }\ndef f(*a):\n    return 2**a_b_c'],

@@ -140,7 +140,7 @@ describe('a message as it is read', () => {
   it.each([
     ['5*3*2=30, 6*6=36 and (4+5)*3*2'],
     ['x**2 + y**2, a**b**c, colleagues*students and other*'],
-    ['it`s what it`s'],
+    ['it`s what it`s\nnow=`date`; dir=`dirname $0`'],
     ['¯\\_(ツ)_/¯ (*´▽`*) (*´ω`*) (*^_^*)'],
     ['~5~ degrees'],
     ['~~~ party ~~~\n```'],
@@ -154,6 +154,7 @@ describe('a message as it is read', () => {
     ['def f():\n    return 1\n\n\tx  y'],
     ['C:\\Projekte\\_alt, \\\\server\\share\\_alt\\2026, ..\\..\\src and ^\\d+\\.\\d+\\s*\\[x\\]$'],
     ['SELECT *, count(*) FROM orders; const _a = 1, b_ = 2; f(*x*); .*a.*'],
+    ['  /**\n   * Does it.\n   */\n* * * * * backup\n- - -\n* { x: 1 }\nmy ($a) = @_;\nprint $_;'],
     ['*innen und Lehrer*innen ^_^ and ^_^ "*" or "*"'],
     ['(>_<) (;_;) (._.) (^_-) (^_-) ♥*♥*♥'],
     ['\\(^o^)/ (;_:) (;_:) (/_\\) (/_\\) :_( :_('],

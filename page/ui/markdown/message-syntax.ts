@@ -69,7 +69,7 @@ const UNWRITTEN_LINE = new RegExp(String.raw`^(?:[\s>*.\d]*${WORD_JOINER}|[\s>]*
 /**
  * A format hugs words and stands outside of them. So these signs are text: in a word, as in "5*3*2" and "snake_case"; around
  * nothing, as in "*, count(*)", "*.ts" and "^_^"; in faces and ornaments, as in ">_<" and "♥*♥*♥"; alone in brackets, as in "(;_:)";
- * and the underscores of names, as in "__init__" and "_a = 1, b_ = 2".
+ * and the underscores of names, as in "__init__", "$_" and "_a = 1, b_ = 2".
  */
 const IDLE_SIGNS = new RegExp(
   [
@@ -78,7 +78,7 @@ const IDLE_SIGNS = new RegExp(
     /(?<=\([^\s()*_]{0,9})[*_](?=[^\s()*_]{0,9}\))/u,
     /(?<=[\p{LC}\p{N}\p{Pe}\p{Sc}%/])[*_]+(?=[\p{LC}\p{N}])/u,
     /(?<=(?:^|[\s\p{Ps}/\\^])["']?)[*_]+(?=["']?(?:$|[\s\p{Pe}.,;:!?/\\^]))/u,
-    /_{2,}|_(?=[^_]* = [^_]*_)/u,
+    /_{2,}|(?<=[@$])_(?=[;)[{])|_(?=[^_]* = [^_]*_)/u,
   ]
     .map(({ source }) => source)
     .join('|'),
@@ -86,8 +86,8 @@ const IDLE_SIGNS = new RegExp(
 );
 /** Right after a word, a number or a closing bracket no format begins, nor in brackets there: "f(*x*)", "(4+5)*(3)*2". */
 const BEGINNING = /(?<![\p{LC}\p{N}\p{Pe}\p{Sc}%/.*]\p{Ps}*)[*_]/uy;
-/** "it`s five o`clock" */
-const APOSTROPHE = /[\p{LC}\p{N}\p{Pe}]`+/u;
+/** "it`s five o`clock", and "now=`date`" in a script. */
+const APOSTROPHE = /[\p{LC}\p{N}\p{Pe}=]`+/u;
 const FACE = /¯\\_\(ツ\)_\/¯|\(\*[´^°ﾟ＾≧￣・][^\s()]{1,6}\)/u;
 /**
  * The rest of a word like "C:\new\_old", "\\server\share" or "\(^o^)/", as a phone sends it. A desktop would have doubled each
@@ -98,10 +98,16 @@ const UNESCAPED = /(?!(?:\\[\\`*_~$[\]|#+\-=>]|(?<=\d)\\[.)]|[^\\\s@`])*(?:[\s@`
 /** Not ">= 5", and ">_<" and ">:(" are faces. */
 export const QUOTED_LINES = /^(?: {0,3}>(?!=|[.:;_]['-]?[<>()|/DPO](?:\s|$)).*(?:\n|$))+/;
 const LONE_MARKER = /^ {0,3}(?:[*+-]|\d+[.)]|#+) *(?:\n|$)/;
-/** "24. 12. 2026", "007. Bond", "+ 1 guest", "1) yes 2) no", which a list would turn into "1. yes 2) no", and a program's comment or "* {". */
-const NO_ITEM = /^(?: \*| {0,3}(?:\+|\* \{|0\d|\d+\)|\d+\. \d+\.(?!\d)))/;
-/** Without an empty line below, "# install" is a comment in a program. */
-const HEADING_ABOVE_GAP = /^.*\n[ \t]*(?:\n|$)/;
+/**
+ * "24. 12. 2026", "007. Bond", "+ 1 guest", "1) yes 2) no", which a list would turn into "1. yes 2) no", lines of signs, as in
+ * "* * * * * backup", and a program's comment or "* {".
+ */
+const NO_ITEM = /^(?: \*| {0,3}(?:\+|\* \{|[*-] [*-](?:\s|$)|0\d|\d+\)|\d+\. \d+\.(?!\d)))/;
+/** With text right above or below it, "# install" is a comment in a program. */
+const ABOVE_GAP = /^.*\n[ \t]*(?:\n|$)/;
+const GAP_AT_END = /^\s*$|\n\s*\n$/;
+/** In a program's comment. In a list it is an item of the next level. */
+const INDENTED_STAR = /^ {2,3}\*/;
 const LINE = /[^\n]*(?:\n|$)/g;
 /** Marked, indented or empty: so a list goes on. */
 const IN_LIST = /^(?:[ \t]|[*+-](?:[ \t\n]|$)|\d+[.)](?:[ \t\n]|$)|\n|$)/;
@@ -157,6 +163,7 @@ const SYNTAX: MarkedExtension = {
     // Standard Markdown would take the unmarked line after a list into its last item, and the one after a quote into that.
     list(source): Tokens.List | undefined {
       if (LONE_MARKER.test(source) || NO_ITEM.test(source)) return undefined;
+      if (this.lexer.state.top && INDENTED_STAR.test(source)) return undefined;
       if (EDITORS_ITEM.test(source)) this.lexer.state.lastToken = undefined;
       return Tokenizer.prototype.list.call(this, linesOfList(source));
     },
@@ -200,7 +207,15 @@ const READERS = {
   bubble: new Marked(SYNTAX),
   editor: new Marked(SYNTAX, { tokenizer: { table: never } }),
   /** For what people type or paste, which is often code. Only programs write a backslash to take a sign's meaning away. */
-  typed: new Marked(SYNTAX, { tokenizer: { table: never, escape: never, heading: onlyAt(HEADING_ABOVE_GAP) } }),
+  typed: new Marked(SYNTAX, {
+    tokenizer: {
+      table: never,
+      escape: never,
+      heading(source) {
+        return ABOVE_GAP.test(source) && GAP_AT_END.test(this.lexer.state.lastToken?.raw ?? '') ? false : undefined;
+      },
+    },
+  }),
 };
 export type Reader = keyof typeof READERS;
 
