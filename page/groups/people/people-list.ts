@@ -133,8 +133,9 @@ export class PeopleList {
   /** A tick can add a line of chips above the list. The rows stay where they are all the same: the pointer is on its way to the next. */
   protected click(index: number, event: MouseEvent): void {
     const { offsetTop } = this.element;
-    this.press(index, event);
+    // First, since the press may close the dialog.
     afterNextRender(() => (this.element.scrollTop += this.element.offsetTop - offsetTop), { injector: this.injector });
+    this.press(index, event);
   }
 
   private press(index: number, at: Anchor): void {
