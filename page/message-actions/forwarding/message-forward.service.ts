@@ -33,6 +33,12 @@ export interface ForwardOptions {
   readonly includeAttachments?: boolean;
 }
 
+/** A message as it is stored, with what is attached to it. */
+interface Source {
+  readonly message: RelayJson;
+  readonly attachments: readonly Source[];
+}
+
 /** No menu forwards these, but a peer can attach them to a message. */
 const NEVER_COPIED: (MessageContentType | null)[] = [MessageContentType.call, MessageContentType.systemMessage];
 
@@ -68,12 +74,10 @@ export class MessageForwardService {
     { thread, layout, includeAttachments = true }: ForwardOptions = {},
   ): Promise<RelayJson[]> {
     const place = { ...(await this.placeIn(thread)), layout };
+    // Read side by side: until the copies are stored, the end of the program would cost all of them.
+    const sources = await Promise.all(messages.map(({ messageId }) => this.sourceOf(messageId, includeAttachments)));
     const copies: RelayJson[] = [];
-    for (const { messageId } of messages) {
-      const source = await this.db.messageTable.getById(messageId);
-      if (!source || isTombstone(source) || isUploadUnfinished(source)) continue;
-      copies.push(...(await this.copyOf(source, conversation, place, includeAttachments && new Set([messageId]))));
-    }
+    for (const source of sources) if (source) copies.push(...(await this.copyOf(source, conversation, place)));
     if (copies.length === 0) throw new MessageDeletedError();
     return copies;
   }
@@ -90,7 +94,7 @@ export class MessageForwardService {
   }
 
   /** Those that others could open: none that is deleted, or whose file never left this device. */
-  async attachmentsOf({ messageId }: RelayJson): Promise<RelayJson[]> {
+  async attachmentsOf({ messageId }: Pick<RelayJson, 'messageId'>): Promise<RelayJson[]> {
     const replies = await this.db.threadTable.getMessageThreadBySrcMsgIds([messageId]);
     return replies
       .filter((reply) => reply.threadId === messageId && isThreadAttachmentMessage(reply))
@@ -98,21 +102,37 @@ export class MessageForwardService {
       .filter((reply) => !NEVER_COPIED.includes(normalizeContentType(reply.contentType)));
   }
 
-  /** Followed by its attachments, unless `seen` is false. That ends the circles which a peer can make of its records. */
+  private async sourceOf(id: string, includeAttachments: boolean): Promise<Source | undefined> {
+    const [message, attachments] = await Promise.all([
+      this.db.messageTable.getById(id),
+      includeAttachments ? this.attachmentsBelow(id, new Set([id])) : [],
+    ]);
+    return message && !isTombstone(message) && !isUploadUnfinished(message) ? { message, attachments } : undefined;
+  }
+
+  /** `seen` ends the circles which a peer can make of its records. */
+  private async attachmentsBelow(messageId: string, seen: Set<string>): Promise<Source[]> {
+    const messages = (await this.attachmentsOf({ messageId })).filter((message) => !seen.has(message.messageId));
+    for (const message of messages) seen.add(message.messageId);
+    const withTheirs = async (message: RelayJson) => ({
+      message,
+      attachments: await this.attachmentsBelow(message.messageId, seen),
+    });
+    return Promise.all(messages.map(withTheirs));
+  }
+
+  /** Followed by its attachments. */
   private async copyOf(
-    source: RelayJson,
+    { message, attachments }: Source,
     conversation: Addressee,
     place: Partial<RelayJson>,
-    seen: Set<string> | false,
   ): Promise<RelayJson[]> {
     const origin = originOf(conversation, this.users.getCurrentUserId(), this.users.getCurrentUserLinkId());
-    const bare = forwardedCopyOf(source, origin, await this.ordering.getMaxSequenceId(), Date.now());
+    const bare = forwardedCopyOf(message, origin, await this.ordering.getMaxSequenceId(), Date.now());
     const copies = [this.mentionNames.setMentionUsersTargetAndSenderInfo({ ...bare, ...place })];
-    if (!seen) return copies;
-    const attachments = (await this.attachmentsOf(source)).filter(({ messageId }) => !seen.has(messageId));
-    for (const { messageId } of attachments) seen.add(messageId);
+    if (attachments.length === 0) return copies;
     const below = { ...(await this.placeIn(copies[0])), layout: MessageLayout.note };
-    for (const attachment of attachments) copies.push(...(await this.copyOf(attachment, conversation, below, seen)));
+    for (const attachment of attachments) copies.push(...(await this.copyOf(attachment, conversation, below)));
     return copies;
   }
 
