@@ -90,9 +90,10 @@ export class NewGroupComponent {
     this.nameField().nativeElement.focus();
   }
 
-  /** From the first letter on they are the group's draft, which also outlasts the program. */
-  protected keepFirstWords(msg: string): void {
-    this.drafts.setDraft(this.draft().groupId, { msg });
+  /** From the first letter on they are the group's draft, which also outlasts the program. Its composer may be there already. */
+  protected keepFirstWords(msg: string, groupId = this.draft().groupId): void {
+    this.drafts.setDraft(groupId, { msg });
+    this.drafts.replaced$.next(groupId);
   }
 
   /** A team's group may have been given another id. */
@@ -102,8 +103,7 @@ export class NewGroupComponent {
     if (!(await this.overlay.dismiss())) return;
     if (msg) {
       this.keepFirstWords('');
-      this.drafts.setDraft(conversationId, { msg });
-      this.drafts.replaced$.next(conversationId);
+      this.keepFirstWords(msg, conversationId);
     }
     this.dataShareService.chatThreadComposerFocusRequest$.next({ conversationId, reason: 'group-created' });
   }
