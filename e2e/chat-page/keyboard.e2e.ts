@@ -457,6 +457,19 @@ test('the first words for a new group go there, however soon they come', async (
   await page.locator('chat-thread:visible', { hasText: 'Rowers' }).getByText('On Sunday?').waitFor();
 });
 
+test('words that follow a forwarded message at once go where that went', async () => {
+  await Column.open(page, allHands);
+  await words.locator('.vm-meta').click({ button: 'right' });
+  await menuEntry('Forward').click();
+  await page.keyboard.type('Cleo');
+  await page.getByRole('dialog').getByText('Cleo Marsh').waitFor();
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('Shall we?');
+  await editorOf(new Column(page, cleo).root).and(page.locator(':focus')).waitFor();
+  await page.keyboard.press('Enter');
+  await expect.poll(async () => (await textsIn(cleo)).at(-1)).toBe('Shall we?');
+});
+
 test('without a list beside it, a column keeps the keyboard on Escape', async () => {
   await Column.open(page, allHands);
   await resizeWindow(page, 560);

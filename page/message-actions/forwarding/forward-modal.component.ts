@@ -3,9 +3,11 @@ import { peopleOutline } from 'ionicons/icons';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { contentOf, type ConversationRecord, type RelayJson } from '@core/records';
 import { isOfDeletedMessage } from '@db/db-errors';
+import { Drafts } from '@db/drafts';
 import { type DirectoryEntry, DirectoryList, PickerKeys } from '@groups';
 import { MediaLoader } from '@media';
 import { Icon } from '@ui/icon';
+import { KeyboardOwner } from '@ui/keyboard';
 import { OverlayHandle, Toasts } from '@ui/overlays';
 import { SearchField } from '@ui/search-field';
 import type { ForwardModalResult, ForwardOperation } from './forward-dialog';
@@ -34,6 +36,8 @@ export class ForwardModalComponent {
   private readonly conversations = inject(ConversationListModel);
   private readonly loader = inject(MediaLoader);
   private readonly toasts = inject(Toasts);
+  private readonly drafts = inject(Drafts);
+  private readonly keyboard = inject(KeyboardOwner);
 
   protected readonly emptyIcon = peopleOutline;
   /** The id of the conversation whose pick is being carried out. */
@@ -42,9 +46,23 @@ export class ForwardModalComponent {
   protected async onConvoClick({ conversation }: DirectoryEntry): Promise<void> {
     if (this.busyWith()) return;
     this.busyWith.set(conversation.id);
+    const searchText = this.targets.searchText();
     const result = await this.carryOut(conversation);
-    if (result) await this.overlay.dismiss(result, this.operationType());
+    if (result) {
+      this.passOnWords(conversation.id, searchText);
+      await this.overlay.dismiss(result, this.operationType());
+    }
     this.busyWith.set(null);
+  }
+
+  /** The chat opens next. What was typed since it was picked is meant for it, and stands behind the search so far. */
+  private passOnWords(conversationId: string, searchText: string): void {
+    const text = this.targets.searchText();
+    this.keyboard.release();
+    if (text === searchText || !text.startsWith(searchText)) return;
+    const { msg } = this.drafts.getMsgDraftFromMap(conversationId);
+    this.drafts.setDraft(conversationId, { msg: msg + text.slice(searchText.length) });
+    this.drafts.replaced$.next(conversationId);
   }
 
   private async carryOut(conversation: ConversationRecord): Promise<ForwardModalResult | void> {
