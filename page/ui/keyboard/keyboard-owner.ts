@@ -63,8 +63,6 @@ export class KeyboardOwner {
   private text: Element | null = null;
   /** On a clock that nobody can set. */
   private wroteAt = -Infinity;
-  /** When a letter last found no text, and what had the keyboard then. */
-  private lost?: { at: number; holder: Element | null };
   /** Where the last press fell, and what was open then. */
   private scene?: { layer: Element | null; stack: unknown };
   private isPressing = false;
@@ -129,9 +127,7 @@ export class KeyboardOwner {
 
   /** Takes the keyboard from where it is for whoever is next, who has it at once. */
   passOn(): void {
-    const { element, path } = this.seat;
-    this.seats.set(this.layer, { path });
-    element?.blur();
+    this.leave();
     this.settle();
   }
 
@@ -233,7 +229,6 @@ export class KeyboardOwner {
     if (writes(event) || edits(event) || (isLeading(event) && this.composingPlace?.hasSigns)) this.composingPlace?.sendOn();
     if (writes(event)) this.writeOn(event);
     else if (edits(event)) this.settle(true);
-    this.loseWords(event);
     // A shortcut leads only where somebody takes it.
     if (isLeading(event) && event.key.length > 1) delete this.marks['byMouse'];
     const now = this.document.activeElement;
@@ -260,28 +255,26 @@ export class KeyboardOwner {
     else if (isByMouse) event.preventDefault();
   }
 
-  /** Where there is no text, words are lost whole: neither a blank between them nor the Enter at their end presses a button. */
-  private loseWords(event: KeyboardEvent): void {
-    const [holder, now] = [this.document.activeElement, performance.now()];
-    if (textAt(holder) || this.overlays.getTop()?.kind === 'popover') return;
-    if (isCharacter(event) && event.key !== ' ') this.lost = { at: now, holder };
-    else if (
-      /^( |Enter)$/.test(event.key) &&
-      holder?.matches(CONTROL) &&
-      holder === this.lost?.holder &&
-      now - this.lost.at < PAUSE_MS
-    )
-      event.preventDefault();
-  }
-
   /** What writes nothing, and what nobody has handled where it happened, may be a shortcut. */
   private offer(event: KeyboardEvent): void {
     if (event.defaultPrevented || (isCharacter(event) && isInTextEntry(event))) return;
     const asked = this.shortcuts.slice(0, this.overlays.getTop() ? ShortcutRank.Overlay + 1 : undefined);
-    if (!asked.some((handlers) => [...handlers].reverse().some((handler) => handler(event)))) return;
+    if (!asked.some((handlers) => [...handlers].reverse().some((handler) => handler(event)))) return this.loseWords(event);
     event.preventDefault();
     delete this.marks['byMouse'];
     this.release();
+  }
+
+  /** Where there is no text, words are lost whole: no blank between them, and no Enter after them, finds a button to press. */
+  private loseWords(event: KeyboardEvent): void {
+    const isLost = isCharacter(event) && event.key !== ' ' && this.document.activeElement === event.target;
+    if (isLost && this.seat.element?.matches(CONTROL) && this.overlays.getTop()?.kind !== 'popover') this.leave();
+  }
+
+  private leave(): void {
+    const { element, path } = this.seat;
+    this.seats.set(this.layer, { path });
+    element?.blur();
   }
 
   private follow(event: FocusEvent): void {
