@@ -186,7 +186,7 @@ test('ticked messages are dragged to a row of the list in their order, and a row
   await prompt().getByRole('button', { name: 'Cancel' }).click();
   await column.root.getByText('Selected 4 messages').waitFor();
   await drag(rowOf(page, lines[4]), sidebar.row(design));
-  await answer('Forward 4 messages to Design?', 'Forward');
+  await answer('Forward to Design?', 'Forward');
   expect((await copiesAt(cleo, lines, 4)).map(({ msg }) => msg)).toEqual(['Line 1', 'Line 2', 'Line 3', 'Line 5']);
   expect(await page.locator('app-drag-layer').count()).toBe(0);
 
@@ -206,7 +206,7 @@ test('every kind of file arrives with all that it takes to open it', async () =>
   await tick(rowOf(column.root, files[0]));
   await tick(last, { asRange: true });
   await drag(last, sidebar.row(cleo));
-  await answer('Forward 6 messages to Cleo Marsh?', 'Forward');
+  await answer('Forward to Cleo Marsh?', 'Forward');
 
   const fileOf = (message: RelayJson) => {
     const { contentType, attachmentKey, attachmentIV, contentUrls, contentRemoteFileIds, thumbUrls } = message;

@@ -29,11 +29,10 @@ export function captionOfMessages(messages: readonly RelayJson[], snippet: strin
 }
 
 /** What letting go would do. */
-export function labelOfTarget(target: Exclude<DragForwardHoverTarget, { mode: 'cancel' }>, count = 1): string {
+export function labelOfTarget(target: Exclude<DragForwardHoverTarget, { mode: 'cancel' }>): string {
   if (target.mode === 'delete') return 'Delete message';
   const { name } = target;
-  const several = count > 1 ? ` ${target.mode === 'reply' ? 'with ' : ''}${count} messages` : '';
-  const verb = ACTIONS[target.mode].text + several;
+  const verb = ACTIONS[target.mode].text;
   if (target.mode === 'forward') return `${verb} to ${name || 'chat'}`;
   if (target.senderName) return `${verb} to ${formatPossessiveName(target.senderName)} message${name && ` in ${name}`}`;
   if (!name) return `${verb} to message`;

@@ -50,7 +50,7 @@ export class DropActions {
     if (!this.admit(target, at)) return false;
     const includeAttachmentsLabel = (await this.haveAttachments(messages)) ? 'Include attachments' : undefined;
     const answer = await this.overlay.ask(
-      { at, mode: target.mode, text: `${labelOfTarget(target, messages.length)}?`, includeAttachmentsLabel },
+      { at, mode: target.mode, text: `${labelOfTarget(target)}?`, includeAttachmentsLabel },
       signal,
     );
     if (!answer) return false;
