@@ -459,7 +459,8 @@ test('the first words for a new group go there, however soon they come', async (
 
 test('words that follow a forwarded message at once go where that went', async () => {
   await Column.open(page, allHands);
-  await words.locator('.vm-meta').click({ button: 'right' });
+  const forecast = await write('Dry until Sunday');
+  await forecast.locator('.vm-meta').click({ button: 'right' });
   await menuEntry('Forward').click();
   await page.keyboard.type('Cleo');
   await page.getByRole('dialog').getByText('Cleo Marsh').waitFor();
