@@ -16,7 +16,7 @@ export const TypedMarkers = Extension.create({
         joinPredicate: ([, number], { childCount, attrs }) => attrs['start'] + childCount === Number(number),
       }),
       new InputRule({
-        find: /^(?:(\d{1,9})\.|[*+-])\s$/,
+        find: /^ ?(?:(\d{1,9})\.|[*+-])\s$/,
         handler: ({ state: { tr, selection }, range, match: [, number] }) => {
           const { $from } = selection;
           const [list, item] = [$from.node(-2), $from.node(-1)];

@@ -45,6 +45,7 @@ describe('a message as it is read', () => {
     ],
     ['1. a\n1. b\n1. c', '<ol><li><div>a</div></li></ol><ol><li><div>b</div></li></ol><ol><li><div>c</div></li></ol>'],
     ['- a\nb', '<ul><li><div>a</div></li></ul><div>b</div>'],
+    ['a:\n  * b\n  * c', '<div>a:</div><ul><li><div>b</div></li><li><div>c</div></li></ul>'],
     ['- a\n\n\n- b', '<ul><li><div>a</div></li></ul><div><br></div><ul><li><div>b</div></li></ul>'],
     ['- [x] done', '<ul><li><div>[x] done</div></li></ul>'],
     ['# a\n\nb', '<h1>a</h1><div><br></div><div>b</div>'],

@@ -106,8 +106,8 @@ const NO_ITEM = /^(?: \*| {0,3}(?:\+|\* \{|[*-] [*-](?:\s|$)|0\d|\d+\)|\d+\. \d+
 /** With text right above or below it, "# install" is a comment in a program. */
 const ABOVE_GAP = /^.*\n[ \t]*(?:\n|$)/;
 const GAP_AT_END = /^\s*$|\n\s*\n$/;
-/** In a program's comment. In a list it is an item of the next level. */
-const INDENTED_STAR = /^ {2,3}\*/;
+/** The line above a star that stands in a program's comment, and is no bullet. */
+const IN_COMMENT = /(?:\/\*|(?:^|\n)[ \t]*\*(?:[ \t]|\n|$))(?!.*\*\/).*\n?$/;
 const LINE = /[^\n]*(?:\n|$)/g;
 /** Marked, indented or empty: so a list goes on. */
 const IN_LIST = /^(?:[ \t]|[*+-](?:[ \t\n]|$)|\d+[.)](?:[ \t\n]|$)|\n|$)/;
@@ -163,7 +163,8 @@ const SYNTAX: MarkedExtension = {
     // Standard Markdown would take the unmarked line after a list into its last item, and the one after a quote into that.
     list(source): Tokens.List | undefined {
       if (LONE_MARKER.test(source) || NO_ITEM.test(source)) return undefined;
-      if (this.lexer.state.top && INDENTED_STAR.test(source)) return undefined;
+      const { lastToken } = this.lexer.state;
+      if (lastToken?.type === 'paragraph' && /^ +\*/.test(source) && IN_COMMENT.test(lastToken.raw)) return undefined;
       if (EDITORS_ITEM.test(source)) this.lexer.state.lastToken = undefined;
       return Tokenizer.prototype.list.call(this, linesOfList(source));
     },
