@@ -457,19 +457,23 @@ test('the first words for a new group go there, however soon they come', async (
   await page.locator('chat-thread:visible', { hasText: 'Rowers' }).getByText('On Sunday?').waitFor();
 });
 
-test('words that follow a forwarded message at once go where that went', async () => {
-  await Column.open(page, allHands);
-  const forecast = await write('Dry until Sunday');
-  await forecast.locator('.vm-meta').click({ button: 'right' });
-  await menuEntry('Forward').click();
-  await page.keyboard.type('Cleo');
-  await page.getByRole('dialog').getByText('Cleo Marsh').waitFor();
-  await page.keyboard.press('Enter');
-  await page.keyboard.type('Shall we?');
-  await editorOf(new Column(page, cleo).root).and(page.locator(':focus')).waitFor();
-  await page.keyboard.press('Enter');
-  await expect.poll(async () => (await textsIn(cleo)).at(-1)).toBe('Shall we?');
-});
+test.each([[['Enter']], [['ArrowDown', 'Enter']]])(
+  'words that follow a forwarded message at once go where that went: %s',
+  async (keys) => {
+    await Column.open(page, allHands);
+    const forecast = await write('Dry until Sunday');
+    await forecast.locator('.vm-meta').click({ button: 'right' });
+    await menuEntry('Forward').click();
+    await page.keyboard.type('Cleo');
+    await page.getByRole('dialog').getByText('Cleo Marsh').waitFor();
+    for (const key of keys) await page.keyboard.press(key);
+    const line = `Shall we? ${keys.length}`;
+    await page.keyboard.type(line);
+    await editorOf(new Column(page, cleo).root).and(page.locator(':focus')).waitFor();
+    await page.keyboard.press('Enter');
+    await expect.poll(async () => (await textsIn(cleo)).at(-1)).toBe(line);
+  },
+);
 
 test('without a list beside it, a column keeps the keyboard on Escape', async () => {
   await Column.open(page, allHands);

@@ -53,6 +53,13 @@ export class SearchField {
     this.field().nativeElement.select();
   }
 
+  /** What is typed next stands behind the former search, wherever the keyboard was. */
+  goOn(): void {
+    const field = this.field().nativeElement;
+    field.focus();
+    field.setSelectionRange(field.value.length, field.value.length);
+  }
+
   clear(): void {
     this.value.set('');
   }

@@ -1,4 +1,4 @@
-import { ChangeDetectionStrategy, Component, inject, input, signal } from '@angular/core';
+import { ChangeDetectionStrategy, Component, inject, input, signal, viewChild } from '@angular/core';
 import { peopleOutline } from 'ionicons/icons';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { contentOf, type ConversationRecord, type RelayJson } from '@core/records';
@@ -39,6 +39,8 @@ export class ForwardModalComponent {
   private readonly drafts = inject(Drafts);
   private readonly keyboard = inject(KeyboardOwner);
 
+  private readonly searchField = viewChild.required(SearchField);
+
   protected readonly emptyIcon = peopleOutline;
   /** The id of the conversation whose pick is being carried out. */
   protected readonly busyWith = signal<string | null>(null);
@@ -46,6 +48,7 @@ export class ForwardModalComponent {
   protected async onConvoClick({ conversation }: DirectoryEntry): Promise<void> {
     if (this.busyWith()) return;
     this.busyWith.set(conversation.id);
+    this.searchField().goOn();
     const searchText = this.targets.searchText();
     const result = await this.carryOut(conversation);
     if (result) {
