@@ -1,4 +1,5 @@
 import { DOCUMENT, Injectable, inject } from '@angular/core';
+import { WindowEvents } from '@account/host/window-events.service';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ChatThreadInfoList } from '@core/columns';
 import { isShortcut, KeyboardOwner, ShortcutRank } from '@ui/keyboard';
@@ -21,6 +22,10 @@ export class PageInput {
     keyboard.addShortcut(ShortcutRank.FocusMode, (event) => this.isFreeEscape(event) && this.leaveFocusMode());
     keyboard.addShortcut(ShortcutRank.Page, (event) => this.isFreeEscape(event) && this.disableColumns());
     keyboard.addShortcut(ShortcutRank.Overlay, (event) => isShortcut(event, 'k') && this.pressNewChat());
+    // Composed words belong to their draft, which outlasts the program.
+    inject(WindowEvents)
+      .appClosedCall.pipe(takeUntilDestroyed())
+      .subscribe(() => keyboard.endWords());
 
     fromEvent<MouseEvent>(this.document, 'click', { capture: true })
       .pipe(takeUntilDestroyed())

@@ -151,6 +151,14 @@ export class KeyboardOwner {
     this.wroteAt = -Infinity;
   }
 
+  /** Puts words that were composed elsewhere into their text before this returns. */
+  endWords(): void {
+    if (!this.composingPlace?.hasSigns) return;
+    // Without the keyboard, they need no key that leads there.
+    (this.document.activeElement as HTMLElement).blur();
+    this.composingPlace.sendOn();
+  }
+
   /** A text comes up that was written earlier. When an Enter has led there, one that follows at once wasn't meant to send it. */
   bringUpDraft(): void {
     if (this.entered) this.entered.textAt = performance.now();
