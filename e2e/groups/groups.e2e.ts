@@ -121,15 +121,18 @@ test('a small group is made by keys, a large one in a team; they open at once an
   await page.getByLabel('Group name').fill('Notices');
   await press(page, 'Control+k');
   await page.getByRole('switch', { name: 'Unlimited participants' }).click();
+  await backend.control.switch('delay', 2000, { match: '/groups', times: 1 });
   await backend.control.switch('status', 500, { match: '/groups', times: 1 });
   await button(page, 'Create').click();
+  await page.keyboard.type('First ');
   await toastShown(page, 'Group creation failed.');
   await button(page, 'Create').click();
+  await page.keyboard.type('notice');
   const notices = await createdGroup(page, 'Notices');
   expect(await recordOf(notices.id)).toMatchObject({ category: 'large', team_id: seeded.team, member_count: 1 });
   // Only by then does the second desktop listen to the group.
   await second.row(notices.id).getByText('You created the group').waitFor();
-  await send(notices.column.root, 'First notice');
+  await send(notices.column.root, '');
   await second.row(notices.id).getByText('First notice').waitFor();
 
   // A group that one has left goes from every list with its chat.
@@ -341,11 +344,22 @@ test('a late answer undoes neither a newer change nor what is being typed', asyn
 test('people are ticked one right after the other, though each line of chips takes room above the list', async () => {
   const { page } = shared;
   await chooseInListMenu(page, 'New group');
-  const names = ['Ben Ode', 'Cleo Marsh', 'Dov Lindqvist', 'Elif Costa'];
   const boxOf = async (name: string) => (await dialog(page).getByRole('option', { name }).boundingBox())!;
-  for (const { x, y, height } of await Promise.all(names.map(boxOf)))
-    await page.mouse.click(x + 100, y + height / 2, { delay: 50 });
-  await expect.poll(() => dialog(page).locator('#selected-participants .vm-cut').allTextContents()).toEqual(names);
+  const tickAll = async (names: string[]) => {
+    for (const { x, y, height } of await Promise.all(names.map(boxOf)))
+      await page.mouse.click(x + 100, y + height / 2, { delay: 50 });
+  };
+  const [few, more] = [
+    ['Dov Lindqvist', 'Elif Costa', 'Elif Eze'],
+    ['Ben Ode', 'Cleo Marsh'],
+  ];
+  await dialog(page).getByRole('searchbox').fill('li');
+  await expect.poll(() => dialog(page).getByRole('option').count()).toBe(3);
+  await tickAll(few);
+  await dialog(page).getByRole('searchbox').fill('');
+  await dialog(page).getByRole('option', { name: 'Ben Ode' }).waitFor();
+  await tickAll(more);
+  await expect.poll(() => dialog(page).locator('#selected-participants .vm-cut').allTextContents()).toEqual([...few, ...more]);
 });
 
 test('a text that was saved with the mouse is not opened again by the next blank', async () => {

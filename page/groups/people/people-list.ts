@@ -10,6 +10,7 @@ import {
   linkedSignal,
   output,
   signal,
+  viewChild,
 } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
 import { teamMemberId, type User } from '@core/records';
@@ -78,6 +79,7 @@ export class PeopleList {
   private readonly injector = inject(Injector);
   private readonly entries = inject(DirectoryEntries);
   private readonly teams = inject(TeamState);
+  private readonly drawing = viewChild.required<ElementRef<HTMLElement>>('drawing');
   private readonly listId = `people-${++listCount}`;
   private readonly scrollTop = signal(0);
 
@@ -119,6 +121,7 @@ export class PeopleList {
   }
 
   scrollToTop(): void {
+    this.drawing().nativeElement.style.minHeight = '';
     this.element.scrollTop = 0;
   }
 
@@ -132,9 +135,17 @@ export class PeopleList {
 
   /** A tick can add a line of chips above the list. The rows stay where they are all the same: the pointer is on its way to the next. */
   protected click(index: number, event: MouseEvent): void {
-    const { offsetTop } = this.element;
+    const { offsetTop, scrollTop } = this.element;
+    const keepPlace = () => {
+      const shift = this.element.offsetTop - offsetTop;
+      if (shift === 0) return;
+      const top = scrollTop + shift;
+      // A short list has nothing to scroll by itself.
+      this.drawing().nativeElement.style.minHeight = `${top + this.element.clientHeight}px`;
+      this.element.scrollTop = top;
+    };
     // First, since the press may close the dialog.
-    afterNextRender(() => (this.element.scrollTop += this.element.offsetTop - offsetTop), { injector: this.injector });
+    afterNextRender(keepPlace, { injector: this.injector });
     this.press(index, event);
   }
 
