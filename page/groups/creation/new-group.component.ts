@@ -56,6 +56,8 @@ export class NewGroupComponent {
   protected readonly unlimitedParticipants = computed(() => this.draft().groupCategory() === GroupCategory.large);
   protected readonly isNameTouched = signal(false);
   protected readonly isSent = signal(false);
+  /** What was written to the group while an earlier try was under way. */
+  protected earlierWords = '';
 
   protected readonly sections = computed(() => [{ people: this.draft().members() }]);
   protected readonly lacksName = computed(() => !this.draft().groupName().trim());
@@ -82,6 +84,7 @@ export class NewGroupComponent {
   protected async createGroupEmit(): Promise<void> {
     this.isNameTouched.set(true);
     if (this.isSent() || !this.showCreateBtn()) return;
+    this.earlierWords = this.drafts.getMsgDraftFromMap(this.draft().groupId).msg;
     this.isSent.set(true);
     const conversationId = await this.create()();
     if (conversationId)
