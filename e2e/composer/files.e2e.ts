@@ -70,20 +70,22 @@ test('files of every kind arrive in their order and whole, though their column h
     onDisk('empty.txt', ''),
     onDisk('turned.webp', await turned.webp().toBuffer()),
     onDisk('logo.avif', logo),
+    onDisk('saved-again.txt', 'First draft'),
   );
   await hand('drop', 'broken.png', 'image/png', Buffer.from('no picture'));
   await hand('paste', 'pasted', '', sample('lake.jpg'));
   await write(column.root, 'From the lake');
   await Column.open(page, cleo);
   column = await Column.open(page, ben);
-  await expect.poll(() => column.root.locator('app-file-tile').count()).toBe(17);
+  await expect.poll(() => column.root.locator('app-file-tile').count()).toBe(18);
   rmSync(gone);
+  onDisk('saved-again.txt', 'Last corrections');
   await send(column.root, '');
   await confirmAlert("Couldn't upload file gone.bin. Please try again.");
   await discard('gone.bin');
   await Column.open(page, cleo);
 
-  const messages = await arrived(16);
+  const messages = await arrived(17);
   expect(messages.map((it) => [it.contentType, contentOf(it).name, it.msg, it.thumbUrls?.length])).toEqual([
     ['Image', 'photo.jpg', 'From the lake', 1],
     ['Image', 'drawing.png', '', 1],
@@ -99,10 +101,11 @@ test('files of every kind arrive in their order and whole, though their column h
     ['File', 'empty.txt', '', 0],
     ['Image', 'turned.webp', '', 1],
     ['Image', 'logo.webp', '', 1],
+    ['File', 'saved-again.txt', '', 1],
     ['File', 'broken.png', '', 0],
     ['Image', 'pasted.jpg', '', 1],
   ]);
-  const [picture, small, bare, scanned, animation, gif, , audio, pdf, large, film, , upright, clear] = messages;
+  const [picture, small, bare, scanned, animation, gif, , audio, pdf, large, film, , upright, clear, text] = messages;
   expect([await pixelsOf(picture, picture.contentUrls), await pixelsOf(picture, picture.thumbUrls)]).toEqual([
     '1440x1080',
     '350x262',
@@ -122,7 +125,8 @@ test('files of every kind arrive in their order and whole, though their column h
   expect([bareFilm.length, bareFilm.includes('udta')]).toEqual([sample('lake.mp4').length, false]);
   for (const message of [gif, audio, pdf]) await expectContent(message, sample(contentOf(message).name!));
   await expectContent(large, archive);
-  expect(new Set(messages.map(({ attachmentKey }) => attachmentKey)).size).toBe(16);
+  await expectContent(text, Buffer.from('Last corrections'));
+  expect(new Set(messages.map(({ attachmentKey }) => attachmentKey)).size).toBe(17);
   expect(JSON.stringify(messages)).not.toContain(tempFolder);
   expect(readdirSync(join(shared.desktop.dataFolder, 'conversions'))).toEqual([]);
 

@@ -78,7 +78,12 @@ export class FileUploadService {
     const { name = '' } = contentOf(row);
     this.queue.start(row, {
       isQueued: true,
-      prepare: (signal) => this.prepare(row, signal, chosen),
+      prepare: (signal) =>
+        this.prepare(row, signal, chosen).catch((error: unknown) => {
+          if (signal.aborted || !chosen || !row.absoluteFilePath) throw error;
+          // Whoever saves a document once more before "Send" means that version, which can only be read by its path.
+          return this.prepare(row, signal);
+        }),
       onFailure: () => void this.presentFailureAlert(name),
     });
   }
