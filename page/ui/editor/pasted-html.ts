@@ -89,15 +89,16 @@ function adaptCode(body: HTMLElement): void {
 
 /**
  * The editor knows no cells. What stands in a table only for its place on the page comes out of it, and so does code, which pages
- * put beside the numbers of its lines.
+ * put beside the numbers of its lines. Those are drawn, and so their cells are empty.
  */
 function adaptTables(body: HTMLElement): void {
   for (const table of body.querySelectorAll('table')) {
     const rows = [...table.rows].map(({ cells }) => [...cells]);
-    const code = rows.map((cells) => cells.filter((cell) => cell.matches(KEEPS_BLANKS) || cell.querySelector(KEEPS_BLANKS)));
+    const isCode = (cell: Element) => cell.matches(KEEPS_BLANKS) || !!cell.querySelector(KEEPS_BLANKS);
+    const code = rows.map((cells) => cells.filter((cell) => isCode(cell) || cell.textContent.trim()));
     const isLayout = !!table.querySelector('table, ul, ol, pre, h1, h2, h3') || rows.every((cells) => cells.length < 2);
     const lineOf = (cells: Element[]) => cells.map((cell) => linesOf(cell).join(' ').replace(/\s+/g, ' ').trim()).join('\t');
-    if (code.every(({ length }) => length === 1)) {
+    if (code.every((cells) => cells.length === 1 && isCode(cells[0]))) {
       table.replaceWith(...code.map(([cell]) => paragraph(linesOf(cell).join(' '), body)));
     } else if (!isLayout) table.replaceWith(...rows.map((cells) => paragraph(lineOf(cells), body)));
     else {

@@ -24,6 +24,7 @@ it.each([
   ['lines of a word processor', '<p class=MsoNormal>a</p>\n<p class=MsoNormal><b>b</b></p>', 'a\nb', 'a\n**b**'],
   ['empty lines', '<div>a</div><div><br></div><br>\n<div>b<br><br>c <img alt="😀" src="x"></div>', '', 'a\n\n\nb\n\nc 😀'],
   ['cells', '<table>\n<tr><td>Rent</td> <td>3*4*5</td></tr><tr><td>Power<td>45</table>', 'x', 'Rent\t3*4*5\nPower\t45'],
+  ['cells that keep blanks', '<table><tr><td>Rent<td style="white-space: pre-wrap">45 €</table>', 'x', 'Rent\t45 €'],
   [
     'cells among text',
     '<b>May</b>:<table><tr><td>S<td><p>5</p><tr><td>M<td>6</table><ol><li>a</ol>',
