@@ -98,7 +98,7 @@ function adaptTables(body: HTMLElement): void {
     const code = rows.map((cells) => cells.filter((cell) => isCode(cell) || cell.textContent.trim()));
     const isLayout = !!table.querySelector('table, ul, ol, pre, h1, h2, h3') || rows.every((cells) => cells.length < 2);
     const lineOf = (cells: Element[]) => cells.map((cell) => linesOf(cell).join(' ').replace(/\s+/g, ' ').trim()).join('\t');
-    if (code.every((cells) => cells.length === 1 && isCode(cells[0]))) {
+    if (!isLayout && code.every((cells) => cells.length === 1 && isCode(cells[0]))) {
       table.replaceWith(...code.map(([cell]) => paragraph(linesOf(cell).join(' '), body)));
     } else if (!isLayout) table.replaceWith(...rows.map((cells) => paragraph(lineOf(cells), body)));
     else {

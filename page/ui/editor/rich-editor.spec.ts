@@ -40,6 +40,7 @@ it.each([
   ['numbers of items', '<ol start=3><li>a<li value=4>b<li value=9>c<li>d</ol>', 'x', '3.  a\n4.  b\n9.  c\n10.  d'],
   ['ticks', '<ul><li><input type="checkbox" checked> a<li><p><input type="checkbox">b</ul>', 'x', '*   [x] a\n*   [ ] b'],
   ['a page laid out in cells', '<p>a</p><table><tr><td><h1>b</h1><td><ul><li>c</ul></table>', 'x', 'a\n# b\n*   c'],
+  ['a mail in one cell', '<table><tr><td><p>a</p><div style="white-space: pre-wrap"><b>b</b></div></table>', 'x', 'a\n**b**'],
   [
     'lines made by style',
     '<pre><i>js</i><code><b style="display: block;">a</b><b style="display: block;">  b</b></code>',
