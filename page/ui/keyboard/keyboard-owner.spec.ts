@@ -116,6 +116,21 @@ describe('a key', () => {
     expect(document.activeElement).toBe(document.body);
   });
 
+  it('ends the claim of an earlier press, like the next press, unless it belongs to the same dialog', () => {
+    const claim = keyboard.claim();
+    press('Shift');
+    expect(claim()).toBe(true);
+    press('a');
+    expect(claim()).toBe(false);
+    const later = keyboard.claim();
+    const dialog = TestBed.inject(Overlays).open(Blank);
+    press('a');
+    expect(later()).toBe(true);
+    void dialog.dismiss();
+    document.body.dispatchEvent(new MouseEvent('mousedown', { bubbles: true }));
+    expect(later()).toBe(false);
+  });
+
   it('goes to what the press before it has opened, though that is not drawn yet', () => {
     listen(ShortcutRank.Page, false);
     const { isOpen, keys } = TestBed.createComponent(Drawer).componentInstance;

@@ -63,6 +63,8 @@ export class KeyboardOwner {
   private text: Element | null = null;
   /** On a clock that nobody can set. */
   private wroteAt = -Infinity;
+  /** Presses and keys so far. Those in a dialog are a part of the command that was given there. */
+  private deeds = 0;
   /** Where the last press fell, and what was open then. */
   private scene?: { layer: Element | null; stack: unknown };
   private isPressing = false;
@@ -151,6 +153,15 @@ export class KeyboardOwner {
     this.wroteAt = -Infinity;
   }
 
+  /**
+   * Taken with a command that may be answered late: whether the keyboard may still follow it. It stays with whoever has pressed or
+   * typed anything since.
+   */
+  claim(): () => boolean {
+    const { deeds } = this;
+    return () => deeds === this.deeds;
+  }
+
   /** Puts words that were composed elsewhere into their text before this returns. */
   endWords(): void {
     if (!this.composingPlace?.hasSigns) return;
@@ -178,7 +189,14 @@ export class KeyboardOwner {
   private dropStrayHalf(event: MouseEvent): void {
     const scene = { layer: (event.target as Element).closest('.cdk-overlay-container > *'), stack: this.overlays.stack() };
     if (event.detail > 1 && (scene.layer !== this.scene?.layer || scene.stack !== this.scene.stack)) drop(event);
-    else if (event.type === 'mousedown') this.scene = scene;
+    else if (event.type === 'mousedown') {
+      this.scene = scene;
+      this.countDeed();
+    }
+  }
+
+  private countDeed(): void {
+    if (!this.overlays.isAnyModalOpen()) this.deeds++;
   }
 
   private beginPress(): void {
@@ -242,6 +260,7 @@ export class KeyboardOwner {
     const now = this.document.activeElement;
     if (isSecondHalf && textAt(now)) return drop(event);
     if (now && now !== before) return sendOn(event, now);
+    if (!event.repeat && !/^(Shift|Control|Alt|Meta)/.test(event.key)) this.countDeed();
     if (endsWriting(event)) return this.release();
     const text = textAt(event.target);
     if (text) [this.text, this.wroteAt] = [text, performance.now()];
@@ -317,7 +336,9 @@ export class KeyboardOwner {
     const { path } = this.seat;
     const texts = [...this.targets].filter(({ isText, isOpen }) => isText && isOpen());
     const isPassedOn = [...this.targets].some(({ place, leadsToText }) => path.includes(place) && leadsToText?.());
-    return texts.find(({ place }) => path.includes(place)) ?? (isPassedOn ? texts.at(0) : undefined);
+    // Of two that lie around it, the inner one.
+    const around = path.flatMap((element) => texts.filter(({ place }) => place === element));
+    return around.at(0) ?? (isPassedOn ? texts.at(0) : undefined);
   }
 
   /** Shows what is composed where the keyboard is: the text that it is meant for, or else the place itself. */
