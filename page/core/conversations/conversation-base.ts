@@ -52,6 +52,7 @@ const COPIED = {
   formerMembers: true,
   formerAdmins: true,
   wasOpen: true,
+  awaitsPreferences: true,
   pinnedAt: true,
   deleted: true,
   isUserDeleted: true,

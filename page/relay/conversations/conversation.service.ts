@@ -17,9 +17,10 @@ import { getParticipantsChunksList } from '@core/utils/lists';
 import { DbOperationService } from '@db/db-operation.service';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { PingPongService } from '../connection/ping-pong.service';
-import { Directory, GroupDirectory, PreferenceDirectory } from '../directory';
+import { Directory, GroupDirectory } from '../directory';
 import { isId, readRecord } from '../record-shape';
 import { ConversationRows } from '../conversation-rows';
+import { ConversationPreferences } from './conversation-preferences';
 
 /** Asks the phone for its conversations, lists those that turn up later, and keeps each one's last message current. */
 @Injectable({ providedIn: 'root' })
@@ -32,7 +33,7 @@ export class ConversationService {
   private readonly pingPongService = inject(PingPongService);
   private readonly directory = inject(Directory);
   private readonly groups = inject(GroupDirectory);
-  private readonly preferences = inject(PreferenceDirectory);
+  private readonly preferences = inject(ConversationPreferences);
   private readonly loggerService = inject(LoggerService);
 
   private conversationQueryMessageId: string | null = null;
@@ -138,16 +139,7 @@ export class ConversationService {
     // A line comes by its event.
     if (phoneLastMessageObj?.from) await this.db.messageTable.markGapBefore(phoneLastMessageObj);
     // Those of a group came with its record.
-    if (conversation.type !== 'group') void this.applyPreferences(conversation);
+    if (conversation.type !== 'group') void this.preferences.renew(conversation);
     await this.rows.save(conversation);
-  }
-
-  private async applyPreferences(conversation: Conversation): Promise<void> {
-    try {
-      const { success } = await this.preferences.getUserPreferencesV2(conversation.id, 'user');
-      await this.rows.save(conversation.updateUserPreference(success));
-    } catch (error) {
-      this.loggerService.warn('ConversationService: no preferences for', conversation.id, error);
-    }
   }
 }

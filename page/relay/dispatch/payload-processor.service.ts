@@ -16,6 +16,7 @@ import { UserState } from '@core/state/user-state';
 import { Subject, type Subscription } from 'rxjs';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { type IncomingPayload, InboxQueue } from '../encryption/inbox-queue';
+import { ConversationPreferences } from '../conversations/conversation-preferences';
 import { EventProcessor } from '../events/event-processor';
 import { ArrivalOrder, isEvent, roadOf } from './arrival-order';
 import { MissedMessages } from './missed-messages';
@@ -44,6 +45,7 @@ export class PayloadProcessorService {
   private readonly order = inject(ArrivalOrder);
   private readonly phone = inject(PhonePayloads);
   private readonly missedMessages = inject(MissedMessages);
+  private readonly preferences = inject(ConversationPreferences);
   private readonly messageInfoService = inject(MessageInfoService);
   private readonly loggerService = inject(LoggerService);
 
@@ -68,6 +70,7 @@ export class PayloadProcessorService {
       missed: (payload, place) => this.missedMessages.fetch(payload as EncryptedInboxEnvelope, place),
     });
     void this.missedMessages.resume();
+    this.preferences.resume();
     this.liveTraffic = this.mqttConnectorService.mqttPayload$.subscribe((incoming) => {
       this.dispatch(incoming).catch((error: unknown) =>
         this.loggerService.error(`PayloadProcessorService: could not process a payload on ${incoming.topic}`, error),

@@ -53,6 +53,17 @@ describe("the phone's list of conversations", () => {
     expect([desk.conversation('ben')?.lastMessage, queries().length]).toEqual(['See you', 1]);
     expect(desk.conversation('weekend')).toMatchObject({ name: 'Weekend', lastMessage: '' });
   });
+
+  it('hides what the person has hidden as soon as the back end says so, be it at the next start', async () => {
+    desk.get(ConversationService).publishConversationQueryToRelay();
+    const [[{ messageId }]] = desk.connector.publishToRelayUpstream.mock.calls;
+    desk.preferences.set('ben', { archived: true });
+    vi.spyOn(desk.get(PreferenceDirectory), 'getUserPreferencesV2').mockReturnValue(new Promise(() => undefined));
+    const answer = { messageType: Type.response, queryType: QueryType.conversation, messageId, senderId: 'ana-desk' };
+    await desk.fromPhone({ ...answer, payloads: [{ id: 'ben', type: 'oneToOne' }] });
+    await desk.restart();
+    await eventually(() => expect(desk.conversation('ben')!.archived).toBe(true));
+  });
 });
 
 describe("the phone's history", () => {

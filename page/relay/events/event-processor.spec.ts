@@ -292,10 +292,13 @@ describe('other events', () => {
     expect(lookUp).toHaveBeenCalledTimes(2);
   });
 
-  it('block and unblock a person', async () => {
+  it.each(['answers', 'fails'])('block and unblock a person, over a restart too, when the back end %s', async (outcome) => {
     for (const blocked of [true, false]) {
+      if (outcome === 'fails')
+        vi.spyOn(desk.get(PreferenceDirectory), 'getUserPreferencesV2').mockRejectedValue(new Error('Out of order'));
       desk.preferences.set('ben', { blocked });
       await desk.event(EventType.userPreferenceUpdate, { target_type: 'user', target_id: 'ben', prefs: { blocked } });
+      await desk.restart();
       await desk.receive(desk.message({ msg: 'Hello?', sequenceId: 100 }));
     }
     expect(await desk.texts('ben')).toEqual(['You blocked Ben', 'You unblocked Ben', 'Hello?']);

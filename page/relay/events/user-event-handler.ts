@@ -16,9 +16,10 @@ import {
 import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
-import { ContactDirectory, Directory, PreferenceDirectory } from '../directory';
+import { ContactDirectory, Directory } from '../directory';
 import { SignalManagerService } from '../encryption/signal-manager.service';
 import { ConversationRows } from '../conversation-rows';
+import { ConversationPreferences } from '../conversations/conversation-preferences';
 import { ConversationService } from '../conversations/conversation.service';
 import { MessageInfoService } from '../receipts/message-info.service';
 import { SystemMessages } from './system-messages';
@@ -35,7 +36,7 @@ export class UserEventHandler {
   private readonly messageInfoService = inject(MessageInfoService);
   private readonly directory = inject(Directory);
   private readonly contacts = inject(ContactDirectory);
-  private readonly preferences = inject(PreferenceDirectory);
+  private readonly preferences = inject(ConversationPreferences);
   private readonly systemMessages = inject(SystemMessages);
   private readonly signalManager = inject(SignalManagerService);
 
@@ -50,14 +51,15 @@ export class UserEventHandler {
   async processConversationPreferencePayload(event: EventPayload, targetId: string, targetType: 'user' | 'group'): Promise<void> {
     const conversation = await this.conversationService.getConversation(targetId, targetType === 'group');
     if (!conversation) return;
-    const { success: preferences } = await this.preferences.getUserPreferencesV2(targetId, targetType);
-    await this.save(conversation.updateUserPreference(preferences));
+    const { prefs } = event.data;
+    await this.preferences.renew(conversation, prefs);
+    this.dataShareService.convoChange.next(conversation.id);
     this.messageInfoService.emitUnreadCountChange(conversation.id);
     if (targetType === 'group') return;
 
     const user = await this.directory.getUserDetails(conversation.id);
-    await this.updatePerson(conversation.id, () => ({ blocked: !!preferences.blocked, muted: !!preferences.muted }));
-    const { prefs } = event.data;
+    const { blocked, muted } = conversation.preferences;
+    await this.updatePerson(conversation.id, () => ({ blocked, muted }));
     if (hasValue(prefs, 'blocked'))
       await this.systemMessages.write(event, [blockText(user?.fullName, !!prefs!.blocked)], { conversationId: conversation.id });
   }

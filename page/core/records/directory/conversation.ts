@@ -45,6 +45,8 @@ export interface ConversationRecord extends Preferences {
   wasOpen?: boolean;
 
   preferences?: Preferences;
+  /** The back end has yet to say what the person has set here. */
+  awaitsPreferences?: boolean;
   pinnedAt?: number;
   deleted?: boolean;
   isUserDeleted?: boolean;
