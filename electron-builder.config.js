@@ -35,6 +35,8 @@ export default {
   directories: { app: 'dist/shell', output: `release/${name}` },
   // The build is whole. Without packages of its own, the packager would add those of the project.
   files: ['**/*', '!node_modules', { from: '../..', filter: 'deployment.json' }],
+  // Licences can be read, and libheif's lets everybody put another version in its place: the packed archive allows neither.
+  asarUnpack: ['**/licences.txt', 'app/assets/libheif/**'],
   npmRebuild: false,
   icon: `dist/shell/assets/${icon}`,
   extraResources: ['extraResources/**'],

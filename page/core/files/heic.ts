@@ -17,5 +17,5 @@ export function convertHeicToJpeg(bytes: ArrayBuffer, quality: number): Promise<
 export function convertHeic(bytes: ArrayBuffer, format: ImageEncodeOptions): Promise<Blob> {
   // A classic worker, since the decoder is a classic script.
   const worker = new Worker(new URL('./heic.worker', import.meta.url), { type: 'classic' });
-  return askWorker(worker, { bytes, format, decoderUrl: new URL('assets/libheif.js', document.baseURI).href });
+  return askWorker(worker, { bytes, format, decoderUrl: new URL('assets/libheif/libheif.js', document.baseURI).href });
 }
