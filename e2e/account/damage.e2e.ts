@@ -130,7 +130,8 @@ test('messages whose database cannot be opened are there as soon as its missing 
   expect(await desktop.page.getByRole('dialog').count()).toBe(0);
 });
 
-test.runIf(hasDisk)('on a full disk the program says so, and goes on once there is room', TIME, async () => {
+test('on a full disk the program says so, and goes on once there is room', TIME, async ({ skip }) => {
+  skip(!hasDisk, 'it needs the right to mount a small disk');
   const { desktop } = shared;
   await desktop.stop();
   const filler = join(disk, 'filler');

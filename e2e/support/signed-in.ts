@@ -86,7 +86,10 @@ export async function signIn(desktop: Program, person: string = seeded.ana): Pro
 
 /** Presses "Agree and Continue", submits the form of the page that opens, and gives the link that it answers with. */
 export async function signInLink(desktop: Program, person: string = seeded.ana): Promise<string> {
-  const address = await openSignInPage(desktop);
+  return linkOfSignInPage(await openSignInPage(desktop), person);
+}
+
+export async function linkOfSignInPage(address: string, person: string): Promise<string> {
   const answer = await fetch(address, { method: 'POST', body: new URLSearchParams({ account: person }) });
   const link = /<code id="link">([^<]+)</.exec(await answer.text())?.[1];
   if (!link) throw new Error(`The sign-in page gave no link (status ${answer.status})`);

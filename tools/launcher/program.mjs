@@ -1,8 +1,9 @@
-import { spawn, spawnSync } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { hasScreen } from '../../electron-stand-in/browser/installed-browser.mjs';
 import { installPrograms } from '../install.mjs';
+import { findElectron } from './electron.mjs';
 import { isRunning, readNote, waitFor, withLock } from './files.mjs';
 
 /** How long Electron, or a program that restarts itself, may take to show its window. */
@@ -61,22 +62,6 @@ async function start(wantedHost, dataFolder, options, env, ending) {
   if (!hasScreen) console.log('There is no display: Velmora runs without a visible window.');
   const standIn = [process.execPath, '--require', resolve('dist/electron-stand-in/register.cjs')];
   return new Run('stand-in', dataFolder, [...standIn, resolve('dist/shell/main.js'), ...options], env, ending);
-}
-
-/** Electron's package comes without its binary, and with a script that fetches it. */
-function findElectron() {
-  if (process.env.VELMORA_ELECTRON) return existsSync(process.env.VELMORA_ELECTRON) ? process.env.VELMORA_ELECTRON : undefined;
-  const folder = 'node_modules/electron';
-  const installed = () => {
-    const binary = existsSync(`${folder}/path.txt`) && resolve(folder, 'dist', readFileSync(`${folder}/path.txt`, 'utf8'));
-    return binary && existsSync(binary) ? binary : undefined;
-  };
-  if (installed()) return installed();
-  console.log('Fetching Electron, more than 100 MB...');
-  // It gives up by itself when nothing arrives. A slow line is no reason to: who signs in without Electron stays without it.
-  spawnSync(process.execPath, [`${folder}/install.js`], { stdio: 'ignore' });
-  if (!installed()) console.log('Electron cannot be had here.');
-  return installed();
 }
 
 const runNote = (dataFolder) => readNote(join(dataFolder, 'running.json'));
