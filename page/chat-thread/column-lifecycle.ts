@@ -1,5 +1,4 @@
 import { DestroyRef, inject, Injectable, type ProviderToken } from '@angular/core';
-import { ChatThreadInfoList } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
 import { LoggerService } from '@core/logging/logger.service';
 import type { RelayJson } from '@core/records';
@@ -47,7 +46,6 @@ export class ColumnLifecycle {
   private readonly layout = inject(ThreadLayout);
   private readonly opening = inject(OpeningScroll);
   private readonly fetchAndScroll = inject(FetchAndScroll);
-  private readonly columns = inject(ChatThreadInfoList);
   private readonly messageInfoService = inject(MessageInfoService);
   private readonly loggerService = inject(LoggerService);
 
@@ -109,11 +107,7 @@ export class ColumnLifecycle {
   private becomeActive(): void {
     const [conversationId, rootId] = [this.state.conversationId(), this.state.getCurrentThreadRootId()];
     setCurrentActiveConversationId(conversationId);
-    if (rootId) {
-      this.messageInfoService.readNotificationMessagesByThreadId(rootId);
-    } else {
-      this.columns.addFocusToColumn(conversationId);
-      this.messageInfoService.readNotificationMessagesByConvId(conversationId);
-    }
+    if (rootId) this.messageInfoService.readNotificationMessagesByThreadId(rootId);
+    else this.messageInfoService.readNotificationMessagesByConvId(conversationId);
   }
 }

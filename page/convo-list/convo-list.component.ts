@@ -89,8 +89,7 @@ export class ConvoListComponent {
   protected readonly opening = inject(ListOpening);
   private readonly injector = inject(Injector);
 
-  /** A conversation that no column shows was chosen. */
-  readonly onConversationSelect = outputFromObservable(this.opening.columnWanted$);
+  readonly onConversationSelect = outputFromObservable(this.opening.opened$);
   readonly updateUiInfoOnMessageRepliesClick = outputFromObservable(this.opening.threadWanted$);
   readonly updateUiInfoOnMessageThreadsClick = outputFromObservable(this.opening.threadListWanted$);
   readonly onConvoListOptionsSelect = outputFromObservable(

@@ -92,7 +92,7 @@ export class ListKeyboard {
 
     this.search.ended$.pipe(takeUntilDestroyed()).subscribe((by) => {
       if (by === 'mouse') this.release();
-      if (this.element.contains(document.activeElement)) this.keyboard.passOn();
+      if (this.element.contains(document.activeElement)) this.keyboard.leave();
     });
 
     this.keyboard.addTarget(this.target);
@@ -192,7 +192,7 @@ export class ListKeyboard {
 
   private leave(): void {
     this.release();
-    this.keyboard.passOn();
+    this.keyboard.leave();
   }
 
   private setKeyboardFocus(key: string | undefined, scroll = true): void {

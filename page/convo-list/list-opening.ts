@@ -3,7 +3,7 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { setCurrentActiveConversationId } from '@core/device/stored-keys';
 import { GroupCreation } from '@groups';
 import { Subject } from 'rxjs';
-import { ChatThreadInfoList, ColumnType } from '@core/columns';
+import { ChatThreadInfoList } from '@core/columns';
 import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { type ConversationRecord, isThreadReply, type RelayJson, rootOfThread } from '@core/records';
@@ -35,9 +35,7 @@ export class ListOpening {
   private readonly threadViews = inject(ThreadViews);
   private readonly threadService = inject(MessageThreadService);
 
-  /** A conversation that no column shows yet. */
-  readonly columnWanted$ = new Subject<Conversation>();
-  /** Every conversation that is opened, in a new column or in its own. */
+  /** In a new column, or in the one that shows it already. */
   readonly opened$ = new Subject<Conversation>();
   readonly threadWanted$ = new Subject<ThreadOpenRequest>();
   readonly threadListWanted$ = new Subject<Conversation>();
@@ -45,6 +43,8 @@ export class ListOpening {
 
   /** Asked for from outside; it may take a moment to reach the list. */
   private readonly awaitedId = signal(this.takeIdFromAddress());
+  /** Whoever has gone on elsewhere by then finds it in the list. */
+  private mayOpen = () => true;
 
   constructor() {
     inject(NotificationService)
@@ -52,15 +52,15 @@ export class ListOpening {
       .subscribe((click) => this.followNotification(click));
     this.dataShareService.onOpenConversationFromShareUrl$
       .pipe(takeUntilDestroyed())
-      .subscribe(({ id }) => this.awaitedId.set(id));
-    this.groupCreation.newCreatedGroupId$.pipe(takeUntilDestroyed()).subscribe((id) => this.awaitedId.set(id));
+      .subscribe(({ id }) => this.openOnceListed(id));
+    this.groupCreation.newCreatedGroupId$.pipe(takeUntilDestroyed()).subscribe((id) => this.openOnceListed(id));
     this.dataShareService.selectConvoFromShareFileModal$
       .pipe(takeUntilDestroyed())
       .subscribe((conversation) => this.onConversationSelectEmit(conversation));
 
     effect(() => {
       const conversation = this.model.getConversationById(this.awaitedId());
-      if (conversation) untracked(() => this.onConversationSelectEmit(conversation));
+      if (conversation) untracked(() => this.openAwaited(conversation));
     });
   }
 
@@ -69,19 +69,14 @@ export class ListOpening {
     else this.onConversationSelectEmit(entry);
   }
 
-  /** Opens the conversation, or goes to the column that shows it. */
+  /** Opens the conversation, or goes to the column that shows it. A row may outlast its deleted chat by a moment. */
   onConversationSelectEmit(conversation: Conversation): void {
     const { id } = conversation;
+    if (!this.model.isExistById(id)) return;
     this.awaitedId.set(undefined);
     this.threadViews.closeFloat();
-    this.opened$.next(conversation);
     setCurrentActiveConversationId(id);
-    if (!this.columns.isConvoVisibleInUI(id)) return this.columnWanted$.next(conversation);
-
-    this.columns.activate(id, ColumnType.Conversation);
-    this.columns.addBorderTransitionClass(id);
-    this.columns.addFocusToColumn(id);
-    this.dataShareService.chatThreadComposerFocusRequest$.next({ conversationId: id, reason: 'chosen-again' });
+    this.opened$.next(conversation);
   }
 
   /** Opens the conversation with a person or group, and begins it when there is none. */
@@ -119,6 +114,16 @@ export class ListOpening {
     if (data) this.onContactSelectHandler(data.conversation);
   }
 
+  private openOnceListed(id: string): void {
+    this.mayOpen = this.keyboard.claim();
+    this.awaitedId.set(id);
+  }
+
+  private openAwaited(conversation: Conversation): void {
+    this.awaitedId.set(undefined);
+    if (this.mayOpen()) this.onConversationSelectEmit(conversation);
+  }
+
   /** The thread opens by itself; a column that shows its conversation is pointed to. */
   private onThreadSelectEmit(root: RelayJson, jumpTo?: RelayJson): void {
     const { conversationRefId } = root;
@@ -133,8 +138,8 @@ export class ListOpening {
   /** A reply's conversation opens behind its thread, unless a floating window is there to show the thread. */
   private followNotification({ conversation, thread, targetMessage }: NotificationClickEvent): void {
     this.overlays.makeWay();
-    this.keyboard.release();
-    if (!thread) return this.awaitedId.set(conversation.id);
+    if (!thread) return this.openOnceListed(conversation.id);
+    this.keyboard.claim();
     if (!this.threadViews.floatingRoot() && !this.columns.isVisibleInUI(conversation.id))
       this.onConversationSelectEmit(conversation);
     this.onThreadSelectEmit(thread, targetMessage ?? undefined);

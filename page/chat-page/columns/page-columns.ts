@@ -26,13 +26,15 @@ export class PageColumns {
   /** Gives the conversation a column, or points to the one that it has, and makes that column the enabled one. */
   onConversationSelect(conversation: Conversation): void {
     const { id } = conversation;
-    if (this.columns.isConvoVisibleInUI(id)) {
+    const isShown = this.columns.isConvoVisibleInUI(id);
+    if (isShown) {
       this.columns.activate(id, ColumnType.Conversation);
       this.columns.addBorderTransitionClass(id);
     } else {
       this.columns.add({ conversation });
     }
     this.columns.addFocusToColumn(id);
+    if (isShown) this.dataShareService.chatThreadComposerFocusRequest$.next({ conversationId: id, reason: 'chosen-again' });
   }
 
   onSelectMobileAppVersion(): void {

@@ -74,7 +74,7 @@ export class SidebarComponent {
   protected close(): boolean {
     if (!this.sidePage()) return false;
     this.sidePage.set(undefined);
-    if (this.element.contains(document.activeElement)) this.keyboard.passOn();
+    if (this.element.contains(document.activeElement)) this.keyboard.leave();
     return true;
   }
 }

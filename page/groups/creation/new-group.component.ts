@@ -17,7 +17,6 @@ import { GROUP_TEXT_LIMITS, GroupCategory, SMALL_GROUP_CAPACITY } from '@core/re
 import { DataShareService } from '@core/state/data-share.service';
 import { Drafts } from '@db/drafts';
 import { FocusOnShow } from '@ui/focus-on-show';
-import { KeyboardOwner } from '@ui/keyboard';
 import { OverlayHandle } from '@ui/overlays';
 import { IconButton } from '@ui/icon-button';
 import { PeopleList } from '../people/people-list';
@@ -42,7 +41,6 @@ export class NewGroupComponent {
 
   private readonly overlay = inject(OverlayHandle);
   private readonly application = inject(ApplicationRef);
-  private readonly keyboard = inject(KeyboardOwner);
   private readonly dialogs = inject(AccountDialogs);
   private readonly dataShareService = inject(DataShareService);
   private readonly drafts = inject(Drafts);
@@ -102,7 +100,6 @@ export class NewGroupComponent {
   /** A team's group may have been given another id. */
   private async goOnIn(conversationId: string): Promise<void> {
     const msg = this.firstWords()?.nativeElement.value;
-    this.keyboard.release();
     if (!(await this.overlay.dismiss())) return;
     if (msg) {
       this.keepFirstWords('');

@@ -77,7 +77,7 @@ export class ChatDeleteService {
     this.columns.remove(conversation.id);
     await this.deletionService.finishChatDeletion(order);
     // A group that one has left went with its history, as if somebody else had taken it away.
-    this.keyboard.release();
+    this.keyboard.claim();
   }
 }
 

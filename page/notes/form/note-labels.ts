@@ -104,7 +104,7 @@ export class NoteLabels {
 
   /** The list keeps every Escape in its field for itself, so one that has no list to close leaves the field. */
   protected onEscape(): void {
-    if (!this.trigger()?.panelOpen) this.keyboard.passOn();
+    if (!this.trigger()?.panelOpen) this.keyboard.leave();
   }
 
   protected addNewLabel(text: string, field: HTMLInputElement): void {

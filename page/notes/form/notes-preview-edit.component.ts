@@ -111,7 +111,7 @@ export class NotesPreviewEditComponent implements OnDestroy {
   protected onEscape(event: Event): void {
     if (!this.editMode() || event.defaultPrevented) return;
     event.preventDefault();
-    this.keyboard.passOn();
+    this.keyboard.leave();
   }
 
   protected changeTaskStatus(): void {

@@ -116,21 +116,6 @@ describe('a key', () => {
     expect(document.activeElement).toBe(document.body);
   });
 
-  it('ends the claim of an earlier press, like the next press, unless it belongs to the same dialog', () => {
-    const claim = keyboard.claim();
-    press('Shift');
-    expect(claim()).toBe(true);
-    press('a');
-    expect(claim()).toBe(false);
-    const later = keyboard.claim();
-    const dialog = TestBed.inject(Overlays).open(Blank);
-    press('a');
-    expect(later()).toBe(true);
-    void dialog.dismiss();
-    document.body.dispatchEvent(new MouseEvent('mousedown', { bubbles: true }));
-    expect(later()).toBe(false);
-  });
-
   it('goes to what the press before it has opened, though that is not drawn yet', () => {
     listen(ShortcutRank.Page, false);
     const { isOpen, keys } = TestBed.createComponent(Drawer).componentInstance;
@@ -182,6 +167,18 @@ describe('a lost keyboard', () => {
     expect(document.activeElement?.id).toBe(next);
   });
 
+  it('stays in the text where one writes, though another comes into use', () => {
+    document.body.insertAdjacentHTML('beforeend', '<input id="search">');
+    const column = { place: element('column'), isText: true, isOpen: () => true, take: () => element('editor').focus() };
+    element('search').focus();
+    press('B', element('search'));
+    keyboard.enter(column);
+    expect(document.activeElement?.id).toBe('search');
+    press('Enter', element('search'));
+    keyboard.enter(column);
+    expect(document.activeElement?.id).toBe('editor');
+  });
+
   it('goes to the text with a letter, and not with the accent before it', () => {
     const holder = element('retry');
     holder.focus();
@@ -189,6 +186,34 @@ describe('a lost keyboard', () => {
     expect(document.activeElement).toBe(holder);
     press('e', holder);
     expect(document.activeElement?.id).toBe('editor');
+  });
+});
+
+describe('whoever waits for an answer', () => {
+  const field = () => element('field');
+  const mousedown = (target: Element) => target.dispatchEvent(new MouseEvent('mousedown', { bubbles: true }));
+  const openDrawer = () => TestBed.createComponent(Drawer).componentInstance.isOpen.set(true);
+  const openDialog = () => void TestBed.inject(Overlays).open(Blank);
+  const beChat = () => {
+    const chat = { place: field(), isText: true, isOpen: () => true, take: () => undefined };
+    keyboard.addTarget(chat, TestBed.inject(DestroyRef));
+  };
+
+  test.each<[string, stillWaits: boolean, () => void, before?: () => void]>([
+    ['holds Shift', true, () => press('Shift')],
+    ['writes on', false, () => press('a', field())],
+    ['writes with an input method', false, () => press('Process', field(), { isComposing: true })],
+    ['writes into what has just opened', false, () => press('a'), openDrawer],
+    ['presses anything', false, () => mousedown(field())],
+    ['writes in the dialog of the command', true, () => press('a', field()), openDialog],
+    ['closes it by a press beside it', true, () => mousedown(document.body), openDialog],
+    ['writes to somebody in it', false, () => press('a', field()), () => [openDialog(), beChat()]],
+  ])('and %s: the keyboard may follow the answer: %s', (_, stillWaits, goOn, before) => {
+    document.body.appendChild(document.createElement('input')).id = 'field';
+    before?.();
+    const mayFollow = keyboard.claim();
+    goOn();
+    expect(mayFollow()).toBe(stillWaits);
   });
 });
 

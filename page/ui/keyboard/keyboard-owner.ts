@@ -4,7 +4,8 @@ import { fromEvent } from 'rxjs';
 import { Overlays } from '../overlays/overlays';
 import { ComposingPlace } from './composing-place';
 import { edits, endsWriting, isCharacter, isInTextEntry, isLeading, writes } from './keys';
-import { ShortcutRank } from './shortcut-rank';
+import { type ShortcutHandler, ShortcutRank, Shortcuts } from './shortcuts';
+import { StrayClicks } from './stray-clicks';
 
 const TEXT = 'textarea, select, [contenteditable="true"], input:not([type="range"]):not([type="checkbox"]):not([type="radio"])';
 /** What does its work when it is pressed. */
@@ -30,9 +31,6 @@ export interface FocusTarget {
   follow?: (focused: HTMLElement | null) => void;
 }
 
-/** Answers whether it took the key. */
-type ShortcutHandler = (event: KeyboardEvent) => boolean;
-
 /** Who has the keyboard, or had it last. */
 interface Seat {
   element?: HTMLElement;
@@ -55,24 +53,24 @@ export class KeyboardOwner {
   private readonly overlays = inject(Overlays);
 
   private readonly targets = new Set<FocusTarget>();
-  /** By rank. */
-  private readonly shortcuts: Set<ShortcutHandler>[] = [];
+  private readonly shortcuts = new Shortcuts();
   /** One in the page and one in each dialog, so that what closes uncovers the former. */
   private readonly seats = new WeakMap<Element, Seat>();
-  /** The text that the person's last press or key went to. */
+  /** The text that the person's last press or key went to, unless that is a step of a command. */
   private text: Element | null = null;
   /** On a clock that nobody can set. */
   private wroteAt = -Infinity;
-  /** Presses and keys so far. Those in a dialog are a part of the command that was given there. */
+  /** How often the person has pressed or typed anything so far, but for the steps of a command. */
   private deeds = 0;
-  /** Where the last press fell, and what was open then. */
-  private scene?: { layer: Element | null; stack: unknown };
   private isPressing = false;
   private isComposing = false;
   /** Stands while the last press was one on Enter, and knows when that has brought up a text. */
   private entered?: { textAt?: number };
-  /** It has `byMouse` until a key leads somewhere. The look of the focus goes by it, too. */
-  private readonly marks = this.document.documentElement.dataset;
+  /**
+   * The page's root has `data-by-mouse` from a press of the mouse until a key that leads somewhere. Meanwhile the styles draw no
+   * ring around what has the focus, and a blank presses no button.
+   */
+  private readonly rootData = this.document.documentElement.dataset;
   /** For whoever writes with an input method. */
   private composingPlace?: ComposingPlace;
 
@@ -84,7 +82,9 @@ export class KeyboardOwner {
     ) => fromEvent<DocumentEventMap[Type]>(this.document, type, { capture }).pipe(takeUntilDestroyed()).subscribe(rule);
 
     // A press hits once. Only a text takes the keyboard by it; from anything else it comes back when the press has ended.
-    for (const type of ['mousedown', 'click', 'dblclick'] as const) listen(type, (event) => this.dropStrayHalf(event));
+    const strayClicks = new StrayClicks(this.overlays);
+    for (const type of ['mousedown', 'click', 'dblclick'] as const) listen(type, (event) => strayClicks.drop(event));
+    listen('mousedown', ({ target }) => this.countDeed(target));
     listen('pointerdown', () => this.beginPress());
     listen('mousedown', (event) => keepFromControls(event), false);
     for (const type of ['pointerup', 'pointercancel'] as const) listen(type, () => this.endPress());
@@ -114,22 +114,22 @@ export class KeyboardOwner {
 
   /** Offers keys to a handler, the latest of a rank first. The first that takes one is the last to hear of it. */
   addShortcut(rank: ShortcutRank, handler: ShortcutHandler, owner = inject(DestroyRef)): void {
-    const handlers = (this.shortcuts[rank] ??= new Set());
-    handlers.add(handler);
-    owner.onDestroy(() => handlers.delete(handler));
+    this.shortcuts.add(rank, handler, owner);
   }
 
-  /** The target has come into use. What has the keyboard there already keeps it. */
+  /** The target has come into use. What has the keyboard there already keeps it, and so does another text in which one writes. */
   enter({ place }: FocusTarget): void {
     const layer = layerOf(place);
     const seat = this.seats.get(layer);
-    if (place.isConnected && !seat?.isWithdrawn && !seat?.path.includes(place)) this.seats.set(layer, { path: [place] });
+    const isWriting = !!this.text && this.text === this.document.activeElement && this.isInUse(this.text);
+    const isTaken = seat?.isWithdrawn || seat?.path.includes(place) || (isWriting && layer.contains(this.text));
+    if (place.isConnected && !isTaken) this.seats.set(layer, { path: [place] });
     this.settle();
   }
 
-  /** Takes the keyboard from where it is for whoever is next, who has it at once. */
-  passOn(): void {
-    this.leave();
+  /** The person is done with what has the keyboard. Whoever is next has it at once. */
+  leave(): void {
+    this.giveUpSeat();
     this.settle();
   }
 
@@ -139,27 +139,21 @@ export class KeyboardOwner {
   }
 
   /**
+   * The person has given a command, and the keyboard may follow it. Where that is answered late, the claim tells whether it still
+   * may: whoever has pressed or typed anything since goes on there.
+   */
+  claim(): () => boolean {
+    this.release();
+    const { deeds } = this;
+    return () => deeds === this.deeds;
+  }
+
+  /**
    * Whatever takes the keyboard without having been pressed asks this. When somebody else takes a text away under the person's
    * hands (a chat is deleted, a thread's root goes), the rest of the sentence reaches nobody until they press elsewhere.
    */
   mayMove(): boolean {
     return !this.seat.isWithdrawn && (!this.text || this.text.isConnected);
-  }
-
-  /** The person has given a command, so the keyboard may follow it. */
-  release(): void {
-    this.seat.isWithdrawn = false;
-    this.text = null;
-    this.wroteAt = -Infinity;
-  }
-
-  /**
-   * Taken with a command that may be answered late: whether the keyboard may still follow it. It stays with whoever has pressed or
-   * typed anything since.
-   */
-  claim(): () => boolean {
-    const { deeds } = this;
-    return () => deeds === this.deeds;
   }
 
   /** Puts words that were composed elsewhere into their text before this returns. */
@@ -185,25 +179,27 @@ export class KeyboardOwner {
     for (let frame = 0; frame < 3 || this.isPressing; frame++) await new Promise(requestAnimationFrame);
   }
 
-  /** The second half of a double click is meant for what the first one hit, not for what that has opened or uncovered. */
-  private dropStrayHalf(event: MouseEvent): void {
-    const scene = { layer: (event.target as Element).closest('.cdk-overlay-container > *'), stack: this.overlays.stack() };
-    if (event.detail > 1 && (scene.layer !== this.scene?.layer || scene.stack !== this.scene.stack)) drop(event);
-    else if (event.type === 'mousedown') {
-      this.scene = scene;
-      this.countDeed();
-    }
+  private countDeed(target: EventTarget | null): void {
+    if (!this.isStep(target)) this.deeds++;
   }
 
-  private countDeed(): void {
-    if (!this.overlays.isAnyModalOpen()) this.deeds++;
+  /** Whatever one does in a dialog belongs to the command that is given there, and ends with it, but not what one writes to somebody. */
+  private isStep(target: EventTarget | null): boolean {
+    const isInChat = [...this.targets].some(({ isText, place }) => isText && place.contains(target as Node | null));
+    return this.overlays.isAnyModalOpen() && !isInChat;
+  }
+
+  private release(): void {
+    this.seat.isWithdrawn = false;
+    this.text = null;
+    this.wroteAt = -Infinity;
   }
 
   private beginPress(): void {
     this.composingPlace?.sendOn();
     this.isPressing = true;
     this.entered = undefined;
-    this.marks['byMouse'] = '';
+    this.rootData['byMouse'] = '';
     if (this.isComposing) this.endComposing();
   }
 
@@ -228,7 +224,7 @@ export class KeyboardOwner {
   private goOnAt(event: Event): void {
     const path = event.composedPath();
     this.seat.isWithdrawn = false;
-    this.text = textAt(event.target);
+    this.text = this.isStep(event.target) ? null : textAt(event.target);
     const isNew = ({ place, isOpen }: FocusTarget) => path.includes(place) && !this.seat.path.includes(place) && isOpen();
     if (![...this.targets].some(isNew)) return;
     const isHeld = !this.isAstray;
@@ -241,6 +237,7 @@ export class KeyboardOwner {
    * that text, if nobody has the keyboard. The browser has aimed it at what had the keyboard until then.
    */
   private aim(event: KeyboardEvent): void {
+    if (!event.repeat && !/^(Shift|Control|Alt|Meta)/.test(event.key)) this.countDeed(event.target);
     if (event.isComposing || (event.key === ' ' && this.composingPlace?.hasSigns)) {
       // Enter and Escape, too, choose among an input method's signs, and nobody else hears of them. A blank leads to the next word.
       event.stopImmediatePropagation();
@@ -256,14 +253,13 @@ export class KeyboardOwner {
     if (writes(event)) this.writeOn(event);
     else if (edits(event)) this.settle(true);
     // A shortcut leads only where somebody takes it.
-    if (isLeading(event) && event.key.length > 1) delete this.marks['byMouse'];
+    if (isLeading(event) && event.key.length > 1) delete this.rootData['byMouse'];
     const now = this.document.activeElement;
     if (isSecondHalf && textAt(now)) return drop(event);
     if (now && now !== before) return sendOn(event, now);
-    if (!event.repeat && !/^(Shift|Control|Alt|Meta)/.test(event.key)) this.countDeed();
     if (endsWriting(event)) return this.release();
     const text = textAt(event.target);
-    if (text) [this.text, this.wroteAt] = [text, performance.now()];
+    if (text) [this.text, this.wroteAt] = [this.isStep(text) ? null : text, performance.now()];
   }
 
   /**
@@ -271,7 +267,7 @@ export class KeyboardOwner {
    * but a text has a use for them: only a blank presses the button that has the keyboard, if a key has led there.
    */
   private writeOn(event: KeyboardEvent): void {
-    const isByMouse = 'byMouse' in this.marks;
+    const isByMouse = 'byMouse' in this.rootData;
     const top = this.overlays.getTop();
     const isAnswerable = this.seat.isText || this.seat.element?.matches('[role="alertdialog"]');
     if (isByMouse && top?.kind === 'popover' && !isAnswerable) void top.dismiss();
@@ -285,20 +281,19 @@ export class KeyboardOwner {
   /** What writes nothing, and what nobody has handled where it happened, may be a shortcut. */
   private offer(event: KeyboardEvent): void {
     if (event.defaultPrevented || (isCharacter(event) && isInTextEntry(event))) return;
-    const asked = this.shortcuts.slice(0, this.overlays.getTop() ? ShortcutRank.Overlay + 1 : undefined);
-    if (!asked.some((handlers) => [...handlers].reverse().some((handler) => handler(event)))) return this.loseWords(event);
+    if (!this.shortcuts.offer(event, this.overlays.getTop() && ShortcutRank.Overlay)) return this.loseWords(event);
     event.preventDefault();
-    delete this.marks['byMouse'];
+    delete this.rootData['byMouse'];
     this.release();
   }
 
   /** Where there is no text, words are lost whole: no blank between them, and no Enter after them, finds a button to press. */
   private loseWords(event: KeyboardEvent): void {
     const isLost = isCharacter(event) && event.key !== ' ' && this.document.activeElement === event.target;
-    if (isLost && this.seat.element?.matches(CONTROL) && this.overlays.getTop()?.kind !== 'popover') this.leave();
+    if (isLost && this.seat.element?.matches(CONTROL) && this.overlays.getTop()?.kind !== 'popover') this.giveUpSeat();
   }
 
-  private leave(): void {
+  private giveUpSeat(): void {
     const { element, path } = this.seat;
     this.seats.set(this.layer, { path });
     element?.blur();
