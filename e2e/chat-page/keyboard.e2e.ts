@@ -1,5 +1,6 @@
 import type { Locator, Page } from 'playwright-core';
-import type { RelayJson } from '@core/records';
+import { MessageContentType, type RelayJson } from '@core/records';
+import { quoting } from '../../backend/device/drafts';
 import { cellOf, chooseInListMenu, resizeWindow, shownColumns } from '../support/chat-page';
 import { Column } from '../support/column';
 import { editorOf } from '../support/composer';
@@ -442,19 +443,56 @@ test('on a keyboard without Latin letters, shortcuts go by the place of their ke
   await Column.open(page, allHands);
 });
 
-test('the first words for a new group go there, however soon they come', async () => {
-  await editorOf(column.root).click();
-  await page.locator('#convo_list_menu_button').click();
-  await menuEntry('New group').click();
+async function createGroup(name: string): Promise<void> {
+  await chooseInListMenu(page, 'New group');
   await page.getByRole('option', { name: /^Cleo/ }).click();
   await page.getByRole('button', { name: 'Next (1)' }).click();
-  await page.keyboard.type('Rowers');
+  await page.keyboard.type(name);
   await button('Create', page.getByRole('dialog')).click();
+}
+
+test('the first words for a new group go there, however soon they come', async () => {
+  await editorOf(column.root).click();
+  await createGroup('Rowers');
   await page.keyboard.type('On ');
   await page.locator('new-group').waitFor({ state: 'detached' });
   await page.keyboard.type('Sunday?');
   await page.keyboard.press('Enter');
   await page.locator('chat-thread:visible', { hasText: 'Rowers' }).getByText('On Sunday?').waitFor();
+});
+
+describe('whoever goes on in another chat keeps the keyboard there', () => {
+  const writeWhile = async (answer: () => Promise<unknown>) => {
+    await cellOf(page, allHands).click();
+    await page.keyboard.type('I know no');
+    await answer();
+    await page.keyboard.type('thing');
+    expect(await editorOf(column.root).innerText()).toBe('I know nothing');
+    await editorOf(column.root).fill('');
+  };
+
+  test('while the phone looks for a quoted message', async () => {
+    const { control } = shared.backend;
+    const history: RelayJson[] = await control.history({ person: ana, conversation: weekend });
+    const quoted = history.find(({ from, contentType }) => from !== ana && contentType === MessageContentType.text)!;
+    await control.write({ from: ben, to: weekend, fields: quoting(quoted, 'As you said') });
+    await Column.open(page, allHands);
+    const chat = await Column.open(page, weekend);
+    await control.switch('hold', true);
+    await chat.row('As you said').getByText(quoted.msg).click();
+    await writeWhile(async () => {
+      await control.switch('hold', 'in-order');
+      await expect.poll(chat.idsOnScreen).toContain(quoted.messageId);
+    });
+  });
+
+  test('while a group is made whose form they have closed', async () => {
+    await Column.open(page, allHands);
+    await shared.backend.control.switch('delay', 2000, { match: '/group', times: 1 });
+    await createGroup('Skaters');
+    await escape();
+    await writeWhile(() => sidebar.root.getByText('Skaters', { exact: true }).first().waitFor());
+  });
 });
 
 test.each([[['Enter']], [['ArrowDown', 'Enter']]])(

@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
 import { UserState } from '@core/state/user-state';
+import { KeyboardOwner } from '@ui/keyboard';
 import { Overlays, Toasts } from '@ui/overlays';
 import { GroupService } from '../directory/group.service';
 import { UserService } from '../directory/user.service';
@@ -14,6 +15,7 @@ export class Invitations {
   private readonly groupService = inject(GroupService);
   private readonly userService = inject(UserService);
   private readonly users = inject(UserState);
+  private readonly keyboard = inject(KeyboardOwner);
   private readonly overlays = inject(Overlays);
   private readonly toasts = inject(Toasts);
   private readonly logger = inject(LoggerService);
@@ -28,6 +30,7 @@ export class Invitations {
         this.userService.getUserById(summary.owner),
         this.groupService.getConversationById(summary.id),
       ]);
+      await this.keyboard.pause();
       if (this.overlays.isModalOpen(DIALOG_ID)) return;
       const inputs = { groupInfo: { ...summary, isAlreadyMember, shareUrl: shareId }, owner, convo };
       this.overlays.open(SharedUrlComponent, { id: DIALOG_ID, cssClass: 'share-url-modal', inputs });

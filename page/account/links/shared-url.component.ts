@@ -5,6 +5,7 @@ import { LoggerService } from '@core/logging/logger.service';
 import type { ConversationRecord, User } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { Avatar } from '@ui/avatar';
+import { KeyboardOwner } from '@ui/keyboard';
 import { OverlayHandle, Toasts } from '@ui/overlays';
 import { type GroupInfoSummary, GroupService } from '../directory/group.service';
 
@@ -24,9 +25,12 @@ const ARRIVAL_MS = 1000;
       Created by <bdi>{{ owner()?.fullName }}</bdi> on {{ convo().createdAt | date: 'dd/MM/yyyy' }}
     </p>
     <p>{{ groupInfo().member }} Members</p>
-    <button type="button" class="vm-button vm-button--primary" [disabled]="isJoining()" (click)="enter()">
-      {{ groupInfo().isAlreadyMember ? 'Open Group' : 'Join Group' }}
-    </button>
+    <!-- The button doesn't have the keyboard at first: a blank that is typed on would join the group. -->
+    <footer tabindex="-1" cdkFocusInitial>
+      <button type="button" class="vm-button vm-button--primary" [disabled]="isJoining()" (click)="enter()">
+        {{ groupInfo().isAlreadyMember ? 'Open Group' : 'Join Group' }}
+      </button>
+    </footer>
   `,
   styles: `
     :host {
@@ -55,6 +59,7 @@ export class SharedUrlComponent {
   private readonly handle = inject(OverlayHandle);
   private readonly groupService = inject(GroupService);
   private readonly dataShare = inject(DataShareService);
+  private readonly keyboard = inject(KeyboardOwner);
   private readonly toasts = inject(Toasts);
   private readonly logger = inject(LoggerService);
   private readonly destroyRef = inject(DestroyRef);
@@ -67,7 +72,8 @@ export class SharedUrlComponent {
 
   protected enter(): void {
     const group = this.groupInfo();
-    const open = () => this.dataShare.onOpenConversationFromShareUrl$.next(group);
+    const mayOpen = this.keyboard.claim();
+    const open = () => mayOpen() && this.dataShare.onOpenConversationFromShareUrl$.next(group);
     if (group.isAlreadyMember) {
       void this.handle.dismiss().then(open);
       return;

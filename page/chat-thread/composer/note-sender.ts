@@ -6,6 +6,7 @@ import { Drafts } from '@db/drafts';
 import { MessageForwardService } from '@message-actions/forwarding';
 import { NoteFloatShellService, type NotesModalSaveData } from '@notes';
 import { OutgoingMessages, type TextOptions } from '@relay/outgoing/outgoing-messages';
+import { KeyboardOwner } from '@ui/keyboard';
 import { Toasts } from '@ui/overlays';
 import { Subject } from 'rxjs';
 import { ChatThreadState } from '../core';
@@ -25,10 +26,11 @@ export class NoteSender {
   private readonly outgoing = inject(OutgoingMessages);
   private readonly forwardService = inject(MessageForwardService);
   private readonly uploads = inject(UploadBatches);
+  private readonly keyboard = inject(KeyboardOwner);
   private readonly toasts = inject(Toasts);
   private readonly loggerService = inject(LoggerService);
 
-  /** A new note was stored, wherever that was. */
+  /** A new note was stored, wherever that was, and the person still waits for it. */
   readonly posted$ = new Subject<RelayJson>();
 
   /** A blank note goes where the composer writes; one made from a message, or for another conversation, into the main line. */
@@ -49,11 +51,13 @@ export class NoteSender {
     source: RelayJson | undefined,
     place: TextOptions,
   ): Promise<void> {
+    const mayLead = this.keyboard.claim();
     const { note: draft } = this.drafts.getMsgDraftFromMap(draftId);
     const sending = this.send(written, draftId, source, place);
     this.drafts.setDraft(draftId, { note: null }, sending);
     try {
-      this.posted$.next(await sending);
+      const note = await sending;
+      if (mayLead()) this.posted$.next(note);
     } catch (error) {
       this.drafts.setDraft(draftId, { note: draft });
       this.loggerService.error('ChatThread: error in saving message in message db', error);

@@ -4,6 +4,7 @@ import { Subject } from 'rxjs';
 import { LoggerService } from '@core/logging/logger.service';
 import { ConversationRows } from '@relay/conversation-rows';
 import { ConversationService } from '@relay/conversations/conversation.service';
+import { KeyboardOwner } from '@ui/keyboard';
 import { Overlays, Toasts } from '@ui/overlays';
 import { GroupRequests } from '../group-requests';
 import { ParticipantPicker } from '../picker/participant-picker';
@@ -16,6 +17,7 @@ const CREATING = 'Creating group.';
 /** Makes a group: asks for its people and its name, creates it, and opens it. */
 @Injectable({ providedIn: 'root' })
 export class GroupCreation {
+  private readonly keyboard = inject(KeyboardOwner);
   private readonly overlays = inject(Overlays);
   private readonly toasts = inject(Toasts);
   private readonly picker = inject(ParticipantPicker);
@@ -48,14 +50,15 @@ export class GroupCreation {
     return (await this.overlays.open(NewGroupComponent, { ariaLabel: 'New group', isForm: true, inputs }).didDismiss).role;
   }
 
-  /** Gives the group's id once it is listed, and so opens. None if it failed, which is said. */
+  /** Gives the group's id once it is listed. It opens, unless the person has gone on elsewhere. None if it failed, which is said. */
   private async createGroup(teamId?: string): Promise<string | undefined> {
+    const mayOpen = this.keyboard.claim();
     this.requests.tell(CREATING);
     const creation = this.orders.place(this.draft.entered(), teamId).finally(() => this.toasts.dismiss(CREATING));
     const groupId = await this.requests.attempt(creation, CREATION_FAILURE, 'Group created.');
     if (!groupId) return undefined;
     this.draft = new GroupDraft();
-    this.newCreatedGroupId$.next(groupId);
+    if (mayOpen()) this.newCreatedGroupId$.next(groupId);
     await this.list(groupId);
     return groupId;
   }

@@ -12,6 +12,7 @@ import { addressOf, type DownloadState, MediaType, refusalText, type RelayJson, 
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { makeFilenameCompatible } from '@core/utils/text-patterns';
 import { DbOperationService } from '@db/db-operation.service';
+import { KeyboardOwner } from '@ui/keyboard';
 import { Toasts } from '@ui/overlays';
 import { Subject } from 'rxjs';
 import { DownloadList } from './download-list';
@@ -41,6 +42,7 @@ export class FileDownloadService {
   private readonly transfer = inject(AttachmentTransfer);
   private readonly shellBridge = inject(ShellBridge);
   private readonly dialogs = inject(AccountDialogs);
+  private readonly keyboard = inject(KeyboardOwner);
   private readonly toasts = inject(Toasts);
   private readonly document = inject(DOCUMENT);
   private readonly loggerService = inject(LoggerService);
@@ -203,7 +205,7 @@ export class FileDownloadService {
     this.loggerService.error('FileDownloadService: error during file download', state.downloadId, error);
     const isSpoiled = error instanceof DownloadError && error.reason === 'undecipherable';
     this.end(state.downloadId, { status: isSpoiled ? 'decryption-failed' : 'download-failed' });
-    void this.dialogs.alert(AlertType.FileDownLoadError, { fileName: state.fileName });
+    void this.keyboard.pause().then(() => this.dialogs.alert(AlertType.FileDownLoadError, { fileName: state.fileName }));
   }
 
   private end(downloadId: string, outcome: Partial<DownloadState>): DownloadState | null {

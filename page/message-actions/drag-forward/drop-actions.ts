@@ -45,8 +45,16 @@ export class DropActions {
 
   private dragForwardInFlight = false;
 
-  /** Tells whether the person confirmed. Whatever goes wrong is said to them. `signal` withdraws the question. */
-  async copy(messages: readonly RelayJson[], target: Target, at: DropPlace, signal?: AbortSignal): Promise<boolean> {
+  /**
+   * Tells whether the person confirmed, once all is done; `onConfirmed` hears of it at once. Whatever goes wrong is said to them.
+   * `signal` withdraws the question.
+   */
+  async copy(
+    messages: readonly RelayJson[],
+    target: Target,
+    at: DropPlace,
+    { signal, onConfirmed }: { signal?: AbortSignal; onConfirmed?: () => void } = {},
+  ): Promise<boolean> {
     if (!this.admit(target, at)) return false;
     const includeAttachmentsLabel = (await this.haveAttachments(messages)) ? 'Include attachments' : undefined;
     const answer = await this.overlay.ask(
@@ -58,6 +66,7 @@ export class DropActions {
     const chosen = answer.mode === 'reply' && target.mode === 'attach' ? { ...target, mode: answer.mode } : target;
     const conversation = this.admit(chosen, at);
     if (!conversation) return false;
+    onConfirmed?.();
     this.dragForwardInFlight = true;
     try {
       await this.publish(messages, chosen, conversation, answer.includeAttachments);

@@ -119,7 +119,7 @@ export function buildContextMenuForMessage(message: RelayJson, facts: MenuFacts,
     {
       label: 'View original',
       isOffered: !!quoteOf(message).forwardedSourceMessageId,
-      run: (latest) => on.navigation.goToMessage(quoteOf(latest).forwardedSourceMessageId ?? '', latest.messageId),
+      run: (latest) => on.navigation.goToMessage(quoteOf(latest).forwardedSourceMessageId ?? '', latest),
     },
     { label: 'Add to note', isOffered: facts.hasNoteEntry && !isCall, run: (latest) => on.openers.onAddNoteClick(latest) },
     deletion,

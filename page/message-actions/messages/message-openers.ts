@@ -14,6 +14,7 @@ import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
 import { Drafts } from '@db/drafts';
 import { FileDownloadService, MediaViewer, resolvePreviewUrl } from '@media';
+import { KeyboardOwner } from '@ui/keyboard';
 import { type Anchor, Menus, Overlays } from '@ui/overlays';
 import { chatbubbleOutline, personOutline } from 'ionicons/icons';
 import { MessageInfoModalComponent } from '@message-actions/dialogs';
@@ -41,6 +42,7 @@ export class MessageOpeners {
   private readonly forwardDialog = inject(ForwardDialog);
   private readonly dragOverlay = inject(DragOverlay);
   private readonly shellBridge = inject(ShellBridge);
+  private readonly keyboard = inject(KeyboardOwner);
   private readonly overlays = inject(Overlays);
   private readonly menus = inject(Menus);
 
@@ -97,8 +99,11 @@ export class MessageOpeners {
     const profile = { label: 'Profile', icon: personOutline, value: 'profile' };
     const chat = { label: 'Send Message', icon: chatbubbleOutline, value: 'chat' };
     const action = await this.menus.choose(at, this.users.isCurrentUser(userId) ? [profile] : [profile, chat]);
-    const conversation = action && (await this.conversationWith(userId));
-    if (!conversation) return;
+    if (!action) return;
+    const mayLead = this.keyboard.claim();
+    // The back end may have to be asked who that is.
+    const conversation = await this.conversationWith(userId);
+    if (!conversation || !mayLead()) return;
     if (action === 'profile') this.openUserProfile(conversation);
     else this.dataShareService.sendMessageRequested$.next({ conversation, currentConversationId: this.state.conversationId() });
   }

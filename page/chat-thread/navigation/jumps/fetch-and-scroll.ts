@@ -1,6 +1,5 @@
 import { inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
-import { ChatThreadInfoList, ColumnType } from '@core/columns';
 import { LoggerService } from '@core/logging/logger.service';
 import { generateMessageSortingId } from '@core/records';
 import { MessageJumps, type PendingFetchAndScrollRequest } from '@core/state/message-jumps';
@@ -15,7 +14,6 @@ export class FetchAndScroll {
   private readonly state = inject(ChatThreadState);
   private readonly jump = inject(MessageJump);
   private readonly jumps = inject(MessageJumps);
-  private readonly columns = inject(ChatThreadInfoList);
   private readonly messageTable = inject(DbOperationService).messageTable;
   private readonly toasts = inject(Toasts);
   private readonly loggerService = inject(LoggerService);
@@ -33,15 +31,14 @@ export class FetchAndScroll {
     return !!request && this.show(request.message.messageId);
   }
 
-  /** Brings a message of this column into view, and the column with it. In a thread, a failure is told to the person. */
+  /**
+   * Brings a message of this column into view. The phone may take its time, so the column is neither enabled nor uncovered by it:
+   * the press that asks for the message has done so. In a thread, a failure is told to the person.
+   */
   async show(messageId: string): Promise<boolean> {
     const isCurrent = this.state.sameSwitch();
     try {
-      if (this.state.isAmongColumns()) this.columns.addFocusToColumn(this.state.getColumnFocusId());
-      if (this.state.isConversationColumn()) {
-        this.columns.activate(this.state.conversationId(), ColumnType.Conversation);
-        await this.repairRootThreadMessageSortingIdInDb(messageId);
-      }
+      if (this.state.isConversationColumn()) await this.repairRootThreadMessageSortingIdInDb(messageId);
       if (isCurrent() && (await this.jump.scrollToMessage(messageId))) return true;
       this.loggerService.warn('ChatThread: dropping fetchAndScroll request', messageId);
       const isMissed = this.state.isThreadContextActive() && !(await this.messageTable.getById(messageId));

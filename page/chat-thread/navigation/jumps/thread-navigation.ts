@@ -8,6 +8,7 @@ import { type JumpTarget, MessageJumps } from '@core/state/message-jumps';
 import { type ThreadOpenRequest, ThreadViews } from '@core/state/thread-views';
 import { DbOperationService } from '@db/db-operation.service';
 import { MessageThreadService } from '@relay/threads/message-thread.service';
+import { KeyboardOwner } from '@ui/keyboard';
 import { Toasts } from '@ui/overlays';
 import { NoteSender } from '../../composer';
 import { ChatThreadState, ColumnOutputs, getMessageThreadId, MessageWindow, PhoneHistory } from '../../core';
@@ -27,6 +28,7 @@ export class ThreadNavigation {
   private readonly conversations = inject(ConversationListModel);
   private readonly threadService = inject(MessageThreadService);
   private readonly messageTable = inject(DbOperationService).messageTable;
+  private readonly keyboard = inject(KeyboardOwner);
   private readonly toasts = inject(Toasts);
 
   constructor() {
@@ -60,35 +62,38 @@ export class ThreadNavigation {
   }
 
   goToRepliedMessage(reply: RelayJson): Promise<void> {
-    return this.goToMessage(quoteOf(reply).sourceMessageId ?? '', reply.messageId);
+    return this.goToMessage(quoteOf(reply).sourceMessageId ?? '', reply);
   }
 
   /**
-   * Tells the person when this device can't show the message. `sourceId` is the message that they start from: a thread
+   * Tells the person when this device can't show the message. `source` is the message that they start from: a thread
    * that opens on the way leads back to it.
    */
-  async goToMessage(messageId: string, sourceId?: string): Promise<void> {
-    const isCurrent = this.state.sameSwitch();
-    const target = messageId ? await this.find(messageId) : null;
+  async goToMessage(messageId: string, source?: RelayJson): Promise<void> {
+    const [isCurrent, mayLead] = [this.state.sameSwitch(), this.keyboard.claim()];
+    const target = messageId ? await this.find(messageId, source) : null;
     if (!isCurrent()) return;
     if (!target || target.contentType === MessageContentType.reaction) return this.toasts.presentToast('Message not found');
     if (this.state.isCurrentThreadRootMessage(messageId) || getMessageThreadId(target) === this.state.getThreadId()) {
       return void (await this.fetchAndScroll.show(messageId));
     }
+    if (!mayLead()) return;
     if (!this.conversations.getConversationById(target.conversationRefId))
       return this.toasts.presentToast('Conversation not found');
     if (!isThreadReply(target)) return this.showInConversation(target);
 
     const root = await this.threadService.findRoot(getMessageThreadId(target));
-    if (!isCurrent()) return;
+    if (!isCurrent() || !mayLead()) return;
     if (!root) return this.toasts.presentToast('Message not found');
     this.exitFocusModeIfNavigatingTo(dockedThreadColumnId(root.conversationRefId, root.messageId));
-    this.openReplies(root, sourceId, target);
+    this.openReplies(root, source?.messageId, target);
   }
 
-  private async find(messageId: string): Promise<RelayJson | null> {
+  /** What a forwarded message names was written in another chat, so that this one's history on the phone doesn't lead there. */
+  private async find(messageId: string, source?: RelayJson): Promise<RelayJson | null> {
     const stored = await this.messageTable.getById(messageId);
-    return stored || !this.state.stopsAtGaps() ? stored : this.phoneHistory.fetchBackTo(messageId);
+    const isElsewhere = !!source && !!quoteOf(source).forwardedSourceMessageId;
+    return stored || isElsewhere || !this.state.stopsAtGaps() ? stored : this.phoneHistory.fetchBackTo(messageId);
   }
 
   /** Shows a message of a conversation's main line in that conversation's column. A floating thread makes way for it. */

@@ -1,6 +1,6 @@
 import { computed, inject, Injectable } from '@angular/core';
 import { dockedThreadColumnId } from '@core/columns';
-import { isThreadReply } from '@core/records';
+import { DELETION_HEADER, isThreadReply } from '@core/records';
 import { ThreadViews } from '@core/state/thread-views';
 import { DbOperationService } from '@db/db-operation.service';
 import { MessageThreadService } from '@relay/threads/message-thread.service';
@@ -48,8 +48,9 @@ export class ThreadReturn {
   /** Shows the root in its chat: its conversation, or the thread that it is a reply in. */
   async backToPreviousThread(): Promise<void> {
     const root = this.state.currentThreadRootMessage();
-    // A root without a sender is not stored here.
-    if (!root?.from) return this.toasts.presentToast('Message not found');
+    // Without a sender it is not stored here, and fetched from the phone on the way, unless it was deleted.
+    const isDeleted = !root?.from && root?.threadTitle === DELETION_HEADER.headerText;
+    if (!root || isDeleted) return this.toasts.presentToast('Message not found');
     const { conversationRefId, messageId } = root;
     if (this.wayIn()) this.threadViews.popNodeOfThreadsStack(this.navigation.stackKeyOf(conversationRefId));
     if (isThreadReply(root)) return this.showInThread(getMessageThreadId(root), messageId);

@@ -96,12 +96,11 @@ export class MessageDrag {
 
     const key = target.columnId ?? target.conversationId;
     const leadsAway = this.columns.isActivateMultipleThread() && key !== session.sourceColumnId && !!this.columns.getColumn(key);
+    const onConfirmed = () => leadsAway && this.columns.addFocusToColumn(key);
     this.service.askedColumnId.set(target.columnId ?? null);
-    const isConfirmed = await this.actions
-      .copy(session.messages, target, at, signal)
+    return this.actions
+      .copy(session.messages, target, at, { signal, onConfirmed })
       .finally(() => this.service.askedColumnId.set(null));
-    if (leadsAway && isConfirmed) this.columns.addFocusToColumn(key);
-    return isConfirmed;
   }
 
   private async handleDragForwardDelete(dragged: readonly RelayJson[], at: DropPlace, signal: AbortSignal): Promise<boolean> {
