@@ -137,6 +137,7 @@ test('keys, buttons and pastes make the Markdown that the peer gets', async () =
     ['{Control+b}a{Control+b} **b** *c* 2 * 3 * 4', '**a** **b** _c_ 2 * 3 * 4'],
     [`- a${next}{Tab}b${next}${next}c${next}${next}d`, '*   a\n    *   b\n*   c\n\nd'],
     [` - a${next} - b`, '*   a\n*   b'],
+    [`+ a${next}- b${next}+ c`, '+ a\n*   b\n*   + c'],
     [`1. a${next}{Backspace}b`, '1.  a\n\nb'],
     [`3. a${next}17. b${next}18. c${next}`, '3.  a\n17.  b\n18.  c'],
     [`01. a${next}007. b`, '01. a\n007. b'],

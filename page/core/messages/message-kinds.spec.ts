@@ -7,6 +7,7 @@ it.each<[string, unknown, string, string]>([
   ['', '', '', 'Message'],
   ['file', '{"name":"plan.pdf","size":"1572864"}', '📄 plan.pdf', 'plan.pdf'],
   ['File', { name: { toString: null } }, '📄 File', 'File'],
+  ['Contact', { name: 'Ben Ode.vcf' }, '👤 Ben Ode', 'Ben Ode'],
   ['Image', 'not JSON', '📷 Photo', 'Photo'],
   ['Giphy', { name: 'lake.gif' }, '🔮 GIF', 'GIF'],
   ['Call', { hasVideo: true, quovanRoomId: 'room' }, 'VR Call', 'VR Call'],

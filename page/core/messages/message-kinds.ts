@@ -116,7 +116,8 @@ export function messageKindOf({ contentType, contentJson }: Message): MessageKin
 /** The name of the file, place or person that the message holds; empty without one. */
 export function messageTitleOf(message: Message): string {
   const details = contentOf(message);
-  const contactName = message.contactName || details.contactName;
+  // Until a contact's card is read, and in quotes, only its file is known: "Ben Ode.vcf".
+  const contactName = firstText(message.contactName, details.contactName, firstText(details.name).replace(/\.vcf$/i, ''));
   const titles = messageKindOf(message).titles ?? [];
   return firstText(...titles.map((key) => (key === 'contactName' ? contactName : details[key])));
 }

@@ -13,7 +13,10 @@ const BLOCKS =
 /** Pages that show code often make each line a block by its style. */
 const LINES = `${BLOCKS}, li, tr, [style*="display: block"], [style*="display: grid"], [style*="display: flex"]`;
 const KEEPS_BLANKS = '[style*="white-space: pre"]';
-const EMOJI = /^\p{Extended_Pictographic}/u;
+/** Other words for "pre-wrap", which is all that the editor knows of it. */
+const KEEPS_LINES = /white-space(?:: ?break-spaces|-collapse: ?(?:preserve|break-spaces))/;
+/** Also flags and keycaps, and the ":smile:" of some chats. */
+const EMOJI = /^(?:\p{Extended_Pictographic}|\p{Regional_Indicator}|[\d#*]\ufe0f?\u20e3)|^:[\w+-]+:$/u;
 const NUMBER = /^(\d+)\.$/;
 /** One sign, in whatever font it becomes a bullet. An "a)" is a part of the text. */
 const BULLET = /^[^\p{L}\p{N}]$|^o$/u;
@@ -29,8 +32,11 @@ export function adaptPastedHtml(html: string, findPerson: FindPerson): string {
   const isFromEditor = html.includes('data-pm-slice');
   const body = bodyOf(html);
   adaptMentions(body, findPerson);
-  if (isFromEditor) return body.innerHTML;
-  if (!HAS_OWN_EMPTY_LINES.test(html)) setApart(body);
+  // Editors of other pages, which are built like this one, know more forms than it does.
+  if (!isFromEditor && !HAS_OWN_EMPTY_LINES.test(html)) setApart(body);
+  for (const text of body.querySelectorAll<HTMLElement>('[style*="white-space"]'))
+    if (KEEPS_LINES.test(text.getAttribute('style')!)) text.style.whiteSpace = 'pre-wrap';
+  for (const heading of body.querySelectorAll('li :is(h1, h2, h3, h4, h5, h6)')) heading.replaceWith(boldLine(heading));
   for (const raised of body.querySelectorAll(RAISED)) writeIn(RAISED_SIGNS, raised);
   for (const lowered of body.querySelectorAll(LOWERED)) writeIn(LOWERED_SIGNS, lowered);
   adaptCode(body);
@@ -46,6 +52,9 @@ export function adaptPastedHtml(html: string, findPerson: FindPerson): string {
   for (const box of body.querySelectorAll('li [type="checkbox"]')) box.replaceWith(box.hasAttribute('checked') ? '[x] ' : '[ ] ');
   for (const picture of body.querySelectorAll('img')) if (EMOJI.test(picture.alt)) picture.replaceWith(picture.alt);
   for (const lineBreak of body.querySelectorAll('br')) {
+    // With a line's end of the source behind it, the line break of an empty paragraph would be two.
+    const { nextSibling: rest } = lineBreak;
+    if (rest instanceof Text && !rest.nextSibling && !rest.data.trim()) rest.remove();
     if (isLineOfItsOwn(lineBreak)) lineBreak.replaceWith(body.ownerDocument.createElement('p'));
   }
   return body.innerHTML;
@@ -207,6 +216,16 @@ function paragraph(line: string, { ownerDocument }: HTMLElement): HTMLElement {
   element.style.whiteSpace = 'pre';
   element.textContent = line;
   return element;
+}
+
+/** An item can't begin with a heading. */
+function boldLine(heading: Element): HTMLElement {
+  const { ownerDocument } = heading;
+  const words = ownerDocument.createElement('strong');
+  words.append(...heading.childNodes);
+  const line = ownerDocument.createElement('p');
+  line.append(words);
+  return line;
 }
 
 function isLineOfItsOwn(lineBreak: Element): boolean {

@@ -59,6 +59,26 @@ it.each([
     'x',
     'a\n\nb\nc',
   ],
+  [
+    'lines that a page keeps by its style',
+    '<b style="white-space: break-spaces;">a\nb</b><i style="white-space-collapse: preserve;">\nc</i>',
+    'x',
+    '**a**\n**b**\n_c_',
+  ],
+  ['an empty line', '<p style="margin-bottom: 0cm">a</p>\n<p style="margin-bottom: 0cm"><br/>\n</p>\n<p>b</p>', 'x', 'a\n\nb'],
+  [
+    'flags, keycaps and named emoji',
+    '<b>a</b><img alt="🇩🇪"><img alt="1️⃣"><img alt=":+1:"><img alt="A map">',
+    'x',
+    '**a**🇩🇪1️⃣:+1:',
+  ],
+  ['headlines in a list', '<ul><li><h3>a</h3><p>b</p></li><li><h3>c</h3></li></ul>', 'x', '*   **a**\n    b\n*   **c**'],
+  [
+    'the cells of another editor',
+    '<table data-pm-slice="1 1 []"><tr><td><p>Rent</p></td><td><p>45</p></td></tr></table>',
+    'x',
+    'Rent\t45',
+  ],
   ['lines of code', '<pre><code>a</code>\n<code>  b</code><br><br>c</pre>', 'x', '```\na\n  b\n\nc\n```'],
   [
     'a formula',

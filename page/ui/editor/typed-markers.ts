@@ -15,8 +15,10 @@ export const TypedMarkers = Extension.create({
         getAttributes: ([, number]) => ({ start: Number(number) }),
         joinPredicate: ([, number], { childCount, attrs }) => attrs['start'] + childCount === Number(number),
       }),
+      // Not "+ 1 guest".
+      wrappingInputRule({ find: /^\s*[*-]\s$/, type: this.editor.schema.nodes['bulletList'] }),
       new InputRule({
-        find: /^ ?(?:(\d{1,9})\.|[*+-])\s$/,
+        find: /^ ?(?:(\d{1,9})\.|[*-])\s$/,
         handler: ({ state: { tr, selection }, range, match: [, number] }) => {
           const { $from } = selection;
           const [list, item] = [$from.node(-2), $from.node(-1)];

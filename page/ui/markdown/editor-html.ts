@@ -4,7 +4,9 @@ import { lexMessage, type NameOf, type Reader } from './message-syntax';
 
 /** Markdown as the editor takes it. What the editor has no form for (links, tables, formulas) stays as it is written. */
 export function toEditorHtml(markdown: string, nameOf: NameOf, reader: Reader = 'editor'): string {
-  return new EditorWriter(nameOf).blocks(lexMessage(markdown, reader), reader === 'editor');
+  const html = new EditorWriter(nameOf).blocks(lexMessage(markdown, reader), reader === 'editor');
+  // In the editor an item begins with a line.
+  return html.replaceAll('<li><pre>', '<li><p></p><pre>');
 }
 
 /** Nobody sees a difference between the two, whoever wrote them. */

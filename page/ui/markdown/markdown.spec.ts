@@ -47,6 +47,10 @@ describe('a message as it is read', () => {
     ['- a\nb', '<ul><li><div>a</div></li></ul><div>b</div>'],
     ['a:\n  * b\n  * c', '<div>a:</div><ul><li><div>b</div></li><li><div>c</div></li></ul>'],
     ['- a\n\n\n- b', '<ul><li><div>a</div></li></ul><div><br></div><ul><li><div>b</div></li></ul>'],
+    [
+      '- 3. May\n- # of guests\n1. - a\n2. > 5 km',
+      '<ul><li><div>3. May</div></li><li><div># of guests</div></li></ul><ol><li><div>- a</div></li><li><div>&gt; 5 km</div></li></ol>',
+    ],
     ['- [x] done', '<ul><li><div>[x] done</div></li></ul>'],
     ['# a\n\nb', '<h1>a</h1><div><br></div><div>b</div>'],
     ['a\n---\nb', '<div>a</div><div>---</div><div>b</div>'],
@@ -61,7 +65,6 @@ describe('a message as it is read', () => {
       '[a](a.test) https://hotel:8080',
       '<div><a href="https://a.test" title="https://a.test">a</a> <a href="https://hotel:8080">https://hotel:8080</a></div>',
     ],
-    ['[plan [2]](https://a.test)', '<div><a href="https://a.test" title="https://a.test">plan [2]</a></div>'],
     ['`get https://a.test?b&c`', '<div><code>get <a href="https://a.test?b&amp;c">https://a.test?b&amp;c</a></code></div>'],
     ['ben@a.test', '<div>ben@a.test</div>'],
     ['call +1-202-555-0101 in 2026', '<div>call <span>+1-202-555-0101</span> in 2026</div>'],
@@ -91,6 +94,16 @@ describe('a message as it is read', () => {
     const element = shown(markdown);
     expect(element.textContent).toBe(text);
     expect(element.querySelector(':not(.vm-text__line, pre, code, .mention, .formula)')).toBeNull();
+  });
+
+  it.each([
+    '[https://bank.test/a](https://a.test)',
+    '[**www\u200b.bank.test**](https://bank.test.a.test)',
+    '[ https://b.test](a.test)',
+  ])('shows %j as it was written: it leads to another site than it says', (markdown) => {
+    const element = shown(`[www.a.test](https://b.a.test) ${markdown}`);
+    expect(element.textContent).toBe(`www.a.test ${markdown}`);
+    expect(element.querySelectorAll('a').length).toBe(1);
   });
 
   it('loads no picture, and lets no address break out of its link', () => {
@@ -131,7 +144,15 @@ describe('a message as it is read', () => {
   });
 
   it('offers whole phone numbers to copy, also with blanks in them', () => {
-    const numbers = ['+49 170 1234567', '+1 (202) 555-0101', '(030) 123 456', '0170 1234567', '0171 7654321', '12025550102'];
+    const numbers = [
+      '+49 170 1234567',
+      '+1 (202) 555-0101',
+      '(202) 555-0102',
+      '(030) 123 456',
+      '0170 1234567',
+      '0171 7654321',
+      '12025550102',
+    ];
     const element = shown(
       `Call \u202a${numbers.join('\u202c ')}. Not 10 000 000 €, 24 12 2026, 3.1415926 or DE89 3704 0044 0532 0130 00`,
     );
@@ -235,6 +256,7 @@ describe('what the editor holds, as Markdown', () => {
     ['<p>- a</p><p>1. b</p><p>&gt; [c] \\ `</p>', '\\- a\n1\\. b\n\\> [c] \\\\ \\`'],
     ['<p>a :) b <code>c :)  \\* d</code></p>', 'a :) b `c :)  \\* d`'],
     ['<ul><li><p>a</p></li></ul><p>b</p>', '*   a\n\nb'],
+    ['<ul><li><p></p></li><li><p></p><ul><li><p>a</p></li></ul></li></ul>', '*   \u2060\n*   \u2060\n    *   a'],
     ['<blockquote><p>a<br><br>- b</p></blockquote>', '>a\n>\n>\\- b'],
     ['<blockquote><p>= 5</p><p>:(</p><p>  a</p></blockquote>', '> = 5\n> :(\n>   a'],
     ['<p><span class="mention" data-id="second-ben">@Ben_Ode</span></p>', '@[second-ben]'],
@@ -248,6 +270,7 @@ describe('what the editor holds, as Markdown', () => {
     'a\n*   b\n    *   c\n        1.  d\n*   e\n\nf',
     '9.  a\n10.  b\n     *   c',
     '*   a\n\n\nb',
+    '*   3. a\n*   # b\n*   \u2060\n    1.  - c',
     '>a\n>\n>b\nc\n\n>d',
     '>*   a\n>     *   b',
     '>```\n>a\n>   b\n>```',

@@ -1,13 +1,14 @@
 import type { Tokens } from 'marked';
 import { escapeHtml, HtmlWriter } from './html-writer';
-import { WEB_ADDRESS, webAddressOf } from './links';
+import { getFirstLinkFromMsg, WEB_ADDRESS, webAddressOf } from './links';
 import { lexMessage, LONGEST_MARKDOWN, type NameOf, plainLines } from './message-syntax';
 
 /**
- * "+1 (202) 555-0101" and "(030) 123 456". Only with "+" or a leading "0" do blanks belong to a number. After other digits that "0"
- * begins a group of an account's number.
+ * "+1 (202) 555-0101", "(202) 555-0101" and "(030) 123 456". Only with "+" or a leading "0" do blanks belong to a number
+ * otherwise. After other digits that "0" begins a group of an account's number.
  */
-const SPACED_NUMBER = /\+\d(?:[ ()/-]{0,2}\d){7,12}|(?<!\d )(?:\(0\d{2,4}\)|0\d{2,4})(?:[ /-]{0,2}\d){5,8}/;
+const SPACED_NUMBER =
+  /\+\d(?:[ ()/-]{0,2}\d){7,12}|(?<!\d )(?:\(0\d{2,4}\)|0\d{2,4})(?:[ /-]{0,2}\d){5,8}|\(\d{3}\) ?\d{3}[ -]\d{4}/;
 const NUMBER = /(?:\+?\d{1,3})?-?\(?\d{1,4}\)?-?\d{1,4}-?\d{1,4}-?\d{3,9}/;
 /** Address books put invisible marks around what is copied from them. */
 const GAP = String.raw`[\s\p{Cf}]`;
@@ -83,12 +84,21 @@ class MessageWriter extends HtmlWriter {
     this.isInLink = true;
     const label = this.inline(tokens) || escapeHtml(href);
     this.isInLink = false;
-    return /^tel:/i.test(href) ? phoneNumber(label.replace(/^tel:/i, '')) : webLink(raw.startsWith('www.') ? raw : href, label);
+    if (/^tel:/i.test(href)) return phoneNumber(label.replace(/^tel:/i, ''));
+    return namesAnotherSite(label, href) ? escapeHtml(raw) : webLink(raw.startsWith('www.') ? raw : href, label);
   }
 
   protected formula(source: string): string {
     return `<span class="formula">${escapeHtml(source)}</span>`;
   }
+}
+
+/** "[https://bank.example](https://a.test)", where people would look for a bank. */
+function namesAnotherSite(label: string, target: string): boolean {
+  const [named, led] = [getFirstLinkFromMsg(label.replace(/<[^>]*>|\p{Cf}/gu, '')), target]
+    .map(webAddressOf)
+    .map((address) => address && new URL(address).hostname.replace(/^www\./, ''));
+  return !!named && !!led && led !== named && !led.endsWith(`.${named}`);
 }
 
 /** The label alone when the target is not on the web. A label that isn't the address itself has the address as its tip. */

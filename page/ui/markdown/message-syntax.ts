@@ -163,12 +163,15 @@ const SYNTAX: MarkedExtension = {
     // Standard Markdown would take the unmarked line after a list into its last item, and the one after a quote into that.
     list(source): Tokens.List | undefined {
       if (LONE_MARKER.test(source) || NO_ITEM.test(source)) return undefined;
+      if (beginsItem(this.lexer)) return undefined;
       const { lastToken } = this.lexer.state;
       if (lastToken?.type === 'paragraph' && /^ +\*/.test(source) && IN_COMMENT.test(lastToken.raw)) return undefined;
       if (EDITORS_ITEM.test(source)) this.lexer.state.lastToken = undefined;
       return Tokenizer.prototype.list.call(this, linesOfList(source));
     },
-    heading: (source) => (LONE_MARKER.test(source) ? undefined : false),
+    heading(source) {
+      return LONE_MARKER.test(source) || beginsItem(this.lexer) ? undefined : false;
+    },
     // Standard Markdown would leave out the "_" in which an address ends, and take in the quotation mark behind it.
     url(source): Tokens.Link | undefined {
       const piece = source.split(/\u2060|\\?`/, 1)[0];
@@ -191,9 +194,7 @@ const SYNTAX: MarkedExtension = {
     blockquote(source): Tokens.Blockquote | undefined {
       const raw = QUOTED_LINES.exec(source)?.[0].replace(/\n$/, '');
       const { state } = this.lexer;
-      // An item begins with a text: "1. > 5 km".
-      const beginsItem = !state.top && !state.lastToken;
-      if (!raw || beginsItem) return undefined;
+      if (!raw || beginsItem(this.lexer)) return undefined;
       const text = raw.replace(/^ {0,3}> ?/gm, '');
       const wasTop = state.top;
       state.top = true;
@@ -284,6 +285,11 @@ function linesOfList(source: string): string {
     end += line.length;
   }
   return source.slice(0, end);
+}
+
+/** That is always a text: "1. > 5 km", "- 3. May", "- # of guests". */
+function beginsItem({ state }: Lexer): boolean {
+  return !state.top && !state.lastToken;
 }
 
 function textToken(raw: string): Tokens.Text {

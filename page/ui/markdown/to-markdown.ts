@@ -29,7 +29,7 @@ const VERBATIM = new RegExp([NAMED_LINK, MENTION, FORMULA, ADDRESS].map(({ sourc
 export function toMarkdown(html: string): string {
   const { body } = new DOMParser().parseFromString(html, 'text/html');
   if (!body.textContent.trim()) return '';
-  markUnwrittenLine(body);
+  markEmptyLines(body);
   markFormulaLines(body);
   dropUnreadFormats(body);
   const write = (writeLine: WriteLine) => blocks(body, writeLine).join('\n').replace(/^\n+/, '');
@@ -45,12 +45,15 @@ export function toMarkdown(html: string): string {
   return markdown.length > LONGEST_MARKDOWN ? plain : markdown;
 }
 
-/** Where the person is about to go on in a list or a quote. Empty, it would be no part of that. */
-function markUnwrittenLine(body: HTMLElement): void {
+/** The first line of an item, and the one where the person is about to go on in a list or a quote. Empty, they would be no part of it. */
+function markEmptyLines(body: HTMLElement): void {
+  const first = [...body.querySelectorAll('li > p:first-child')].filter((line) => !line.nextElementSibling?.matches('p, pre'));
   let last = body.lastElementChild;
   while (last?.matches('ul, ol, li, blockquote')) last = last.lastElementChild;
-  if (last?.matches('li p, blockquote p') && (!last.lastChild || last.lastChild.nodeName === 'BR'))
-    last.append(document.createElement('wbr'));
+  if (last?.matches('li p, blockquote p')) first.push(last);
+  for (const line of new Set(first)) {
+    if (!line.lastChild || line.lastChild.nodeName === 'BR') line.append(document.createElement('wbr'));
+  }
 }
 
 /** The lines of a formula between two that hold only "$$". */
