@@ -4,6 +4,8 @@ import { escapeHtml } from './html-writer';
 import { getFirstLinkFromMsg, isEmail } from './links';
 import { clipboardContents } from './message-clipboard';
 import { toMessageHtml } from './message-html';
+import { readersBy } from './message-syntax';
+import { patternsOf, type Rule, RULES } from './rules';
 import { cleanMessageHtml } from './safe-html.pipe';
 import { toMarkdown } from './to-markdown';
 
@@ -30,6 +32,39 @@ function textOf(html: string): string {
 const normal = (html: string) => new DOMParser().parseFromString(html, 'text/html').body.innerHTML;
 
 const shortHtml = (markdown: string) => shown(markdown).innerHTML.replace(/ (class|target|data-mention\w*)="[^"]*"/g, '');
+
+describe('each rule has a text that needs it', () => {
+  interface Piece {
+    type: string;
+    raw: string;
+    text?: string;
+    tokens?: Piece[];
+    items?: Piece[];
+  }
+  const outline = (pieces: Piece[]): string =>
+    pieces
+      .map(({ type, raw, text = raw, tokens, items = tokens }) =>
+        type === 'text' && !items ? raw : `<${type}>${items ? outline(items) : text}</>`,
+      )
+      .join('');
+  const readings = (text: string, rules: Parameters<typeof patternsOf>[0]) => {
+    const patterns = patternsOf(rules);
+    const read = Object.values(readersBy(patterns)).map((reader) => outline(reader.lexer(text)));
+    return [...read, text.match(patterns.phoneNumber)];
+  };
+  const rows = Object.entries(RULES).flatMap(([name, rules]) =>
+    rules.map((rule: Rule) => ({ name, text: rule[1], html: rule[2], others: rules.filter((other) => other !== rule) })),
+  );
+
+  it.each(rows)('$name: $text', ({ name, text, html, others }) => {
+    if (html) expect(shortHtml(text)).toBe(html);
+    else {
+      expect(textOf(toMessageHtml(text, nameOf))).toBe(text);
+      expect(toMarkdown(toEditorHtml(text, nameOf)), 'after an edit').toBe(text);
+    }
+    expect(readings(text, { ...RULES, [name]: others }), 'without the rule').not.toEqual(readings(text, RULES));
+  });
+});
 
 describe('a message as it is read', () => {
   it.each([

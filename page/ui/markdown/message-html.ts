@@ -1,18 +1,8 @@
 import type { Tokens } from 'marked';
 import { escapeHtml, HtmlWriter } from './html-writer';
 import { getFirstLinkFromMsg, WEB_ADDRESS, webAddressOf } from './links';
-import { lexMessage, LONGEST_MARKDOWN, type NameOf, plainLines } from './message-syntax';
+import { lexMessage, LONGEST_MARKDOWN, type NameOf, PHONE_NUMBER, plainLines } from './message-syntax';
 
-/**
- * "+1 (202) 555-0101", "(202) 555-0101" and "(030) 123 456". Only with "+" or a leading "0" do blanks belong to a number
- * otherwise. After other digits that "0" begins a group of an account's number.
- */
-const SPACED_NUMBER =
-  /\+\d(?:[ ()/-]{0,2}\d){7,12}|(?<!\d )(?:\(0\d{2,4}\)|0\d{2,4})(?:[ /-]{0,2}\d){5,8}|\(\d{3}\) ?\d{3}[ -]\d{4}/;
-const NUMBER = /(?:\+?\d{1,3})?-?\(?\d{1,4}\)?-?\d{1,4}-?\d{1,4}-?\d{3,9}/;
-/** Address books put invisible marks around what is copied from them. */
-const GAP = String.raw`[\s\p{Cf}]`;
-const PHONE_NUMBER = new RegExp(`(?<=^|${GAP})(?:${SPACED_NUMBER.source}|${NUMBER.source})(?=[.,;:!?)]*(?:${GAP}|$))`, 'gu');
 const AROUND_ADDRESSES = new RegExp(`(${WEB_ADDRESS.source})`, 'i');
 /** Each line and link is an element, and some hundred thousand of them would stop the page for minutes. */
 const MOST_LINES = 2000;
