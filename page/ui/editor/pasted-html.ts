@@ -49,14 +49,14 @@ export function adaptPastedHtml(html: string, findPerson: FindPerson): string {
     const source = formula.querySelector('annotation')?.textContent.trim();
     if (source) formula.replaceWith(`$${source}$`);
   }
-  for (const box of body.querySelectorAll('li [type="checkbox"]')) box.replaceWith(box.hasAttribute('checked') ? '[x] ' : '[ ] ');
-  for (const picture of body.querySelectorAll('img')) if (EMOJI.test(picture.alt)) picture.replaceWith(picture.alt);
-  for (const lineBreak of body.querySelectorAll('br')) {
-    // With a line's end of the source behind it, the line break of an empty paragraph would be two.
-    const { nextSibling: rest } = lineBreak;
-    if (rest instanceof Text && !rest.nextSibling && !rest.data.trim()) rest.remove();
-    if (isLineOfItsOwn(lineBreak)) lineBreak.replaceWith(body.ownerDocument.createElement('p'));
+  for (const box of body.querySelectorAll('li [type="checkbox"]')) {
+    const item = box.closest('li')!;
+    const line = [...item.querySelectorAll('p')].find((each) => each.closest('li') === item) ?? item;
+    line.prepend(box.hasAttribute('checked') ? '[x] ' : '[ ] ');
+    box.remove();
   }
+  for (const picture of body.querySelectorAll('img')) if (EMOJI.test(picture.alt)) picture.replaceWith(picture.alt);
+  for (const lineBreak of body.querySelectorAll('br')) adaptLineBreak(lineBreak);
   return body.innerHTML;
 }
 
@@ -69,8 +69,9 @@ function bodyOf(html: string): HTMLElement {
 /** Elsewhere there is room below most paragraphs. Here that takes an empty line. */
 function setApart(body: HTMLElement): void {
   for (const paragraph of body.querySelectorAll('p + p')) {
-    const { style } = paragraph.previousElementSibling as HTMLElement;
-    if (!(parseFloat(style.marginBottom) < 0.01)) paragraph.before(body.ownerDocument.createElement('p'));
+    const above = paragraph.previousElementSibling as HTMLElement;
+    const isApart = [above, paragraph].some((line) => !line.textContent.trim() && !line.querySelector('img'));
+    if (!isApart && !(parseFloat(above.style.marginBottom) < 0.01)) paragraph.before(body.ownerDocument.createElement('p'));
   }
 }
 
@@ -228,12 +229,18 @@ function boldLine(heading: Element): HTMLElement {
   return line;
 }
 
-function isLineOfItsOwn(lineBreak: Element): boolean {
+/** Beside blocks a line break is an empty line, or no more than the end of one. */
+function adaptLineBreak(lineBreak: Element): void {
   const [before, after] = (['previousSibling', 'nextSibling'] as const).map((side) => {
     let node = lineBreak[side];
     while (node instanceof Text && !node.data.trim()) node = node[side];
     return node;
   });
-  const isOneOf = (node: ChildNode | null, kinds: string) => !node || (node instanceof Element && node.matches(kinds));
-  return !lineBreak.closest('p, li, pre, h1, h2, h3, h4, h5, h6') && isOneOf(before, BLOCKS) && isOneOf(after, `br, ${BLOCKS}`);
+  const isBlock = (node: ChildNode | null) => node instanceof Element && node.matches(BLOCKS);
+  const isInLine = !!lineBreak.closest('p, li, pre, h1, h2, h3, h4, h5, h6') || (before && !isBlock(before));
+  if (!isInLine && (!after || after.nodeName === 'BR' || isBlock(after))) {
+    lineBreak.replaceWith(lineBreak.ownerDocument.createElement('p'));
+  } else if (isBlock(after)) lineBreak.remove();
+  // The source's own line ends would make it two.
+  else if (!after) while (lineBreak.nextSibling) lineBreak.nextSibling.remove();
 }

@@ -39,6 +39,19 @@ it.each([
   ],
   ['numbers of items', '<ol start=3><li>a<li value=4>b<li value=9>c<li>d</ol>', 'x', '3.  a\n4.  b\n9.  c\n10.  d'],
   ['ticks', '<ul><li><input type="checkbox" checked> a<li><p><input type="checkbox">b</ul>', 'x', '*   [x] a\n*   [ ] b'],
+  [
+    'ticks beside their lines',
+    '<ul><li><label><input type="checkbox"><span></span></label><div><p>a</p></div></li></ul>',
+    'x',
+    '*   [ ] a',
+  ],
+  ['empty paragraphs', '<p>a</p><p><br></p><p>b</p><p>c</p>', 'x', 'a\n\nb\n\nc'],
+  [
+    'the end of a mail',
+    '<div>a<br clear="all"><div><br></div>-- <br><div><b>b</b><br>c<br><br><div>d</div></div></div>',
+    'x',
+    'a\n\n--\n**b**\nc\n\nd',
+  ],
   ['a page laid out in cells', '<p>a</p><table><tr><td><h1>b</h1><td><ul><li>c</ul></table>', 'x', 'a\n# b\n*   c'],
   ['a mail in one cell', '<table><tr><td><p>a</p><div style="white-space: pre-wrap"><b>b</b></div></table>', 'x', 'a\n**b**'],
   [
