@@ -51,14 +51,18 @@ describe('the choice between Electron and the stand-in', () => {
 
   it('falls on Electron when that shows its window, and then leaves the data that it keeps only when told to', async () => {
     const desktop = newDesktop();
+    const withoutElectron = { ...withElectronThat('shows'), VELMORA_ELECTRON: '/gone' };
+    expect(await launch(desktop, { ...withoutElectron, VELMORA_HOST: 'electron' }).exitCode).toBe(1);
+    await expect.poll(() => desktop.output).toContain('To start without it: VELMORA_HOST=stand-in');
+
     const launcher = launch(desktop, withElectronThat('shows'), 'qvr-chat://open');
     expect(await hostOf(desktop)).toBe('electron');
     const { options } = electronStart(desktop);
     expect([options[0].endsWith('dist/shell'), options.at(-1)]).toEqual([true, 'qvr-chat://open']);
     expect(await launcher.interrupt()).toBe(0);
 
-    expect(await launch(desktop, { ...withElectronThat('shows'), VELMORA_ELECTRON: '/gone' }).exitCode).toBe(1);
-    await expect.poll(() => desktop.output).toContain('VELMORA_HOST=stand-in npm start');
+    expect(await launch(desktop, withoutElectron).exitCode).toBe(1);
+    await expect.poll(() => desktop.output).toContain('To sign in anew without it: VELMORA_HOST=stand-in');
 
     launch(desktop, { ...withElectronThat('shows'), VELMORA_HOST: 'stand-in' });
     await expect.poll(() => hostOf(desktop)).toBe('stand-in');

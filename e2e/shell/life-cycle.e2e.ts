@@ -46,8 +46,10 @@ describe('the life of the program', () => {
 
     expect((await program.clickTray()).window).toMatchObject({ isVisible: false, isFocused: false });
     expect((await program.doubleClickTray()).window?.isVisible).toBe(true);
-    await program.act({ kind: 'minimize' });
-    expect((await program.clickTray()).window).toMatchObject({ isVisible: true, isMinimized: false });
+    for (const fetchBack of [program.clickTray, () => program.chooseInTray('Show')]) {
+      await program.act({ kind: 'minimize' });
+      expect((await fetchBack()).window).toMatchObject({ isVisible: true, isMinimized: false });
+    }
     expect((await program.chooseInTray('Hide')).window).toMatchObject({ isVisible: false, isFocused: false });
     await page.evaluate(() => bridge.send('notification-click', { clicked: true }));
     await expect.poll(() => windowOf(program)).toMatchObject({ isVisible: true, isFocused: true });

@@ -3,6 +3,7 @@ import { appInfo } from './app-info';
 import { eLogger } from './logger';
 import { quitApp } from './quitting';
 import { hideWindow } from './window/hide-window';
+import { showWindow } from './window/show-window';
 
 export const separator: MenuItemConstructorOptions = { type: 'separator' };
 export const copyItem: MenuItemConstructorOptions = { label: 'Copy', role: 'copy', accelerator: 'CmdOrCtrl+C' };
@@ -27,7 +28,7 @@ const macItems: MenuItemConstructorOptions[] = [
 ];
 
 export const trayMenuTemplate: MenuItemConstructorOptions[] = [
-  { label: 'Show', click: () => appInfo.focusWindow?.show() },
+  { label: 'Show', click: () => appInfo.focusWindow && showWindow(appInfo.focusWindow) },
   { label: 'Hide', click: () => appInfo.focusWindow && hideWindow(appInfo.focusWindow) },
   separator,
   {

@@ -53,9 +53,9 @@ async function start(wantedHost, dataFolder, options, env, ending) {
     await run.abandon();
     console.log('Electron opened no window: using an installed browser in its place, until it does or you have signed in.');
   } else if (wantedHost === 'electron') {
-    throw new Error(
-      'This data folder belongs to Electron, which is missing. To sign in anew without it: VELMORA_HOST=stand-in npm start',
-    );
+    const isBound = existsSync(join(dataFolder, SESSION_FILES.electron));
+    const reason = isBound ? 'This data folder belongs to Electron, which is missing.' : 'Electron is missing.';
+    throw new Error(`${reason} To ${isBound ? 'sign in anew' : 'start'} without it: VELMORA_HOST=stand-in npm start`);
   }
 
   installPrograms('chromium');

@@ -7,6 +7,7 @@ import { noteRunState } from '../run-note';
 import { confinePage } from './confinement';
 import { hideWindow } from './hide-window';
 import { registerPageScheme } from './page-files';
+import { showWindow } from './show-window';
 import { WindowState } from './window-state';
 
 const DEVELOPER_TOOLS_DELAY_MS = 400;
@@ -63,11 +64,7 @@ export class ShellApp {
   }
 
   bringToFront(): void {
-    const window = this.MainWindow;
-    if (!window || window.isDestroyed()) return;
-    if (window.isMinimized()) window.restore();
-    if (!window.isVisible()) window.show();
-    window.focus();
+    if (this.MainWindow && !this.MainWindow.isDestroyed()) showWindow(this.MainWindow);
   }
 
   private createMainWindow(): BrowserWindow {
