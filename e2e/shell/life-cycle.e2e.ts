@@ -189,12 +189,13 @@ describe('the life of the program', () => {
     const link = 'qvr-chat://open?token=secret';
     const program = await startBareShell({
       link,
-      deploymentFile: '{"loginUrl":"https://example.org/register"}',
+      deploymentFile: '{"loginUrl":"https://example.org/register","loginURL":""}',
       env: { STAND_IN_PACKAGE: folder, APPIMAGE: appImage, APPDIR: dirname(process.execPath), XDG_DATA_HOME: folder },
     });
 
     expect((await program.state()).protocolClients).toEqual(['qvr-chat']);
     expect(program.logs()).toContain(`ffmpegPath ${folder}/extraResources/ffmpeg`);
+    expect(program.logs()).toContain("settings that do not exist: [ 'loginURL' ]");
     const { page } = program;
     expect(await page.evaluate(() => (window as unknown as ShellGlobals).environment.loginUrl)).toBe(
       'https://example.org/register',

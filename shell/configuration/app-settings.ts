@@ -35,8 +35,11 @@ export const extraResources = join(
   'extraResources',
 );
 
-/** The page's settings. A packaged program carries its deployment in a file; the launcher and tests name theirs. */
-export const environment: Environment = createEnvironment(readDeployment());
+/** A packaged program carries it in a file; the launcher and tests name theirs. */
+const deployment = readDeployment();
+
+/** The page's settings. */
+export const environment: Environment = createEnvironment(deployment);
 
 function readDeployment(): Partial<Deployment> {
   const file = join(app.getAppPath(), 'deployment.json');
@@ -53,7 +56,15 @@ export function useDataFolder(): void {
 
 export function allConfiguration(): void {
   InitLogger(app.getPath('logs'));
+  warnOfUnknownSettings();
   ffmpegConfugaration();
+}
+
+/** A misspelt one would otherwise look as if it held. */
+function warnOfUnknownSettings(): void {
+  const given = Object.keys({ ...deployment, ...deployment.featureFlags });
+  const unknown = given.filter((name) => !(name in environment || name in environment.featureFlags));
+  if (unknown.length > 0) eLogger.warn('The deployment names settings that do not exist:', unknown);
 }
 
 function ffmpegConfugaration(): void {

@@ -7,6 +7,7 @@ export type Environment = Readonly<ReturnType<typeof createEnvironment>>;
 export interface Deployment {
   apiBaseUrl: string;
   handlerApiBaseUrl: string;
+  /** Gets every message while `aiFeature` is on, and nothing otherwise. */
   aiServiceBaseUrl: string;
   videoAppBaseUrl: string;
   /** A group's share id is appended to it. */
@@ -23,6 +24,10 @@ export interface Deployment {
   otherOrigins: string[];
   callExtensionApiKey: string;
   mqtt: { protocol: 'ws' | 'wss'; host: string; port: number; path: string; clean: boolean };
+  /** Posts the text of each message, received ones too, readable to `aiServiceBaseUrl`. Off unless set. */
+  aiFeature?: boolean;
+  /** Takes away the attachments of threads, and the handle by which a message is dragged to another chat. */
+  hiddenFeature?: boolean;
   /** What is offered. A flag that is left out keeps its value. */
   featureFlags?: Partial<FeatureFlags>;
 }
@@ -36,7 +41,7 @@ export interface FeatureFlags {
   messageInfoModal: boolean;
 }
 
-/** The fixed settings, overlaid with those of an installation. */
+/** The fixed settings, overlaid with those of an installation. Settings that don't exist are left out. */
 export function createEnvironment(given: Partial<Deployment> = {}) {
   const deployment: Deployment = {
     apiBaseUrl: '',
@@ -54,9 +59,8 @@ export function createEnvironment(given: Partial<Deployment> = {}) {
     callExtensionApiKey: '',
     mqtt: { protocol: 'wss', host: '', port: 443, path: '/mqtt', clean: false },
   };
-  return {
+  const settings = {
     ...deployment,
-    production: true,
     hiddenFeature: false,
     aiFeature: false,
     mobileAppUrls: {
@@ -92,7 +96,12 @@ export function createEnvironment(given: Partial<Deployment> = {}) {
         overrideStorageKey: 'mediaDbConcurrencyOverride',
       },
     },
-    ...given,
-    featureFlags: { hidePreviewSidebar: false, hideNoteEntry: true, messageInfoModal: false, ...given.featureFlags },
   };
+  const featureFlags: FeatureFlags = { hidePreviewSidebar: false, hideNoteEntry: true, messageInfoModal: false };
+  return { ...overlaid(settings, given), featureFlags: overlaid(featureFlags, given.featureFlags) };
+}
+
+function overlaid<Settings extends object>(settings: Settings, given: object = {}): Settings {
+  const known = Object.entries(given).filter(([name]) => name in settings);
+  return { ...settings, ...Object.fromEntries(known) };
 }
