@@ -5,50 +5,36 @@ import type { TopicLists } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { TeamState } from '@core/state/team-state';
 import { setGroupFetchedFromServer, setTeamStoreCompleted } from '@core/device/stored-keys';
-import { ConnectionState } from '@relay/connection/connection-state';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
-import { filter, take } from 'rxjs';
+import { retry } from '@relay/retry';
 import { GroupMemberSyncService } from './group-member-sync.service';
 import { GroupService } from './group.service';
 import { TeamService } from './team.service';
 
-/** Loads the lists of groups and teams once in a run, and has the relay bring what happens in them. */
+/** Loads the lists of groups and teams once in a run, however many tries it takes, and has the relay bring what happens in them. */
 @Injectable({ providedIn: 'root' })
 export class DirectoryLists {
   private readonly dataShare = inject(DataShareService);
   private readonly conversations = inject(ConversationListModel);
   private readonly teams = inject(TeamState);
-  private readonly connections = inject(ConnectionState);
   private readonly groupService = inject(GroupService);
   private readonly teamService = inject(TeamService);
   private readonly memberSync = inject(GroupMemberSyncService);
   private readonly mqttConnector = inject(MqttConnectorService);
   private readonly logger = inject(LoggerService);
 
-  /** After a failure it is tried again when the relay next connects. */
   async fetchGroupList(): Promise<void> {
     if (this.conversations.isGroupFetchingCompleted()) return;
-    try {
-      this.followGroups(await this.loadGroups());
-    } catch (error) {
-      this.logger.error('DirectoryLists: error occurred while getting the group list', error);
-      this.onNextConnection(() => this.fetchGroupList());
-    }
+    this.followGroups(await this.insistOn('group', () => this.loadGroups()));
   }
 
-  /** After a failure it is tried again when the relay next connects. */
   async fetchTeamList(): Promise<void> {
     if (this.teams.isTeamFetchingCompleted()) return;
-    try {
-      const { topicList } = await this.teamService.loadTeamList();
-      this.teams.isTeamFetchingCompleted.set(true);
-      setTeamStoreCompleted(true);
-      if (topicList.length > 0) this.mqttConnector.subscribeToPersistentClient(topicList, false, true);
-      else this.dataShare.teamTopicSubscriptionObserver$.next(true);
-    } catch (error) {
-      this.logger.error('DirectoryLists: error occurred while getting the team list', error);
-      this.onNextConnection(() => this.fetchTeamList());
-    }
+    const { topicList } = await this.insistOn('team', () => this.teamService.loadTeamList());
+    this.teams.isTeamFetchingCompleted.set(true);
+    setTeamStoreCompleted(true);
+    if (topicList.length > 0) this.mqttConnector.subscribeToPersistentClient(topicList, false, true);
+    else this.dataShare.teamTopicSubscriptionObserver$.next(true);
   }
 
   /** The first half of `fetchGroupList`, for a caller that shows failures and has yet to connect to the relay. */
@@ -69,7 +55,7 @@ export class DirectoryLists {
     this.memberSync.startSync();
   }
 
-  private onNextConnection(fetchList: () => Promise<void>): void {
-    this.connections.mqttConnectionStatus$.pipe(filter(Boolean), take(1)).subscribe(() => void fetchList());
+  private insistOn<List>(kind: 'group' | 'team', load: () => Promise<List>): Promise<List> {
+    return retry(load, (error) => this.logger.error(`DirectoryLists: error occurred while getting the ${kind} list`, error));
   }
 }

@@ -8,6 +8,7 @@ import { PingPongService } from '@relay/connection/ping-pong.service';
 import { SyncProgress } from '../sync-progress';
 import { restUser, setUpDirectory } from '../testing/test-directory';
 import { ContactService } from './contact.service';
+import { DirectoryLists } from './directory-lists.service';
 import { GroupMemberSyncService } from './group-member-sync.service';
 import { GroupService } from './group.service';
 import { TeamService } from './team.service';
@@ -179,6 +180,14 @@ describe('groups', () => {
     await expect.poll(() => userState.getAllUsersFromStateAsArray()).toHaveLength(45);
     expect(lookUps()).toEqual(others.map((id) => `/v2/user/${id}?share-prekey=false`));
   });
+});
+
+it('asks for the teams until it gets them', async () => {
+  const { backend } = setUpDirectory();
+  const answers = [500, { success: { team_list: [] } }];
+  backend.answer = () => answers.shift();
+  await TestBed.inject(DirectoryLists).fetchTeamList();
+  expect(TestBed.inject(TeamState).isTeamFetchingCompleted()).toBe(true);
 });
 
 it('loads teams with their members, in one request whatever the count of pages, and none that is left meanwhile', async () => {

@@ -14,6 +14,8 @@ import { DataShareService } from '@core/state/data-share.service';
 import { TeamState } from '@core/state/team-state';
 import { DbOperationService } from '@db/db-operation.service';
 import type { TeamDirectory } from '@relay/directory';
+import { unlessItIsGone } from '@relay/encryption/look-ups';
+import { retry } from '@relay/retry';
 import { BackendApi, path } from '../backend-api';
 
 /** The account's teams and the roles of their members, in memory and stored. Failed requests reject. */
@@ -62,7 +64,10 @@ export class TeamService implements TeamDirectory {
     const teams = this.teams.take(listed.filter(({ team_id }) => team_id).map(teamOf));
     await this.db.teamTable.bulkPut(teams);
     for (const { id } of teams)
-      this.loadTeamMembers(id).catch((error: unknown) => this.logger.warn('TeamService: members not loaded', id, error));
+      void retry(
+        () => this.loadTeamMembers(id).catch(unlessItIsGone),
+        (error) => this.logger.warn('TeamService: members not loaded', id, error),
+      );
     this.dataShare.pendingTaskExecutionObserver.next();
     return generateTeamTopicList(teams);
   }
