@@ -24,10 +24,13 @@ test("a new user signs in on the web page, sees the phone's conversations, and s
       .click({ noWaitAfter: true });
     return page.locator('#link').innerText();
   });
+  const full_name = 'Ana Maria Ruiz de la Fuente';
+  await backend.control.request({ person: seeded.ana, method: 'POST', path: '/user/update-profile', body: { full_name } });
   expect(await desktop.secondStart(link)).toBe(0);
 
   const name = desktop.page.locator('app-profile-modal input');
-  await expect.poll(() => name.inputValue()).toBe('Ana Ruiz');
+  await expect.poll(() => name.inputValue()).toBe(full_name);
+  expect(await button(desktop.page, 'Next').isEnabled(), 'with a name that is longer than one could type').toBe(true);
   await name.fill('');
   await desktop.page.getByText('Name is required').waitFor();
   await name.fill('Ana R.');

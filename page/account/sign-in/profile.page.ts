@@ -10,7 +10,7 @@ import { AlertType } from '../dialogs/alert-type';
 import { bindDialogKeys } from '../dialogs/dialog-keys';
 import { UserService } from '../directory/user.service';
 
-const LONGEST_NAME = 25;
+const MOST_LETTERS = 25;
 
 /** Lets the user confirm the display name, once after signing in. */
 @Component({
@@ -24,13 +24,13 @@ const LONGEST_NAME = 25;
       <app-avatar size="lg" [name]="name()" [picture]="user()?.photo" />
       <label class="vm-field" [class.is-invalid]="isNameMissing()">
         <span class="vm-field__label">
-          Name <span aria-hidden="true">{{ name().length }}/{{ longestName }}</span>
+          Name <span aria-hidden="true">{{ name().length }}/{{ longestName() }}</span>
         </span>
         <input
           #field
           dir="auto"
           required
-          [maxLength]="longestName"
+          [maxLength]="longestName()"
           [value]="name()"
           (input)="name.set(field.value); isTouched.set(true)"
           (blur)="isTouched.set(true)"
@@ -66,17 +66,15 @@ export class ProfilePage {
   private readonly dialogs = inject(AccountDialogs);
   private readonly logger = inject(LoggerService);
 
-  protected readonly longestName = LONGEST_NAME;
   /** Undefined while it is being looked up. */
   protected readonly user = signal<User | null | undefined>(undefined);
+  /** The back end may hold a longer one, which can stay. */
+  protected readonly longestName = computed(() => Math.max(MOST_LETTERS, this.user()?.serverName?.length ?? 0));
   protected readonly name = linkedSignal(() => this.user()?.serverName ?? '');
   protected readonly isTouched = signal(false);
   protected readonly isSaving = signal(false);
   protected readonly isNameMissing = computed(() => this.isTouched() && !this.name().trim());
-  protected readonly mayGoOn = computed(() => {
-    const { length } = this.name().trim();
-    return this.user() !== undefined && length > 0 && length <= LONGEST_NAME && !this.isSaving();
-  });
+  protected readonly mayGoOn = computed(() => this.user() !== undefined && !!this.name().trim() && !this.isSaving());
 
   constructor() {
     void this.userService.getUserDetails(inject(UserState).getCurrentUserId()).then((user) => this.user.set(user));
