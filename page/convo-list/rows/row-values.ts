@@ -39,13 +39,14 @@ export function getThreadPreviewText({ record, conversation }: ThreadRowItem, pe
   return getPreviewTextFromMessage(message, people, resolveThreadTypeFallbackLabel(last));
 }
 
-/** A message or note as one line of plain text; in a group, after its sender's name. */
+/** A message or note as one line of plain text; in a group, after the name of whoever wrote it. */
 export function getPreviewTextFromMessage(message: RelayJson, people: People, withoutText = ''): string {
   const isNote = message.contentType === MessageContentType.note;
   const { title, details } = contentOf(message);
   const parts = [...(isNote ? [title, details] : []), message.msg].flatMap((part) => plainLineOf(part, message, people) || []);
   const text = parts.join(' · ') || (isNote ? 'Untitled note' : withoutText);
-  return message.isGroup ? `${senderLabel(senderOf(message, people), text)}: ${text}`.trim() : text || 'Unknown message';
+  const isSpoken = message.isGroup && message.contentType !== MessageContentType.systemMessage;
+  return isSpoken ? `${senderLabel(senderOf(message, people), text)}: ${text}`.trim() : text || 'Unknown message';
 }
 
 function senderOf({ fromLinkId, senderName }: RelayJson, people: People): string {

@@ -149,6 +149,7 @@ it.each<[Partial<RelayJson>, string]>([
   [{}, 'Unknown message'],
   [{ isGroup: true, fromLinkId: 'me', msg: 'Hi' }, 'You: Hi'],
   [{ isGroup: true, fromLinkId: 'nobody' }, 'Unknown sender:'],
+  [{ isGroup: true, contentType: MessageContentType.systemMessage, msg: 'Ben created the group' }, 'Ben created the group'],
   [{ contentType: MessageContentType.note, contentJson: '{"title":"Plan","details":"# One"}' }, 'Plan · One'],
   [{ contentType: MessageContentType.note, contentJson: 'broken' }, 'Untitled note'],
 ])('previews %o as %s', (message, preview) => {
