@@ -1,4 +1,4 @@
-import { ChangeDetectionStrategy, Component, inject, input, signal, viewChild } from '@angular/core';
+import { ChangeDetectionStrategy, Component, inject, input, type OnInit, signal, viewChild } from '@angular/core';
 import { peopleOutline } from 'ionicons/icons';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { contentOf, type ConversationRecord, type RelayJson } from '@core/records';
@@ -24,7 +24,7 @@ import { MessageForwardService } from './message-forward.service';
   templateUrl: './forward-modal.component.html',
   styles: '.vm-button--text { padding-inline: var(--vm-4); }',
 })
-export class ForwardModalComponent {
+export class ForwardModalComponent implements OnInit {
   readonly operationType = input.required<ForwardOperation>();
   /** None for "select". */
   readonly message = input<RelayJson>();
@@ -42,6 +42,10 @@ export class ForwardModalComponent {
   protected readonly emptyIcon = peopleOutline;
   /** The id of the conversation whose pick is being carried out. */
   protected readonly busyWith = signal<string | null>(null);
+
+  ngOnInit(): void {
+    this.targets.isForWriting.set(this.operationType() !== 'select');
+  }
 
   protected async onConvoClick({ conversation }: DirectoryEntry): Promise<void> {
     if (this.busyWith()) return;

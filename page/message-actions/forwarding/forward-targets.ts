@@ -36,6 +36,8 @@ export class ForwardTargets {
   private readonly finalMergedList = computed(() => [...this.recents(), ...this.people()]);
 
   readonly searchText = signal('');
+  /** Off where a conversation is only chosen: then one need not be allowed to write there. */
+  readonly isForWriting = signal(true);
 
   /** The rows found when the dialog opened or the search last changed, by their conversation's id and with their section. */
   private readonly places = computed(() => {
@@ -84,7 +86,7 @@ export class ForwardTargets {
   }
 
   private groupRow(group: Conversation): PickableRow {
-    const isRestricted = !canPostInGroup(group, this.users.getCurrentUserLinkId());
+    const isRestricted = this.isForWriting() && !canPostInGroup(group, this.users.getCurrentUserLinkId());
     const count = group.memberCount ?? 0;
     const members = count > 0 ? formatMemberCount(count) : '';
     const detail = isRestricted ? 'Only Owner/Admins can send messages' : members;
