@@ -266,6 +266,14 @@ describe('other events', () => {
     ]);
   });
 
+  it('take a deleted group away with its threads', async () => {
+    const root = desk.message({ groupId: 'design' });
+    await desk.receive(root, desk.message({ groupId: 'design', threadId: root.messageId, messageThreadId: root.messageId }));
+    await desk.event(EventType.groupDeleted, { group_id: 'design' });
+    expect([desk.conversation('design'), await desk.texts('design')]).toEqual([undefined, []]);
+    expect(await desk.db.threadTable.getThreadByID(root.messageId)).toBeFalsy();
+  });
+
   it("take a left team's conversations away for good while earlier events about them wait for the back end", async () => {
     let answer!: (group: ConversationRecord) => void;
     vi.spyOn(desk.get(GroupDirectory), 'getConversationById').mockReturnValue(new Promise((resolve) => (answer = resolve)));

@@ -1,10 +1,10 @@
 import { inject, Injectable } from '@angular/core';
-import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { LoggerService } from '@core/logging/logger.service';
 import { type ConversationRecord, type EventPayload, EventType, isGroupMemberRemovedEvent } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { ConversationService } from '../conversations/conversation.service';
 import { LookUps, unlessItIsGone } from '../encryption/look-ups';
+import { MessageDeletionService } from '../incoming/message-deletion.service';
 import { MessageThreadService } from '../threads/message-thread.service';
 import { GroupEventHandler } from './group-event-handler';
 import { TeamEventHandler } from './team-event-handler';
@@ -26,12 +26,12 @@ export function subjectOf({ data }: EventPayload): string | undefined {
 /** Hands each of the back end's events to whoever follows its kind. */
 @Injectable({ providedIn: 'root' })
 export class EventProcessor {
-  private readonly conversations = inject(ConversationListModel);
   private readonly conversationService = inject(ConversationService);
   private readonly groups = inject(GroupEventHandler);
   private readonly teams = inject(TeamEventHandler);
   private readonly users = inject(UserEventHandler);
   private readonly threads = inject(MessageThreadService);
+  private readonly deletion = inject(MessageDeletionService);
   private readonly account = inject(UserState);
   private readonly queue = inject(EventQueue);
   private readonly lookUps = inject(LookUps);
@@ -75,7 +75,7 @@ export class EventProcessor {
     const { group_id: groupId, team_id: teamId, target_id: targetId, target_type: targetType } = event.data;
     switch (event.type) {
       case EventType.groupDeleted:
-        return groupId && this.conversations.deleteConversationFromStateAndDB(groupId);
+        return groupId && this.deletion.deleteConversation(groupId);
       case EventType.teamUpdated:
       case EventType.teamMemberRoleUpdated:
       case EventType.teamMemberRemoved:
