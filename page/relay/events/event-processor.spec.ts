@@ -274,6 +274,15 @@ describe('other events', () => {
     expect(await desk.db.threadTable.getThreadByID(root.messageId)).toBeFalsy();
   });
 
+  it('mute a thread, also when the back end fails to repeat it', async () => {
+    const root = desk.message();
+    await desk.receive(root, desk.message({ threadId: root.messageId, messageThreadId: root.messageId }));
+    vi.spyOn(desk.get(PreferenceDirectory), 'getUserPreferencesV2').mockRejectedValue(new Error('Out of order'));
+    const data = { target_type: 'thread', target_id: root.messageId, prefs: { muted: true } } as const;
+    await desk.event(EventType.userPreferenceUpdate, data);
+    expect(await desk.db.threadTable.getThreadByID(root.messageId)).toMatchObject({ muted: true });
+  });
+
   it("take a left team's conversations away for good while earlier events about them wait for the back end", async () => {
     let answer!: (group: ConversationRecord) => void;
     vi.spyOn(desk.get(GroupDirectory), 'getConversationById').mockReturnValue(new Promise((resolve) => (answer = resolve)));

@@ -86,7 +86,9 @@ export class EventProcessor {
         if (!targetId) return undefined;
         return targetType === 'group' || targetType === 'user'
           ? this.users.processConversationPreferencePayload(event, targetId, targetType)
-          : this.threads.processThreadPreferencePayload(targetId);
+          : this.threads
+              .processThreadPreferencePayload(targetId)
+              .catch(() => this.threads.persistThreadPreferenceInDb(targetId, event.data.prefs ?? {}));
       default:
         return undefined;
     }

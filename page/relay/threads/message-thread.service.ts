@@ -86,13 +86,14 @@ export class MessageThreadService {
     });
   }
 
-  /** Asks once for each thread. The row does not wait for the back end: the answer comes as a change of the store. */
+  /** The row does not wait for the back end: the answer comes as a change of the store. One that fails is asked for again the next time. */
   fetchPreferences({ id, threadPreferencesFetched }: ThreadRecord): void {
     if (threadPreferencesFetched || this.preferencesAsked.has(id)) return;
     this.preferencesAsked.add(id);
-    this.processThreadPreferencePayload(id).catch((error: unknown) =>
-      this.loggerService.warn('MessageThreadService: no preferences for thread', id, error),
-    );
+    this.processThreadPreferencePayload(id).catch((error: unknown) => {
+      this.preferencesAsked.delete(id);
+      this.loggerService.warn('MessageThreadService: no preferences for thread', id, error);
+    });
   }
 
   /** The stored root, else what the thread's row knows of it; null for a thread that is unknown here. */
