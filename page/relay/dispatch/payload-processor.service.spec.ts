@@ -164,6 +164,14 @@ it('the last words and deletions of members count until the event that ends thei
   expect(written.map(({ msg }) => msg)).toEqual(['Kept', 'Last words', 'Still here']);
 });
 
+it('what was written in a group before the user was removed is unread, however early the list knows', async () => {
+  desk.groups.set('design', { ...desk.groups.get('design')!, members: ['ben', 'ben-desk'] });
+  desk.get(ConversationService).listGroup(desk.groups.get('design')!);
+  await desk.receive(desk.message({ groupId: 'design' }));
+  await desk.event(EventType.groupMemberRemoved, { group_id: 'design', target_user_id_list: ['ana'] });
+  expect(desk.conversation('design')).toMatchObject({ hasLeftGroup: true, unreadCount: 1 });
+});
+
 it('what members write into a group counts until the event that only admins may, and in threads also after it', async () => {
   const design = { ...desk.groups.get('design')!, access_preset: 'restricted' };
   const inGroup = (from: string, msg: string, messageThreadId?: string) =>

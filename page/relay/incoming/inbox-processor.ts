@@ -159,7 +159,7 @@ export class InboxProcessor {
   private async mark(message: RelayJson): Promise<void> {
     if (isTombstone(message)) return;
     if (this.users.isMe(message)) await this.receipts.markOwn(placeOf(message), MessageStatus.sent);
-    else if (this.messageInfoService.shouldPublishAckStatus(message)) await this.receipts.receivedHere(placeOf(message));
+    else await this.receipts.receivedHere(placeOf(message));
   }
 
   private async react(reaction: RelayJson, notify: boolean): Promise<void> {
