@@ -311,11 +311,15 @@ describe('a change', () => {
     expect(desk.info.getUnreadCount('ben'), 'the same, joined by another').toBe(0);
   });
 
-  it('that deletes leaves no trace, whichever of message and deletion comes first or twice', async () => {
+  it.each([
+    ['its writer', {}],
+    ['the user, for themselves alone', { from: 'ana', receivers: ['ben'] }],
+  ])('that deletes leaves no trace, whichever of message and deletion comes first or twice, from %s', async (_, fields) => {
+    const quote = { ...DELETION, deleteForMe: 'from' in fields };
     const [kept, deleted, overtaken] = [desk.message({ msg: 'Kept' }), desk.message(), desk.message()];
     const announced: string[] = [];
     desk.get(DataShareService).singleMessageDelete$.subscribe((id) => announced.push(id));
-    await desk.receive(kept, deleted, desk.change(deleted, DELETION), desk.change(overtaken, DELETION));
+    await desk.receive(kept, deleted, desk.change(deleted, quote, fields), desk.change(overtaken, quote, fields));
     expect(desk.conversation('ben')).toMatchObject({ lastMessage: 'Kept', unreadCount: 1 });
     await desk.restart();
     await desk.receive(overtaken, deleted);

@@ -54,7 +54,7 @@ export class InboxProcessor {
   async processInboxPayload({ record, stored }: Admitted, notify = true): Promise<void> {
     const kind = changeKindOf(record);
     if (kind === 'chatDeletion') return this.deleteChat(record, stored);
-    if (kind === 'deletion' && !quoteOf(record).deleteForMe) return this.deleteMessage(record, stored);
+    if (kind === 'deletion') return this.deleteMessage(record, stored);
 
     const arrival = arrivalOf(record, stored);
     if (arrival === 'stale') return;
@@ -96,8 +96,7 @@ export class InboxProcessor {
     const wasUnread = await this.messageInfoService.resetMsgStatusForEditedAndDeletedMsg(message);
     if (!wasUnread && this.onlyJoins(message, stored) && this.messageInfoService.shouldPublishAckStatus(message))
       await this.messageInfoService.publishMessageReadAck(message);
-    if (isTombstone(message) || message.contentUrls?.[0] !== stored.contentUrls?.[0])
-      await this.deletion.deleteMedias(stored.messageId);
+    if (message.contentUrls?.[0] !== stored.contentUrls?.[0]) await this.deletion.deleteMedias(stored.messageId);
   }
 
   /**
@@ -106,7 +105,7 @@ export class InboxProcessor {
    */
   private isWorthTelling(message: RelayJson, isKnown: boolean, stored: RelayJson | null): boolean {
     const isEdited = quoteOf(message).quoteType === QuoteType.edited;
-    if (!isKnown && !(isEdited && message.hasGapAfter)) return !isTombstone(message);
+    if (!isKnown && !(isEdited && message.hasGapAfter)) return true;
     return isEdited && message.contentType === MessageContentType.note && !(stored && this.onlyJoins(message, stored));
   }
 
@@ -157,7 +156,6 @@ export class InboxProcessor {
   }
 
   private async mark(message: RelayJson): Promise<void> {
-    if (isTombstone(message)) return;
     if (this.users.isMe(message)) await this.receipts.markOwn(placeOf(message), MessageStatus.sent);
     else await this.receipts.receivedHere(placeOf(message));
   }

@@ -12,6 +12,7 @@ import {
   type RelayJson,
 } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
+import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { Drafts } from '@db/drafts';
 import { type HistoryBound, isWithin } from '@db/stores';
@@ -30,6 +31,7 @@ import { MessageThreadService } from '../threads/message-thread.service';
 export class MessageDeletionService {
   private readonly db = inject(DbOperationService);
   private readonly dataShareService = inject(DataShareService);
+  private readonly users = inject(UserState);
   private readonly conversations = inject(ConversationListModel);
   private readonly columns = inject(ChatThreadInfoList);
   private readonly conversationRows = inject(ConversationRows);
@@ -90,9 +92,11 @@ export class MessageDeletionService {
   }
 
   /** For the deletion of a message that is known here only by its conversation's preview, or by what replies say of it. */
-  async dropFromPreview({ messageId, conversationRefId, fromLinkId }: RelayJson): Promise<void> {
+  async dropFromPreview(deletion: RelayJson): Promise<void> {
+    const { messageId, conversationRefId, fromLinkId } = deletion;
     const { lastMessageObj, phoneLastMessageObj } = this.conversations.getConversationById(conversationRefId) ?? {};
-    const isMeant = (last?: ConversationLastMessage) => last?.messageId === messageId && last.fromLinkId === fromLinkId;
+    const isMeant = (last?: ConversationLastMessage) =>
+      last?.messageId === messageId && (last.fromLinkId === fromLinkId || this.users.isMe(deletion));
     if (isMeant(lastMessageObj) || isMeant(phoneLastMessageObj)) await this.forget(conversationRefId, [messageId]);
     const thread = await this.db.threadTable.getThreadByID(messageId);
     if (thread?.conversationRefId === conversationRefId) await this.db.deleteSingleMessage(messageId);

@@ -59,15 +59,16 @@ export function mayApply(record: RelayJson, stored: Target | null, sender: Stand
   if (kind === 'chatDeletion') return sender.isOwnAccount || sender.isAdmin || !record.groupId;
   if (!stored) return sender.mayPost || kind !== 'message' || isThreadReply(record);
   if (kind === 'deletion') return mayDelete(record.fromLinkId, stored, sender);
-  return stored.fromLinkId === record.fromLinkId || (kind === 'message' && isSharedNote(stored, sender));
+  const isSharedNote = stored.contentType === MessageContentType.note && sender.isMember;
+  return stored.fromLinkId === record.fromLinkId || (kind === 'message' && isSharedNote);
 }
 
-/** Whoever deletes a thread's root may take its attachments along, so those are open to every member. */
+/**
+ * What a person deletes on one of their devices goes from all of them, whoever wrote it. Whoever deletes a thread's root may take its
+ * attachments along, so those are open to every member.
+ */
 export function mayDelete(linkId: string | undefined, target: Target, sender: Standing): boolean {
   const isAttachment = target.layout === MessageLayout.note;
-  return target.fromLinkId === linkId || sender.isAdmin || isSharedNote(target, sender) || (isAttachment && sender.isMember);
-}
-
-function isSharedNote(target: Target, sender: Standing): boolean {
-  return target.contentType === MessageContentType.note && sender.isMember;
+  const isOpenToMembers = isAttachment || target.contentType === MessageContentType.note;
+  return target.fromLinkId === linkId || sender.isOwnAccount || sender.isAdmin || (isOpenToMembers && sender.isMember);
 }

@@ -114,7 +114,7 @@ describe('mayApply', () => {
     ['editing an attachment', edit, attachment, 'author'],
     ['a reaction under the id of a note', reaction, note, 'author'],
     ['taking a reaction back', { ...deletion, contentType: MessageContentType.reaction }, reaction, 'author'],
-    ['deleting', deletion, text, 'author admin'],
+    ['deleting', deletion, text, 'author admin me'],
     ['deleting a note', deletion, note, 'author member admin me'],
     ['deleting an attachment', deletion, attachment, 'author member admin me'],
     ['overwriting a system message', text, { ...text, fromLinkId: undefined }, ''],
