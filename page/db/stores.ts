@@ -19,6 +19,7 @@ import type {
   User,
   VersionRecord,
 } from '@core/records';
+import { isUploadUnfinished } from '@core/records';
 
 export const DATABASE_NAME = 'VelmoraDB';
 
@@ -88,9 +89,14 @@ export function threadRange(conversationId: string): KeyRange {
 export interface HistoryBound {
   createAt: number;
   orderId?: string;
+  /** What has not left this device stays: whoever deleted the chat elsewhere did not know of it. */
+  sparesUnsent?: boolean;
 }
 
 /** Order ids compare across a conversation and its threads; sorting ids don't. */
-export function isWithin(bound: HistoryBound | undefined, { createAt, orderId = '' }: RelayJson): boolean {
-  return !bound || createAt <= bound.createAt || (!!bound.orderId && orderId <= bound.orderId);
+export function isWithin(bound: HistoryBound | undefined, message: RelayJson): boolean {
+  if (!bound) return true;
+  if (bound.sparesUnsent && (message.isOnItsWay || isUploadUnfinished(message))) return false;
+  const { createAt, orderId = '' } = message;
+  return createAt <= bound.createAt || (!!bound.orderId && orderId <= bound.orderId);
 }

@@ -7,8 +7,10 @@ import {
   EventType,
   MessageContentType,
   MessagePayloadType,
+  PendingTaskQuery,
   QuoteType,
   type RelayJson,
+  RelayMessageType,
 } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { TestDatabase } from '@db/testing/test-database';
@@ -348,6 +350,22 @@ describe('a change', () => {
     expect(await desk.texts('ben')).toEqual(['Newer']);
     await desk.receive(desk.change(newer, WIPE));
     expect(desk.conversation('ben')).toMatchObject({ lastMessage: '', unreadCount: 0 });
+  });
+
+  it.each([
+    [
+      'another desktop',
+      () => desk.receive(desk.message({ from: 'ana-laptop', receivers: ['ben'], quoteJson: JSON.stringify(WIPE) })),
+    ],
+    ['the phone', () => desk.fromPhone({ messageType: RelayMessageType.conversation, deletedConversations: ['ben'] })],
+  ])('that wipes the chat from %s leaves what has not been sent', async (_, wipe) => {
+    await desk.receive(desk.message());
+    desk.connector.publishToPersistentClient = () => new Promise(() => undefined);
+    await desk.get(OutgoingMessages).sendText(desk.conversation('ben')!, 'On the train');
+    await wipe();
+    const waiting = await desk.db.pendingTaskTable.getAllPendingTask();
+    expect([await desk.texts('ben'), desk.conversation('ben')?.lastMessage]).toEqual([['On the train'], 'On the train']);
+    expect(waiting.map(({ query }) => query)).toContain(PendingTaskQuery.pendingMsgPublish);
   });
 
   it('that wipes the chat reaches what was written before it, whatever it was counted as', async () => {

@@ -60,8 +60,8 @@ export class MessageDeletionService {
   }
 
   /** All that stood in the chat when its marker was made: up to the message whose place that has, and up to its own time. */
-  async deleteChat({ conversationRefId, modifyAt, orderId }: RelayJson): Promise<void> {
-    const bound = { createAt: modifyAt, orderId };
+  async deleteChat({ conversationRefId, modifyAt, orderId, from }: RelayJson): Promise<void> {
+    const bound = { createAt: modifyAt, orderId, sparesUnsent: from !== this.users.getCurrentUserId() };
     await this.messageInfoService.reportAsRead(conversationRefId, (message) => isWithin(bound, message));
     await this.deleteChatHistory(conversationRefId, bound);
   }
@@ -82,13 +82,17 @@ export class MessageDeletionService {
     await this.deleteChatHistory(conversationId);
   }
 
-  /** The back end goes on listing a group that the person has deleted but not left, so it is kept, unseen until its next message. */
+  /**
+   * For a chat that was deleted on the phone. The back end goes on listing a group that the person has not left, so it is kept, unseen
+   * until its next message.
+   */
   async deleteFromList(conversationId: string): Promise<void> {
     const conversation = this.conversations.getConversationById(conversationId);
-    if (conversation?.type !== 'group' || conversation.hasLeftGroup) return this.deleteConversation(conversationId);
-    conversation.isOnlyVisibleInContact = true;
+    const isGroup = conversation?.type === 'group';
+    if (isGroup) conversation.isOnlyVisibleInContact = true;
     this.columns.withdraw(conversationId);
-    await this.deleteChatHistory(conversationId);
+    await this.deleteChatHistory(conversationId, { createAt: Infinity, sparesUnsent: true });
+    if (!isGroup && !conversation?.lastMessageId) this.conversations.deleteConversationFromStateAndDB(conversationId);
   }
 
   /** For the deletion of a message that is known here only by its conversation's preview, or by what replies say of it. */
@@ -119,8 +123,10 @@ export class MessageDeletionService {
   }
 
   private async deleteHistory(conversationId: string, upTo?: HistoryBound): Promise<void> {
-    const messageIds = await this.db.deleteChatHistory(conversationId, upTo);
     const conversation = this.conversations.getConversationById(conversationId);
+    // Where nothing may be written any more, what was not sent can't leave.
+    const bound = conversation?.isCutOff && upTo ? { ...upTo, sparesUnsent: false } : upTo;
+    const messageIds = await this.db.deleteChatHistory(conversationId, bound);
     if (conversation) conversation.phoneLastMessageObj = undefined;
     const last = conversation?.lastMessageObj;
     // The phone's list of conversations brings last messages that were never stored here.
