@@ -8,7 +8,7 @@ import { editorOf } from '../support/composer';
 import { Sidebar } from '../support/sidebar';
 import { seeded, shareSignedIn } from '../support/signed-in';
 
-const { ana, ben, cleo, design, weekend } = seeded;
+const { allHands, ana, ben, cleo, design, weekend } = seeded;
 const shared = shareSignedIn({ program: { deployment: { featureFlags: { hideNoteEntry: false } } } });
 
 let sidebar: Sidebar;
@@ -159,6 +159,11 @@ test('all threads are paged and filtered, and a task is ticked off for everybody
   await page.getByRole('dialog').getByText('Design', { exact: true }).first().click();
   await expect.poll(titles).toEqual(['Book the boat']);
   await button(menu, 'Remove Design').click();
+  const restriction = { access_preset: 'restricted' }; // only admins may write there, and Ana is none
+  await backend.control.request({ person: cleo, method: 'PUT', path: `/v2/group/${allHands}`, body: restriction });
+  await button(menu, 'Add conversation').click();
+  await page.getByRole('dialog').getByText('All hands', { exact: true }).click();
+  await button(menu, 'Remove All hands').click();
   await button(menu, 'Add conversation').click();
   await page.getByRole('dialog').getByText('Dov Lindqvist', { exact: true }).click(); // with whom there is no chat yet
   await expect.poll(titles).toEqual([]);
