@@ -129,8 +129,9 @@ it('lets a task be toggled and edited at the top of its thread, for every member
   await rewrite('- Bread\n- Wine');
   await press('Escape');
   await expect.poll(async () => (await cleosCopyOf(task)).details).toBe('*   Bread\n*   Wine\n*   Cheese');
-  await description(hero()).getByText('Wine').waitFor();
-  await description(hero()).getByText('Bread').click();
+  // The arrows move the caret, although the note is a message among others.
+  await description(hero()).getByText('Wine').click();
+  await press('ArrowUp');
   await press('End');
   await rewrite('- Bread\n- Wine\n- Cheese\n- Salt');
   await type(' rolls');
@@ -140,7 +141,9 @@ it('lets a task be toggled and edited at the top of its thread, for every member
   // Escape has only left the editor. What is typed when the thread closes is saved too.
   await description(hero()).click();
   await press('Control+End');
-  await type(' And hats.');
+  await type(' And');
+  await button(hero(), 'Remove Salt').click();
+  await type(' hats.');
   await press('Control+w');
   await hero().waitFor({ state: 'detached' });
   await expect.poll(async () => (await cleosCopyOf(task)).details).toMatch(/Salt And hats\.$/);
@@ -246,8 +249,11 @@ it('attaches a note to a task, where it stays when it is edited', async () => {
   await thread.locator('app-rail-tile').click();
   await expect.poll(() => title(hero()).inputValue()).toBe('Nails');
   await title(hero()).fill('Long nails');
+  await press('Tab');
+  // Not to the chat around the note.
+  await type('Of steel');
   await press('Escape');
-  await expect.poll(() => cleosCopyOf(attached)).toMatchObject({ title: 'Long nails' });
+  await expect.poll(() => cleosCopyOf(attached)).toMatchObject({ title: 'Long nails', details: 'Of steel' });
   await press('Control+w');
   await column.row('Mend the fence').locator('app-attachment-card', { hasText: 'Long nails' }).waitFor();
   await thread.waitFor({ state: 'detached' });

@@ -51,8 +51,10 @@ export class ColumnKeys {
     if (pages) return this.turnPage(event, pages);
     // It marks more words, or fewer.
     if (event.shiftKey) return false;
-    // The text has the keyboard after a click on a message as well. The arrows lead on from there until one writes.
-    if (isInTextEntry(event) && !this.highlights.selection()) return false;
+    // The composer has the keyboard after a click on a message as well. The arrows lead on from there until one writes. Other texts,
+    // such as a note's, keep theirs.
+    const isLent = !!this.highlights.selection() && this.editor.element.contains(event.target as Element);
+    if (isInTextEntry(event) && !isLent) return false;
     if (event.key === 'ArrowRight') return this.openMenuOfSelection();
     const step = { ArrowUp: -1, ArrowDown: 1 }[event.key];
     return !!step && this.walk.step(step);

@@ -1,13 +1,14 @@
 import { ChangeDetectionStrategy, Component, type ElementRef, input, output, viewChild } from '@angular/core';
 import { Icon } from '@ui/icon';
 import { IconButton } from '@ui/icon-button';
+import { KeyLeadsTo } from '@ui/key-leads-to';
 import { addOutline, closeOutline } from 'ionicons/icons';
 
 /** A value in the note form with the cross that removes it; without a value, the button that adds one. Its content is its picture. */
 @Component({
   selector: 'app-note-chip',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [Icon, IconButton],
+  imports: [Icon, IconButton, KeyLeadsTo],
   host: { class: 'vm-chip vm-chip--field', '[class.is-unset]': '!value()' },
   styles: `
     :host {
@@ -56,6 +57,7 @@ import { addOutline, closeOutline } from 'ionicons/icons';
         [appIconButton]="'Remove ' + value()"
         [icon]="icons.closeOutline"
         class="vm-icon-button--tiny"
+        [appKeyLeadsTo]="next() ?? main"
         (click)="removed.emit()"
       ></button>
     }
@@ -69,11 +71,12 @@ export class NoteChip {
   /** Gives the button, for a picker to open at. */
   readonly pressed = output<Element>();
   readonly removed = output();
+  /** Has the keyboard after a key has removed the value, if the chip goes with it. */
+  readonly next = input<{ focus: () => void }>();
 
   private readonly main = viewChild.required<ElementRef<HTMLElement>>('main');
   protected readonly icons = { addOutline, closeOutline };
 
-  /** For the keyboard, whose cross has just gone. */
   focus(): void {
     this.main().nativeElement.focus();
   }

@@ -68,7 +68,7 @@ export class NoteDescription implements OnDestroy {
   private arrived: string | null = null;
 
   private readonly field = this.element.ownerDocument.createElement('div');
-  protected readonly editor = new RichEditor(this.field, this.host());
+  readonly editor = new RichEditor(this.field, this.host());
 
   constructor() {
     effect(() => this.mount().nativeElement.append(this.field));

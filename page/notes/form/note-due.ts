@@ -16,23 +16,21 @@ import { NoteRow } from './note-row';
   template: `
     <app-note-row label="Due">
       <app-note-chip
-        #day
         placeholder="Add date"
         [value]="texts().date"
         [canChange]="true"
         (pressed)="openDatePicker($event)"
-        (removed)="clearDate(); day.focus()"
+        (removed)="clearDate()"
       >
         <app-icon class="vm-icon--xs" [icon]="icons.calendarOutline" />
       </app-note-chip>
       @if (date(); as date) {
         <app-note-chip
-          #time
           placeholder="Add time"
           [value]="texts().time"
           [canChange]="true"
           (pressed)="openTimePicker($event, date)"
-          (removed)="setDate(date); time.focus()"
+          (removed)="setDate(date)"
         >
           <app-icon class="vm-icon--xs" [icon]="icons.timeOutline" />
         </app-note-chip>

@@ -10,7 +10,6 @@ import {
   viewChild,
 } from '@angular/core';
 import { MatAutocomplete, MatAutocompleteTrigger, MatOption } from '@angular/material/autocomplete';
-import { KeyboardOwner } from '@ui/keyboard';
 import { holdsText } from '@core/utils/search-text';
 import { FocusOnShow } from '@ui/focus-on-show';
 import { Subject } from 'rxjs';
@@ -39,7 +38,7 @@ const MAX_SUGGESTIONS = 100;
   template: `
     <app-note-row label="Label">
       @for (label of chips.shown(); track label) {
-        <app-note-chip [value]="label" (removed)="removeLabel(label)" />
+        <app-note-chip [value]="label" [next]="adding()" (removed)="removeLabel(label)" />
       }
       @if (chips.hiddenCount(); as count) {
         <button type="button" class="vm-button vm-button--text vm-button--small" (click)="chips.showMore()">
@@ -81,14 +80,16 @@ export class NoteLabels {
   readonly labels = input.required<readonly string[]>();
   readonly conversationId = input.required<string>();
   readonly changed = output<string[]>();
+  /** The person has left the field with Escape. */
+  readonly left = output();
 
-  private readonly keyboard = inject(KeyboardOwner);
   private readonly add = viewChild<NoteChip>('add');
-  private readonly field = viewChild<ElementRef<HTMLElement>>('field');
+  private readonly field = viewChild<ElementRef<HTMLInputElement>>('field');
   private readonly trigger = viewChild(MatAutocompleteTrigger);
 
   protected readonly chips = new ChipPages(this.labels);
   protected readonly addingLabels = signal(false);
+  protected readonly adding = computed(() => this.add() ?? this.field()?.nativeElement);
   protected readonly labelInputText = signal('');
   protected readonly fieldFocused$ = new Subject<void>();
   private readonly labelOptions = labelOptionsOf(this.conversationId, this.fieldFocused$);
@@ -104,7 +105,7 @@ export class NoteLabels {
 
   /** The list keeps every Escape in its field for itself, so one that has no list to close leaves the field. */
   protected onEscape(): void {
-    if (!this.trigger()?.panelOpen) this.keyboard.leave();
+    if (!this.trigger()?.panelOpen) this.left.emit();
   }
 
   protected addNewLabel(text: string, field: HTMLInputElement): void {
@@ -117,7 +118,6 @@ export class NoteLabels {
 
   protected removeLabel(label: string): void {
     this.changed.emit(this.labels().filter((other) => other !== label));
-    (this.add() ?? this.field()?.nativeElement)?.focus();
   }
 }
 

@@ -17,12 +17,11 @@ import { NoteRow } from './note-row';
     @if (note().noteType === 'Task') {
       <app-note-row label="Assigned to">
         <app-note-chip
-          #assignee
           placeholder="Add assignee"
           [value]="assignedToUser()?.name"
           [canChange]="true"
           (pressed)="addAssignee()"
-          (removed)="changed.emit({ assignedTo: undefined }); assignee.focus()"
+          (removed)="changed.emit({ assignedTo: undefined })"
         >
           <app-avatar size="xs" [name]="assignedToUser()?.name" [picture]="assignedToUser()?.photo" />
         </app-note-chip>
@@ -30,7 +29,7 @@ import { NoteRow } from './note-row';
     }
     <app-note-row label="Followers">
       @for (follower of followers(); track follower.linkId) {
-        <app-note-chip [value]="follower.name" (removed)="removeFollowerByLinkId(follower.linkId); add.focus()">
+        <app-note-chip [value]="follower.name" [next]="add" (removed)="removeFollowerByLinkId(follower.linkId)">
           <app-avatar size="xs" [name]="follower.name" [picture]="follower.photo" />
         </app-note-chip>
       }

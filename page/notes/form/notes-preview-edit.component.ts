@@ -3,6 +3,7 @@ import {
   ChangeDetectionStrategy,
   Component,
   computed,
+  ElementRef,
   inject,
   input,
   linkedSignal,
@@ -18,6 +19,7 @@ import { KeyboardOwner } from '@ui/keyboard';
 import { MessageText } from '@core/messages/message-text';
 import { type NoteContentJson, type NotePriority, NotePriorityEnum, NoteTypeEnum, toggledStatus } from '@core/records';
 import { Icon } from '@ui/icon';
+import { KeyLeadsTo } from '@ui/key-leads-to';
 import { OneLine } from '@ui/one-line';
 import { Menus } from '@ui/overlays';
 import { Tooltip } from '@ui/tooltip';
@@ -40,6 +42,7 @@ import { NoteRow } from './note-row';
   changeDetection: ChangeDetectionStrategy.OnPush,
   imports: [
     Icon,
+    KeyLeadsTo,
     MessageText,
     NoteChip,
     NoteDescription,
@@ -66,6 +69,8 @@ export class NotesPreviewEditComponent implements OnDestroy {
   private readonly keyboard = inject(KeyboardOwner);
   private readonly menus = inject(Menus);
   private readonly description = viewChild(NoteDescription);
+  /** The keyboard is here, or was here last. */
+  private isInUse = false;
 
   protected readonly icons = { chevronDownOutline, flag };
   protected readonly priority = computed(() => priorityChipOf(this.noteContentJson().priority));
@@ -77,6 +82,16 @@ export class NotesPreviewEditComponent implements OnDestroy {
   protected readonly typedTitle = linkedSignal<boolean, string | null>({ source: this.isReadOnly, computation: () => null });
 
   constructor() {
+    // Words that are begun at a button belong to the description. Around a saved note lies a chat, which would get them.
+    this.keyboard.addTarget({
+      place: inject<ElementRef<Element>>(ElementRef).nativeElement,
+      isText: true,
+      isOpen: () => this.isInUse && !this.isReadOnly(),
+      take: () => this.description()?.editor.focus(),
+      preview: (signs) => this.description()?.editor.preview(signs),
+      insert: (signs) => this.description()?.editor.insertText(signs),
+      follow: (focused) => (this.isInUse = !!focused),
+    });
     inject(WindowEvents)
       .appClosedCall.pipe(takeUntilDestroyed())
       .subscribe(() => this.reportTexts());
@@ -111,6 +126,12 @@ export class NotesPreviewEditComponent implements OnDestroy {
   protected onEscape(event: Event): void {
     if (!this.editMode() || event.defaultPrevented) return;
     event.preventDefault();
+    this.leave();
+  }
+
+  /** For the chat around a saved note. In its window, a new one has the keyboard to itself. */
+  protected leave(): void {
+    this.isInUse = !this.editMode();
     this.keyboard.leave();
   }
 

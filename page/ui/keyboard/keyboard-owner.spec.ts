@@ -130,16 +130,20 @@ describe('a lost keyboard', () => {
 
   beforeEach(() => {
     document.body.innerHTML = `
-      <div id="column"><input id="editor"><button id="retry"></button><p id="words"></p></div>
+      <div id="column">
+        <input id="editor"><button id="retry"></button><p id="words"></p>
+        <div id="note"><input id="title"><button id="cross"></button></div>
+      </div>
       <div id="list"><button id="row"></button></div>`;
     closed = '';
     for (const [place, goal] of [
       ['list', 'row'],
       ['column', 'editor'],
+      ['note', 'title'],
     ]) {
       const target = {
         place: element(place),
-        isText: goal === 'editor',
+        isText: goal !== 'row',
         isOpen: () => closed !== place,
         take: () => element(goal).focus(),
       };
@@ -156,6 +160,7 @@ describe('a lost keyboard', () => {
   test.each<[string, string, (holder: HTMLElement) => void, string]>([
     ['stays with what is moved', 'retry', (holder) => [holder.blur(), element('column').append(holder)], 'retry'],
     ['goes from what is removed to what lies around', 'retry', (holder) => [holder.blur(), holder.remove()], 'editor'],
+    ['goes to the inner one of two that lie around it', 'cross', (holder) => [holder.blur(), holder.remove()], 'title'],
     ['leaves a place that is no longer in use', 'editor', (holder) => [holder.blur(), (closed = 'column')], 'row'],
     ['is back in the text after a click beside everything', 'editor', clickBeside, 'editor'],
     ['presses no button after such a click', 'row', clickBeside, 'editor'],

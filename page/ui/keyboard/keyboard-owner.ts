@@ -323,7 +323,7 @@ export class KeyboardOwner {
     if (!this.isAstray) return;
     const open = [...this.targets].filter((target) => target.isOpen() && this.layer.contains(target.place));
     const fit = open.filter((target) => target.isText || !isForWords);
-    (fit.find(({ place }) => path.includes(place)) ?? fit.at(0))?.take();
+    (innermost(fit, path) ?? fit.at(0))?.take();
   }
 
   /** The text that words go to from where the keyboard is. */
@@ -331,9 +331,7 @@ export class KeyboardOwner {
     const { path } = this.seat;
     const texts = [...this.targets].filter(({ isText, isOpen }) => isText && isOpen());
     const isPassedOn = [...this.targets].some(({ place, leadsToText }) => path.includes(place) && leadsToText?.());
-    // Of two that lie around it, the inner one.
-    const around = path.flatMap((element) => texts.filter(({ place }) => place === element));
-    return around.at(0) ?? (isPassedOn ? texts.at(0) : undefined);
+    return innermost(texts, path) ?? (isPassedOn ? texts.at(0) : undefined);
   }
 
   /** Shows what is composed where the keyboard is: the text that it is meant for, or else the place itself. */
@@ -365,6 +363,11 @@ export class KeyboardOwner {
   private get seat(): Seat {
     return this.seats.get(this.layer) ?? { path: [] };
   }
+}
+
+/** Of two places that lie around a button, the inner one has its words. */
+function innermost(targets: readonly FocusTarget[], path: readonly EventTarget[]): FocusTarget | undefined {
+  return path.flatMap((element) => targets.filter(({ place }) => place === element)).at(0);
 }
 
 function layerOf(element: Element): Element {

@@ -3,6 +3,7 @@ import { ChangeDetectionStrategy, Component, computed, effect, inject, input, ou
 import { messageIconOf } from '@core/messages/message-kinds';
 import { contentOf, MessageContentType as Type, type RelayJson } from '@core/records';
 import { Icon } from '@ui/icon';
+import { KeyLeadsTo } from '@ui/key-leads-to';
 import { Name } from '@ui/name';
 import { closeOutline, play } from 'ionicons/icons';
 import { hasThumbnail, MediaLoader } from '../../loading/media-loader';
@@ -15,7 +16,7 @@ import { ShellMedia } from '../preparation/shell-media';
 @Component({
   selector: 'app-file-tile',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  imports: [AsyncPipe, FileKind, Icon, ObjectUrlPipe, Name],
+  imports: [AsyncPipe, FileKind, Icon, KeyLeadsTo, ObjectUrlPipe, Name],
   host: { class: 'vm-attachment' },
   styles: `
     :host {
@@ -57,7 +58,7 @@ import { ShellMedia } from '../preparation/shell-media';
         <app-file-kind [fileName]="name()" />
       }
     </button>
-    <button type="button" class="vm-attachment__remove" appName="Remove" (click)="removed.emit()">
+    <button type="button" class="vm-attachment__remove" appName="Remove" [appKeyLeadsTo]="next()" (click)="removed.emit()">
       <app-icon class="vm-icon--xs" [icon]="icons.remove" />
     </button>
   `,
@@ -67,6 +68,8 @@ export class FileTile {
   readonly file = input.required<File | RelayJson>();
   readonly opened = output();
   readonly removed = output();
+  /** Has the keyboard after a key has removed the file, unless that is left to the text around. */
+  readonly next = input<{ focus: () => void }>();
 
   private readonly loader = inject(MediaLoader);
 
