@@ -144,9 +144,12 @@ it('lets a task be toggled and edited at the top of its thread, for every member
   await type(' And');
   await button(hero(), 'Remove Salt').click();
   await type(' hats.');
+  await hero().getByLabel('Add label').click();
+  await type('cold');
   await press('Control+w');
   await hero().waitFor({ state: 'detached' });
   await expect.poll(async () => (await cleosCopyOf(task)).details).toMatch(/Salt And hats\.$/);
+  expect((await cleosCopyOf(task)).labels).toEqual(['cold']);
   await column.row('Book the ferry').locator('app-note-kind.is-done').waitFor();
 
   for (const field of [title, description]) {
@@ -207,7 +210,7 @@ it('writes a task from nothing, and Escape in its pickers never closes the windo
   await expect.poll(markFirst).toBe(1);
   await press('Enter');
   await button(form, 'Remove Autumn').waitFor();
-  await type('outdoors\n');
+  await type('outdoors');
   const file = (text: string) => ({ name: 'list.txt', mimeType: 'text/plain', buffer: Buffer.from(text) });
   await form.locator('input[type=file]').setInputFiles([file('not this one'), file('rake')]);
   await form.locator('app-file-tile').first().getByRole('button', { name: 'Remove' }).click();

@@ -3,8 +3,8 @@ import {
   Component,
   computed,
   type ElementRef,
-  inject,
   input,
+  type OnDestroy,
   output,
   signal,
   viewChild,
@@ -56,8 +56,8 @@ const MAX_SUGGESTIONS = 100;
             [matAutocomplete]="list"
             (focus)="fieldFocused$.next()"
             (input)="labelInputText.set(field.value)"
+            (change)="addTypedLabel()"
             (keydown.escape)="onEscape()"
-            (keydown.enter)="onEnter($event, field)"
           />
         </span>
         <mat-autocomplete
@@ -67,7 +67,8 @@ const MAX_SUGGESTIONS = 100;
           (optionSelected)="addNewLabel($event.option.value, field)"
         >
           @for (option of filteredLabelOptions(); track option) {
-            <mat-option [value]="option">{{ option }}</mat-option>
+            <!-- The keyboard stays in the field, where what is typed is no label of its own then. -->
+            <mat-option [value]="option" (mousedown)="$event.preventDefault()">{{ option }}</mat-option>
           }
         </mat-autocomplete>
       } @else {
@@ -76,7 +77,7 @@ const MAX_SUGGESTIONS = 100;
     </app-note-row>
   `,
 })
-export class NoteLabels {
+export class NoteLabels implements OnDestroy {
   readonly labels = input.required<readonly string[]>();
   readonly conversationId = input.required<string>();
   readonly changed = output<string[]>();
@@ -97,10 +98,15 @@ export class NoteLabels {
     labelSuggestions(this.labelOptions(), this.labels(), this.labelInputText()),
   );
 
-  /** While a suggestion is marked, Enter is the list's. */
-  protected onEnter(event: Event, field: HTMLInputElement): void {
-    const isListKey = this.trigger()?.panelOpen && this.trigger()?.activeOption;
-    if (!isListKey && !event.defaultPrevented) this.addNewLabel(field.value, field);
+  /** A field that goes with its window is never told that it was left. */
+  ngOnDestroy(): void {
+    this.addTypedLabel();
+  }
+
+  /** By Enter, or on the way elsewhere. While a suggestion is marked, Enter is the list's. */
+  addTypedLabel(): void {
+    const field = this.field()?.nativeElement;
+    if (field) this.addNewLabel(field.value, field);
   }
 
   /** The list keeps every Escape in its field for itself, so one that has no list to close leaves the field. */

@@ -69,6 +69,7 @@ export class NotesPreviewEditComponent implements OnDestroy {
   private readonly keyboard = inject(KeyboardOwner);
   private readonly menus = inject(Menus);
   private readonly description = viewChild(NoteDescription);
+  private readonly labels = viewChild(NoteLabels);
   /** The keyboard is here, or was here last. */
   private isInUse = false;
 
@@ -94,7 +95,7 @@ export class NotesPreviewEditComponent implements OnDestroy {
     });
     inject(WindowEvents)
       .appClosedCall.pipe(takeUntilDestroyed())
-      .subscribe(() => this.reportTexts());
+      .subscribe(() => this.reportAll());
   }
 
   ngOnDestroy(): void {
@@ -105,6 +106,12 @@ export class NotesPreviewEditComponent implements OnDestroy {
   reportTexts(): void {
     this.reportTitle();
     this.description()?.report();
+  }
+
+  /** Also the label that is being typed. */
+  reportAll(): void {
+    this.reportTexts();
+    this.labels()?.addTypedLabel();
   }
 
   /** What is typed and not reported. */

@@ -91,7 +91,7 @@ export class NotesModalComponent {
   }
 
   protected saveNote(): void {
-    this.form().reportTexts();
+    this.form().reportAll();
     const written = {
       noteContentJson: this.noteContentJson(),
       attachmentFiles: this.attachmentFiles(),
