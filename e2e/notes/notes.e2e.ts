@@ -265,7 +265,8 @@ it('attaches a note to a task, where it stays when it is edited', async () => {
 it('makes a note of a message in another conversation, and keeps it through a full disk', async () => {
   const { page, backend } = shared;
   const column = await Column.open(page, design);
-  await backend.control.write({ from: ben, to: design, text: 'The gate code is on the board' });
+  const writeGateCode = () => backend.control.write({ from: ben, to: design, text: 'The gate code is on the board' });
+  const [{ messageId }] = await writeGateCode();
   const addToNote = async () => {
     await column.row('The gate code is on the board').locator('.vm-bubble').click({ button: 'right' });
     await choose('Add to note');
@@ -277,9 +278,18 @@ it('makes a note of a message in another conversation, and keeps it through a fu
   await noteWindow().waitFor({ state: 'detached' });
   await addToNote();
   await expect.poll(() => description(noteWindow()).textContent()).toBe('Never mind');
+
+  // What is written outlasts its message, in the window and behind it.
+  await backend.control.delete({ person: ben, messageId });
+  await noteWindow().getByText('The gate code is on the board').waitFor({ state: 'detached' });
+  await press('Escape');
+  await noteWindow().waitFor({ state: 'detached' });
+  await openBlankNote(column.root);
+  expect(await description(noteWindow()).textContent()).toBe('Never mind');
   await button(noteWindow(), 'Close Modal').click();
   await noteWindow().waitFor({ state: 'detached' });
 
+  await writeGateCode();
   await addToNote();
   await title(noteWindow()).fill('Getting in');
   await button(noteWindow(), 'Add people').click();

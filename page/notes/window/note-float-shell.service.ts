@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
-import type { NoteContentJson, RelayJson } from '@core/records';
+import { isTombstone, type NoteContentJson, type RelayJson } from '@core/records';
+import { DbOperationService } from '@db/db-operation.service';
 import { Drafts } from '@db/drafts';
 import { Overlays } from '@ui/overlays';
 
@@ -17,6 +18,7 @@ export interface NotesModalSaveData {
 export class NoteFloatShellService {
   private readonly overlays = inject(Overlays);
   private readonly drafts = inject(Drafts);
+  private readonly messageTable = inject(DbOperationService).messageTable;
   /** It comes ahead of its first use: the keys after the click would go to the chat while it is loaded. */
   private readonly window = import('./notes-modal.component');
 
@@ -35,6 +37,16 @@ export class NoteFloatShellService {
     });
     const { data, role } = await dialog.didDismiss;
     if (role === 'cancel') this.drafts.setDraft(draftId, { note: null });
+    else if (!data && srcMessage) await this.moveFromDeleted(srcMessage, conversation.id);
     return data;
+  }
+
+  /** A note whose message was deleted meanwhile goes on as a blank one, unless another has been begun there. */
+  private async moveFromDeleted({ messageId }: RelayJson, conversationId: string): Promise<void> {
+    const { note } = this.drafts.getMsgDraftFromMap(messageId);
+    const source = await this.messageTable.getById(messageId);
+    if (!note || (source && !isTombstone(source))) return;
+    this.drafts.setDraft(messageId, { note: null });
+    if (!this.drafts.getMsgDraftFromMap(conversationId).note) this.drafts.setDraft(conversationId, { note });
   }
 }
