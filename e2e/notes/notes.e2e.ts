@@ -6,7 +6,7 @@ import { Column } from '../support/column';
 import { fillDisk, storedRow } from '../support/database';
 import { seeded, shareSignedIn } from '../support/signed-in';
 
-const { ana, ben, cleo, design, weekend } = seeded;
+const { allHands, ana, ben, cleo, design, weekend } = seeded;
 const shared = shareSignedIn({ program: { deployment: { featureFlags: { hideNoteEntry: false } } } });
 
 const noteWindow = () => shared.page.locator('app-notes-modal');
@@ -310,6 +310,25 @@ it('makes a note of a message in another conversation, and keeps it through a fu
   expect(contentOf(saved).followers).toEqual([ana]);
   expect(attachments.map(({ msg }) => msg)).toEqual(['The gate code is on the board']);
   expect((await heldBy(cleo, design)).map((message) => contentOf(message).details)).not.toContain('Never mind');
+});
+
+it('lets a plain member write a note in a thread where only threads are open to all', async () => {
+  const { page, backend } = shared;
+  const setAccess = (access_preset: string) =>
+    backend.control.request({ person: cleo, method: 'PUT', path: `/v2/group/${allHands}`, body: { access_preset } });
+  const [{ messageId }] = await backend.control.write({ from: ben, to: allHands, text: 'Who brings what?' });
+  const column = await Column.open(page, allHands);
+  await setAccess('restricted');
+  await column.row('Who brings what?').getByRole('button', { name: 'Open replies: Reply' }).click();
+  const thread = page.locator('chat-thread:has(app-thread-hero)');
+  await openBlankNote(thread);
+  await title(noteWindow()).fill('I bring salad');
+  await button(noteWindow(), 'Save').click();
+  const isSalad = (message: RelayJson) => contentOf(message).title === 'I bring salad';
+  await expect.poll(async () => (await heldBy(cleo, allHands)).find(isSalad)?.threadId).toBe(messageId);
+  await setAccess('');
+  await press('Control+w');
+  await thread.waitFor({ state: 'detached' });
 });
 
 it('draws only the first of thousands of labels, and edits such a task whole, in its own wire form', async () => {

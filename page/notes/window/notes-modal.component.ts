@@ -74,7 +74,12 @@ export class NotesModalComponent {
   );
   protected readonly shownSource = linkedSignal(() => this.srcMessage());
   protected readonly attachmentCount = computed(() => this.attachmentFiles().length + (this.shownSource() ? 1 : 0));
-  protected readonly canPost = computed(() => this.forwardService.isAllowForwadingMessage(this.currentSelectedConversation()));
+  protected readonly canPost = computed(() => {
+    const target = this.currentSelectedConversation();
+    // A blank note goes into the thread that it was begun in, and threads are open to all.
+    const isForThread = !this.srcMessage() && target.id === this.conversation().id && this.draftId() !== target.id;
+    return this.forwardService.isAllowForwadingMessage(target, isForThread ? this.draftId() : null);
+  });
 
   constructor() {
     inject(DataShareService)
