@@ -1,5 +1,5 @@
 import type { Locator } from 'playwright-core';
-import { contentOf, MessageLayout, type MessageContent, quoteOf, type RelayJson } from '@core/records';
+import { contentOf, MessageLayout, type MessageContent, quoteOf, QuoteType, type RelayJson } from '@core/records';
 import { editOf, note } from '../../backend/device/drafts';
 import { barriersIn } from '../support/accessibility';
 import { Column } from '../support/column';
@@ -236,9 +236,10 @@ it('writes a task from nothing, and Escape in its pickers never closes the windo
 });
 
 it('attaches a note to a task, where it stays when it is edited', async () => {
-  const { page } = shared;
+  const { page, backend } = shared;
   const column = await Column.open(page, design);
-  await receiveTask({ title: 'Mend the fence' });
+  const task = await receiveTask({ title: 'Mend the fence' });
+  const card = column.row('Mend the fence');
   await button(column.root, 'Mend the fence').click();
   const thread = page.locator('chat-thread:has(app-thread-hero)');
   await description(hero()).waitFor();
@@ -258,8 +259,21 @@ it('attaches a note to a task, where it stays when it is edited', async () => {
   await press('Escape');
   await expect.poll(() => cleosCopyOf(attached)).toMatchObject({ title: 'Long nails', details: 'Of steel' });
   await press('Control+w');
-  await column.row('Mend the fence').locator('app-attachment-card', { hasText: 'Long nails' }).waitFor();
+  await card.locator('app-attachment-card', { hasText: 'Long nails' }).waitFor();
   await thread.waitFor({ state: 'detached' });
+
+  const place = { threadId: attached.messageId, fields: { layout: MessageLayout.note } };
+  const [picture] = await backend.control.write({ from: ben, to: design, text: '', attach: 'picture', ...place });
+  await card.locator('.vm-bubble').click({ button: 'right' });
+  await choose('Delete');
+  await page.getByRole('checkbox', { name: 'Include attachments?', checked: true }).waitFor();
+  await page.getByRole('button', { name: 'Yes' }).click();
+  const deleted = async () =>
+    (await backend.control.received({ person: cleo }))
+      .filter((message) => quoteOf(message).quoteType === QuoteType.deleted)
+      .map(({ messageId }) => messageId);
+  const ids = [task, attached, picture].map(({ messageId }) => messageId);
+  await expect.poll(deleted).toEqual(expect.arrayContaining(ids));
 });
 
 it('makes a note of a message in another conversation, and keeps it through a full disk', async () => {

@@ -52,22 +52,27 @@ export class MessageDeletion {
     conversation: Conversation,
     includeAttachments: boolean,
   ): Promise<void> {
-    const attachments = includeAttachments ? await Promise.all(messages.map((message) => this.attachmentsOf(message))) : [];
-    const byId = new Map([...messages, ...attachments.flat()].map((message) => [message.messageId, message]));
+    const attachments = includeAttachments ? await this.attachmentsOf(messages) : [];
     const sent: RelayJson[] = [];
-    for (const message of byId.values()) if (!(await this.discardUnsent(message))) sent.push(message);
+    for (const message of [...messages, ...attachments]) if (!(await this.discardUnsent(message))) sent.push(message);
     if (sent.length > 0) await this.outgoing.deleteMessages(conversation, sent);
   }
 
   /** Those that could not be forwarded count too, such as one whose file is still going up. */
   async haveAttachments(messages: readonly RelayJson[]): Promise<boolean> {
-    const lists = await Promise.all(messages.map((message) => this.attachmentsOf(message)));
-    return lists.some(({ length }) => length > 0);
+    return (await this.attachmentsOf(messages)).length > 0;
   }
 
-  private async attachmentsOf({ messageId }: RelayJson): Promise<RelayJson[]> {
-    const replies = await this.threadTable.getMessageThreadBySrcMsgIds([messageId]);
-    return replies.filter((reply) => reply.threadId === messageId && isThreadAttachmentMessage(reply) && !isTombstone(reply));
+  /** Theirs as well: an attached note can have some in turn. `known` ends the circles which a peer can make of its records. */
+  private async attachmentsOf(messages: readonly RelayJson[], known = new Set<string>()): Promise<RelayJson[]> {
+    const ids = new Set(messages.map(({ messageId }) => messageId));
+    if (ids.size === 0) return [];
+    for (const id of ids) known.add(id);
+    const replies = await this.threadTable.getMessageThreadBySrcMsgIds([...ids]);
+    const attached = replies
+      .filter((reply) => ids.has(reply.threadId ?? '') && isThreadAttachmentMessage(reply) && !isTombstone(reply))
+      .filter(({ messageId }) => !known.has(messageId));
+    return [...attached, ...(await this.attachmentsOf(attached, known))];
   }
 
   /** Undefined unless the answer is yes. */
