@@ -1,5 +1,8 @@
 import type { Page } from 'playwright-core';
+import { note } from '../../backend/device/drafts';
 import { Column } from '../support/column';
+import { send, write } from '../support/composer';
+import { holdings, storedRow } from '../support/database';
 import {
   chatPageOpen,
   confirmProfile,
@@ -84,20 +87,53 @@ describe('a signed-in start', () => {
     expect(await page.evaluate(() => document.documentElement.scrollHeight - innerHeight)).toBe(0);
   });
 
-  test('asks whether to fetch what was lost from the phone, while messages come in, and does it', async () => {
-    const { backend, page } = shared;
-    const lost = () => page.evaluate(() => localStorage.getItem('unprocessed_messages'));
-    await page.evaluate(() => localStorage.setItem('unprocessed_messages', '1'));
-    await page.reload();
-    await page.getByText('Some data failed to be processed last time').waitFor();
-    await backend.control.write({ from: seeded.ben, to: seeded.ana, text: 'Nobody has answered yet' });
-    await row(page, 'Ben Ode').getByText('Nobody has answered yet').waitFor();
+  test('asks after a long absence whether to fetch everything from the phone, and does it, whatever was begun and killed', async () => {
+    const { backend, desktop } = shared;
+    const { ana, ben, cleo, design } = seeded;
+    const task = note({ title: 'Book a boat', details: '', noteType: 'Task' }, { linkId: ana, fullName: 'Ana Ruiz' });
+    await backend.control.write({ from: ben, to: design, text: '', fields: task });
+    await backend.control.write({ from: ben, to: ana, text: 'Shall we?' });
+    const bens = await Column.open(desktop.page, ben);
+    await bens.row('Shall we?').locator('.vm-bubble').hover();
+    await bens.row('Shall we?').getByRole('button', { name: 'Reply', exact: true }).click();
+    await write(bens.root, 'If it stays dry');
+    const cleos = await Column.open(desktop.page, cleo);
+    await send(cleos.root, 'At nine');
+    await cleos.row('At nine').getByText('At nine').click({ button: 'right' });
+    await desktop.page.getByRole('menuitem', { name: 'Edit', exact: true }).click();
+    await desktop.page.getByText('Edit Message').waitFor();
+    await write(cleos.root, ' sharp');
+    await expect.poll(async () => JSON.stringify(await storedRow(desktop.page, 'drafts', cleo))).toContain('sharp');
 
-    await button(page, 'Yes').click();
-    await expect.poll(lost).toBe('0');
+    await desktop.page.evaluate(() => localStorage.setItem('lastOffline', '1'));
+    await desktop.page.reload();
+    await desktop.page.getByText('Some data failed to be processed last time').waitFor();
+    await backend.control.write({ from: ben, to: ana, text: 'Nobody has answered yet' });
+    await row(desktop.page, 'Ben Ode').getByText('Nobody has answered yet').waitFor();
+    await button(desktop.page, 'Yes').click();
+    await expect.poll(async () => (await holdings(desktop.page).catch(() => undefined))?.hasMissedMessages).toBe(false);
+    await desktop.kill();
+    const page = await desktop.start();
     await row(page, 'Ben Ode').getByText('Nobody has answered yet').waitFor();
-    await row(page, 'Design').waitFor();
     expect(await page.getByRole('dialog').count()).toBe(0);
+
+    for (const person of [cleo, ben]) await send((await Column.open(page, person)).root, '!');
+    const heldBy = (person: string) => backend.control.history({ person, conversation: ana });
+    await expect.poll(async () => (await heldBy(cleo)).map(({ msg }) => msg)).toContain('At nine sharp!');
+    const answer = async () => (await heldBy(ben)).find(({ msg }) => msg === 'If it stays dry!')?.quoteJson;
+    await expect.poll(answer).toContain('Shall we?');
+
+    const designs = await Column.open(page, design);
+    await designs.fetchFromPhone();
+    await designs.root.getByRole('button', { name: 'Book a boat' }).click();
+    await page.locator('app-note-hero').getByRole('textbox', { name: 'Title' }).fill('Book a ferry');
+    await page.keyboard.press('Escape');
+    await designs.root.getByRole('button', { name: 'Book a ferry' }).waitFor();
+    await desktop.restart();
+    await (await Column.open(desktop.page, design)).root.getByRole('button', { name: 'Book a ferry' }).click();
+    await expect
+      .poll(() => desktop.page.locator('app-note-hero').getByRole('textbox', { name: 'Title' }).inputValue())
+      .toBe('Book a ferry');
   });
 
   test('offers a newer version, which can be skipped, and a mandatory one, which cannot', async () => {

@@ -14,6 +14,7 @@ import {
 } from '../../backend/device/drafts';
 import { storedRows } from '../relay/observations';
 import { Dice } from '../relay/soak/dice';
+import { holdings } from '../support/database';
 import { seeded, shareSignedIn, startSignedIn } from '../support/signed-in';
 import { bubble, column, open } from './screen';
 import { authorOf, recordOf, Stranger, textsAt, waitingRows } from './stranger';
@@ -65,7 +66,7 @@ test('a stranger can speak for nobody else, while honest people are heard on eve
     await expect.poll(() => desktop.logs()).toMatch(new RegExp(`refused message "${id}"|${id} .* could not be taken in`));
   // Nor does the program ask at its next start whether to fetch everything anew.
   await expect.poll(() => waitingRows(desktop.page, 'missed_')).toEqual([]);
-  expect(await desktop.page.evaluate(() => localStorage.getItem('unprocessed_messages'))).toBeNull();
+  expect((await holdings(desktop.page)).hasMissedMessages).toBeFalsy();
   expect(await texts()).not.toContain('Forged');
 });
 

@@ -1,6 +1,7 @@
 import { notifications, watchNotifications } from '../incoming/screen';
 import { Column } from '../support/column';
 import { send } from '../support/composer';
+import { holdings } from '../support/database';
 import { seeded, startSignedIn } from '../support/signed-in';
 import { storedRows, textsAt } from './observations';
 
@@ -56,7 +57,7 @@ test('a conversation goes on when the peer adds a device or registers anew', asy
   await exchange('Desktop', 'desktop');
   await change('anew');
   await exchange('Anew');
-  expect(await page.evaluate(() => localStorage.getItem('unprocessed_messages'))).toBeNull();
+  expect((await holdings(page)).hasMissedMessages).toBeFalsy();
 });
 
 test('of what waits for the relay only the last version leaves, and is announced as the new message that it is', async () => {

@@ -1,6 +1,7 @@
 import type { RelayJson } from '@core/records';
 import { Column } from '../support/column';
 import { send } from '../support/composer';
+import { holdings } from '../support/database';
 import type { Program } from '../support/program';
 import { chatPageOpen, seeded, startSignedIn } from '../support/signed-in';
 import { storedRows, textsAt } from './observations';
@@ -72,5 +73,5 @@ test('killed several times while it takes in 500 messages, the program ends up w
   await expect.poll(() => desktop.page.locator(`[id="convo_${cleo}"]`).first().innerText()).toContain('Flood 500');
   await backend.control.write({ from: cleo, to: ana, text: 'Flood is over' });
   await expect.poll(async () => (await storedTexts()).at(-1)).toBe('Flood is over');
-  expect(await desktop.page.evaluate(() => localStorage.getItem('unprocessed_messages'))).toBeNull();
+  expect((await holdings(desktop.page)).hasMissedMessages).toBeFalsy();
 });

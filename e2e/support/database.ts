@@ -1,4 +1,5 @@
 /** A look into the local database, and trouble for it, made inside the workers that are running. */
+import type { HoldingsRecord } from '@core/records';
 import type { Page } from 'playwright-core';
 
 const DATABASE_NAME = 'VelmoraDB';
@@ -16,6 +17,11 @@ export function storedRow(page: Page, storeName: string, id: string): Promise<un
     },
     [DATABASE_NAME, storeName, id],
   );
+}
+
+/** What the program has noted of its rows as a whole. */
+export async function holdings(page: Page): Promise<Partial<HoldingsRecord>> {
+  return ((await storedRow(page, 'versions', 'holdings')) as HoldingsRecord | undefined) ?? {};
 }
 
 /** As the weekly clean-up does. */

@@ -7,6 +7,7 @@
 import type { Page } from 'playwright-core';
 import { seeded } from '../../backend/seed/ids';
 import { type Backend, type BackendOptions, startBackend } from '../../backend/server';
+import { holdings } from './database';
 import { type Program, type ProgramOptions, startProgram } from './program';
 
 export { seeded };
@@ -114,5 +115,5 @@ export async function chatPageOpen(page: Page): Promise<void> {
 }
 
 export async function conversationsArrived(page: Page): Promise<void> {
-  await page.waitForFunction(() => localStorage.getItem('conversationStoreCompletedStatus') === 'true', null, { polling: 25 });
+  await vi.waitUntil(async () => (await holdings(page)).hasConversations, { timeout: 90_000, interval: 50 });
 }

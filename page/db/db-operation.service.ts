@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { LoggerService } from '@core/logging/logger.service';
-import { setContactStoreCompleted, setConversationStoreCompleted } from '@core/device/stored-keys';
+import type { ConversationRow, RelayJson } from '@core/records';
 import { DbPlatform } from './channel/db-platform';
 import { DbWorker } from './channel/db-worker';
 import { DataMigrations, type DataVersions } from './migrations/data-migrations';
@@ -52,13 +52,10 @@ export class DbOperationService {
   readonly conversationLabelTable = new ConversationLabelsTable();
   readonly draftTable = new DraftTable();
 
-  private readonly migrations = new DataMigrations(
-    this.versionTable,
-    this.threadTable,
-    this.messageTable,
-    this.conversationLabelTable,
-    this.searchIndexTable,
-  );
+  private readonly migrations = new DataMigrations(this.versionTable, this.threadTable, this.messageTable);
+
+  /** Which lists are held whole, and what is known to be missing. Tracked as a signal, and known once the data is migrated. */
+  readonly holdings = this.versionTable.holdings;
 
   /** Every write that failed, whether or not its caller does something about it. */
   readonly writeFailed$ = this.worker.writeFailed$.asObservable();
@@ -74,8 +71,19 @@ export class DbOperationService {
   }
 
   /** Brings the stored data to this build's data version. After a failure the next run goes on from the last completed step. */
-  performDbMigration(known?: DataVersions): Promise<string> {
-    return this.migrations.perform(known);
+  async performDbMigration(known?: DataVersions): Promise<string> {
+    const outcome = await this.migrations.perform(known);
+    await this.versionTable.readHoldings();
+    return outcome;
+  }
+
+  /**
+   * Stores the phone's whole list in one step: the conversations, the gaps before their last messages, which only the phone may have,
+   * and that the list is here. Passes a failure on, and nothing is stored then.
+   */
+  async saveConversationList(conversations: readonly ConversationRow[], lastMessages: RelayJson[]): Promise<void> {
+    this.messageTable.announceGaps(await this.conversationTable.saveList(conversations, lastMessages));
+    await this.versionTable.readHoldings();
   }
 
   /**
@@ -118,14 +126,12 @@ export class DbOperationService {
     });
   }
 
-  /** Deletes the whole database and has conversations and contacts fetched again. Waits when it is held up; passes a failure on. */
+  /** Deletes the whole database. Waits when it is held up; passes a failure on. */
   async deleteAllDB(): Promise<void> {
     this.loggerService.log('All db delete started');
     void this.deleteOldDb();
     this.worker.stop();
     await this.versionTable.deleteDatabase();
-    setConversationStoreCompleted(false);
-    setContactStoreCompleted(false);
   }
 
   deleteOldDb(): Promise<void> {

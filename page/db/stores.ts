@@ -6,6 +6,7 @@ import type {
   DownloadState,
   DraftRecord,
   HeldSinceRecord,
+  HoldingsRecord,
   MediaRecord,
   MessageStatusRecord,
   PendingTask,
@@ -54,7 +55,7 @@ export interface Rows {
   contacts: ContactRecord;
   users: User;
   medias: MediaRecord;
-  versions: VersionRecord | HeldSinceRecord | DeletedHistoryRecord;
+  versions: VersionRecord | HoldingsRecord | HeldSinceRecord | DeletedHistoryRecord;
   downloads: DownloadState;
   msgStatus: MessageStatusRecord;
   pendingTasks: PendingTask;

@@ -2,6 +2,7 @@
  * Two desktops, their phone and a peer talk in three conversations while somebody joins and leaves, connections drop, programs
  * end and publications come twice or out of order. The steps follow from a seed; VELMORA_SEED=… plays others.
  */
+import { holdings } from '../../support/database';
 import { chatPageOpen, seeded, startSignedIn } from '../../support/signed-in';
 import { storedRows } from '../observations';
 import { expectAgreement, expectOnScreen, expectWholeHistory } from './agreement';
@@ -72,6 +73,6 @@ test('whatever goes wrong on the way, in the end all hold the same conversations
   await Promise.all(desktops.map((desktop) => expectWholeHistory(phones[0], desktop)));
   for (const { page } of [first, second]) {
     await expect.poll(() => storedRows(page, 'pendingTasks')).toEqual([]);
-    expect(await page.evaluate(() => localStorage.getItem('unprocessed_messages'))).toBeNull();
+    expect((await holdings(page)).hasMissedMessages).toBeFalsy();
   }
 });

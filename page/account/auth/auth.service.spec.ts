@@ -1,5 +1,5 @@
 import { TestBed } from '@angular/core/testing';
-import { isGroupFetchedFromServer, setAppName, setDeviceId, setGroupFetchedFromServer } from '@core/device/stored-keys';
+import { getDeviceName, setAppName, setDeviceId, setDeviceName } from '@core/device/stored-keys';
 import type { ProtectedStorage } from '@core/shell/protected-storage';
 import { UserState } from '@core/state/user-state';
 import { matchLocalStorage } from '../local-storage-owner';
@@ -19,7 +19,7 @@ it("keeps only the edition and the computer's id when the session is cleared", (
   const auth = signedIn();
   setAppName('velmora-agent');
   setDeviceId('machine');
-  setGroupFetchedFromServer();
+  setDeviceName('Desk');
   auth.clearSessionDataBeforeLogout();
   expect({ ...localStorage, ...sessionStorage }).toEqual({ app_name: 'velmora-agent', user_device_id: 'machine' });
 });
@@ -29,10 +29,10 @@ it.each([
   ['of the session before, since a crash kept the newer from the disk', { session_id: 'before' }, false],
 ])('starts with the local storage %s', (_, written, staysThere) => {
   signedIn();
-  setGroupFetchedFromServer();
+  setDeviceName('Desk');
   Object.assign(localStorage, written);
   matchLocalStorage(protectedStorage as ProtectedStorage);
-  expect(isGroupFetchedFromServer()).toBe(staysThere);
+  expect(getDeviceName()).toBe(staysThere ? 'Desk' : null);
   expect(localStorage.getItem('session_id')).toBe(sessionStorage.getItem('session_id'));
 });
 

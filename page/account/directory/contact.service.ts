@@ -1,8 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { UserState } from '@core/state/user-state';
-import { setContactStoreCompleted } from '@core/device/stored-keys';
-import { Subject } from 'rxjs';
 import { LoggerService } from '@core/logging/logger.service';
 import {
   type ContactsPage,
@@ -13,6 +11,7 @@ import {
   type RelayPayload,
   type Success,
 } from '@core/records';
+import { DbOperationService } from '@db/db-operation.service';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { PingPongService } from '@relay/connection/ping-pong.service';
 import type { ContactDirectory } from '@relay/directory';
@@ -21,12 +20,11 @@ import { BackendApi, path } from '../backend-api';
 import { SyncProgress } from '../sync-progress';
 import { UserRecords } from './user-records.service';
 
-const VERSION_KEY = 'contact_version';
-
 /** Learns whom the user knows: their registrations from the back end, and from the phone what the user calls them. */
 @Injectable({ providedIn: 'root' })
 export class ContactService implements ContactDirectory {
   private readonly api = inject(BackendApi);
+  private readonly db = inject(DbOperationService);
   private readonly records = inject(UserRecords);
   private readonly progress = inject(SyncProgress);
   private readonly users = inject(UserState);
@@ -36,9 +34,6 @@ export class ContactService implements ContactDirectory {
   private readonly conversationService = inject(ConversationService);
   private readonly logger = inject(LoggerService);
 
-  /** The phone's address book has arrived and is stored. */
-  readonly contactsStored$ = new Subject<void>();
-
   private contactQueryMessageId: string | null = null;
   private contactResponseReceived = false;
   private hasWholeList = false;
@@ -46,9 +41,9 @@ export class ContactService implements ContactDirectory {
   /** Fetches increments until one is empty. After a failure the next call goes on from the last that was stored. */
   async getContactsFromService(): Promise<void> {
     for (;;) {
-      const { contacts, current_contact_version } = await this.getContactOfCurrentUser(localStorage.getItem(VERSION_KEY) ?? '0');
+      const { contacts, current_contact_version } = await this.getContactOfCurrentUser(this.db.holdings().contactVersion ?? 0);
       await this.records.takeAnswers(contacts, false);
-      localStorage.setItem(VERSION_KEY, String(current_contact_version));
+      await this.db.versionTable.noteHoldings({ contactVersion: current_contact_version });
       this.progress.isServiceContactFetchingCompleted.set(true);
       if (contacts.length === 0) break;
     }
@@ -82,7 +77,7 @@ export class ContactService implements ContactDirectory {
     this.contactResponseReceived = this.hasWholeList = false;
   }
 
-  private async getContactOfCurrentUser(version: string): Promise<ContactsPage> {
+  private async getContactOfCurrentUser(version: number): Promise<ContactsPage> {
     const { success } = await this.api.get<Partial<Success<Partial<ContactsPage>>>>(
       path`/v2/user/contacts?contact_version=${version}`,
     );
@@ -103,8 +98,7 @@ export class ContactService implements ContactDirectory {
     );
     // Names of people who are not known yet were lost, so the phone has to be asked again.
     this.contactResponseReceived = this.hasWholeList;
-    setContactStoreCompleted(this.hasWholeList);
-    if (this.hasWholeList) this.contactsStored$.next();
+    await this.db.versionTable.noteHoldings({ hasContacts: this.hasWholeList });
     this.conversationService.publishConversationQueryToRelay();
   }
 }

@@ -4,7 +4,7 @@ import { LoggerService } from '@core/logging/logger.service';
 import type { TopicLists } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { TeamState } from '@core/state/team-state';
-import { setGroupFetchedFromServer, setTeamStoreCompleted } from '@core/device/stored-keys';
+import { DbOperationService } from '@db/db-operation.service';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { retry } from '@relay/retry';
 import { GroupMemberSyncService } from './group-member-sync.service';
@@ -14,6 +14,7 @@ import { TeamService } from './team.service';
 /** Loads the lists of groups and teams once in a run, however many tries it takes, and has the relay bring what happens in them. */
 @Injectable({ providedIn: 'root' })
 export class DirectoryLists {
+  private readonly db = inject(DbOperationService);
   private readonly dataShare = inject(DataShareService);
   private readonly conversations = inject(ConversationListModel);
   private readonly teams = inject(TeamState);
@@ -32,7 +33,6 @@ export class DirectoryLists {
     if (this.teams.isTeamFetchingCompleted()) return;
     const { topicList } = await this.insistOn('team', () => this.teamService.loadTeamList());
     this.teams.isTeamFetchingCompleted.set(true);
-    setTeamStoreCompleted(true);
     if (topicList.length > 0) this.mqttConnector.subscribeToPersistentClient(topicList, false, true);
     else this.dataShare.teamTopicSubscriptionObserver$.next(true);
   }
@@ -43,7 +43,7 @@ export class DirectoryLists {
     const topics = await this.groupService.loadGroupList();
     this.logger.performance('DirectoryLists: group list fetched in ms', Math.round(performance.now() - start));
     this.conversations.isGroupFetchingCompleted.set(true);
-    setGroupFetchedFromServer();
+    await this.db.versionTable.noteHoldings({ hasGroups: true });
     return topics;
   }
 

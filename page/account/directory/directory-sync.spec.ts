@@ -1,7 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { GroupCategory, RelayMessageType } from '@core/records';
 import { TeamState } from '@core/state/team-state';
-import { getContactStoreCompleted } from '@core/device/stored-keys';
 import { ConnectionState } from '@relay/connection/connection-state';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { PingPongService } from '@relay/connection/ping-pong.service';
@@ -60,12 +59,12 @@ describe('contacts', () => {
     expect([conversation.name, ...(await db.userTable.getAllUsers()).map(({ fullName }) => fullName)]).toEqual(
       Array(3).fill('Benny'),
     );
-    expect(getContactStoreCompleted()).toBe(true);
+    expect(db.holdings().hasContacts).toBe(true);
     expect(publish.mock.calls.map(([{ queryType }]) => queryType)).toEqual(['CONTACT', 'CONVERSATION']);
   });
 
   it("count as missing until the phone's names have met the back end's list", async () => {
-    const { backend, userState } = setUpDirectory();
+    const { backend, db, userState } = setUpDirectory();
     const publish = vi.spyOn(TestBed.inject(MqttConnectorService), 'publishToRelayUpstream').mockReturnValue();
     vi.spyOn(TestBed.inject(PingPongService), 'sendPing').mockReturnValue();
     const contacts = TestBed.inject(ContactService);
@@ -83,7 +82,7 @@ describe('contacts', () => {
         senderId: 'ana-desk',
         payloads: [{ id: 'ben', fullName: 'Benny', hasInContact: 1, isSignedUp: 1 }],
       });
-      expect([getContactStoreCompleted(), userState.getUserFromState('ben')?.fullName]).toEqual(expected);
+      expect([db.holdings().hasContacts, userState.getUserFromState('ben')?.fullName]).toEqual(expected);
     }
   });
 });

@@ -3,7 +3,7 @@ import { Router } from '@angular/router';
 import { LoggerService } from '@core/logging/logger.service';
 import type { TokenAnswer } from '@core/records';
 import { getDeviceType } from '@core/device/platform';
-import { forgetSynchronisation } from '@core/device/stored-keys';
+import { DbOperationService } from '@db/db-operation.service';
 import { SignalManagerService } from '@relay/encryption/signal-manager.service';
 import { firstValueFrom } from 'rxjs';
 import { AuthService } from '../auth/auth.service';
@@ -20,6 +20,7 @@ const SETTLING_MS = 1500;
 @Injectable({ providedIn: 'root' })
 export class DeviceRegistration {
   private readonly auth = inject(AuthService);
+  private readonly db = inject(DbOperationService);
   private readonly userService = inject(UserService);
   private readonly signalManager = inject(SignalManagerService);
   private readonly shellEvents = inject(ShellEvents);
@@ -70,8 +71,9 @@ export class DeviceRegistration {
         device_id: deviceId,
       }),
     );
+    // Fetched again for the new device.
+    await this.db.versionTable.noteHoldings({ hasContacts: false, hasConversations: false, hasGroups: false, contactVersion: 0 });
     this.auth.storeRegistration(answer, deviceId);
-    forgetSynchronisation();
     this.logger.log('DeviceRegistration: registered', answer.user_id);
     await pause(SETTLING_MS);
   }

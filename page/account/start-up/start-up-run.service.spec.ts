@@ -1,5 +1,4 @@
 import { TestBed } from '@angular/core/testing';
-import { setGroupFetchedFromServer } from '@core/device/stored-keys';
 import { TextSearchService } from '@db/search/text-search.service';
 import { SignalManagerService } from '@relay/encryption/signal-manager.service';
 import { Overlays } from '@ui/overlays';
@@ -107,7 +106,7 @@ it('shows nothing for what a later start can do without, and leaves the groups t
   await db.userTable.save({ id: 'ana-desk', linkId: 'ana' } as never);
   await db.conversationTable.save({ id: 'ben' });
   localStorage.setItem('max_sequence_id', '3');
-  setGroupFetchedFromServer();
+  await db.versionTable.noteHoldings({ hasGroups: true });
 
   expect(await run()).toBe(true);
   expect(opened).not.toHaveBeenCalled();

@@ -3,7 +3,6 @@ import { LoggerService } from '@core/logging/logger.service';
 import { AppInfo } from '@core/shell/app-info';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { UserState } from '@core/state/user-state';
-import { isGroupFetchedFromServer } from '@core/device/stored-keys';
 import { DbOperationService } from '@db/db-operation.service';
 import { Drafts } from '@db/drafts';
 import { TextSearchService } from '@db/search/text-search.service';
@@ -168,7 +167,7 @@ export class StartUpRun {
    * judged without them; at later starts the stored ones serve until the chat page has fetched the list.
    */
   private async connect(): Promise<void> {
-    if (isGroupFetchedFromServer()) return this.liveConnections.start();
+    if (this.db.holdings().hasGroups) return this.liveConnections.start();
     const topics = await this.failures.insist(() => {
       this.progress.currentOnGoingOperationMsg.set('Fetching group list...');
       return this.directoryLists.loadGroups();

@@ -1,6 +1,5 @@
 import { TestBed } from '@angular/core/testing';
 import { RelayMessageType } from '@core/records';
-import { setContactStoreCompleted, setConversationStoreCompleted } from '@core/device/stored-keys';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { PingPongService } from '@relay/connection/ping-pong.service';
 import { PayloadProcessorService } from '@relay/dispatch/payload-processor.service';
@@ -9,9 +8,9 @@ import { PhoneQueries } from './phone-queries.service';
 
 afterEach(() => vi.useRealTimers());
 
-it('pings a silent phone, asks again at its first pong, and leaves it alone once it has told everything', () => {
-  vi.useFakeTimers();
-  setUpDirectory();
+it('pings a silent phone, asks again at its first pong, and leaves it alone once it has told everything', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] });
+  const { versionTable } = setUpDirectory().db;
   const publish = vi.spyOn(TestBed.inject(MqttConnectorService), 'publishToRelayUpstream').mockReturnValue();
   const sentSinceLastLook = () => publish.mock.calls.splice(0).map(([{ messageType, queryType }]) => queryType || messageType);
   const pong = () => {
@@ -27,12 +26,12 @@ it('pings a silent phone, asks again at its first pong, and leaves it alone once
   pong();
   expect(sentSinceLastLook()).toEqual(['CONTACT', 'PING']);
 
-  setContactStoreCompleted(true);
+  await versionTable.noteHoldings({ hasContacts: true });
   vi.advanceTimersByTime(15_000);
   pong();
   expect(sentSinceLastLook()).toEqual(['PING', 'CONVERSATION', 'PING']);
 
-  setConversationStoreCompleted(true);
+  await versionTable.noteHoldings({ hasConversations: true });
   pong();
   vi.advanceTimersByTime(60_000);
   expect(sentSinceLastLook()).toEqual([]);

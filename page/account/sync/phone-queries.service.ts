@@ -1,5 +1,5 @@
 import { inject, Injectable } from '@angular/core';
-import { getContactStoreCompleted, getConversationStoreCompleted } from '@core/device/stored-keys';
+import { DbOperationService } from '@db/db-operation.service';
 import { PingPongService } from '@relay/connection/ping-pong.service';
 import { PayloadProcessorService } from '@relay/dispatch/payload-processor.service';
 import { ConversationService } from '@relay/conversations/conversation.service';
@@ -11,6 +11,7 @@ const PING_INTERVAL_MS = 15_000;
 /** Gets contacts and conversations from the phone, however late it turns up. Nothing waits for it. */
 @Injectable({ providedIn: 'root' })
 export class PhoneQueries {
+  private readonly db = inject(DbOperationService);
   private readonly contactService = inject(ContactService);
   private readonly conversationService = inject(ConversationService);
   private readonly pingPong = inject(PingPongService);
@@ -23,7 +24,7 @@ export class PhoneQueries {
     this.stop();
     this.askForWhatIsMissing();
     const pings$ = interval(PING_INTERVAL_MS).pipe(
-      takeWhile(isAnythingMissing),
+      takeWhile(() => this.isAnythingMissing()),
       tap(() => this.pingPong.sendPing('waiting-for-phone')),
     );
     const silences$ = this.pingPong.isPongActive.pipe(filter((isReachable) => !isReachable));
@@ -34,15 +35,17 @@ export class PhoneQueries {
 
   /** The contacts first: their answer leads to the query for the conversations. */
   askForWhatIsMissing(): void {
-    if (!getContactStoreCompleted()) this.contactService.publishContactQueryToMobile(true);
-    else if (!getConversationStoreCompleted()) this.conversationService.publishConversationQueryToRelay(true);
+    const { hasContacts, hasConversations } = this.db.holdings();
+    if (!hasContacts) this.contactService.publishContactQueryToMobile(true);
+    else if (!hasConversations) this.conversationService.publishConversationQueryToRelay(true);
   }
 
   stop(): void {
     this.watch?.unsubscribe();
   }
-}
 
-function isAnythingMissing(): boolean {
-  return !getContactStoreCompleted() || !getConversationStoreCompleted();
+  private isAnythingMissing(): boolean {
+    const { hasContacts, hasConversations } = this.db.holdings();
+    return !hasContacts || !hasConversations;
+  }
 }

@@ -1,11 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { createMessageStatusRecord, MessageStatus, PendingTaskQuery } from '@core/records';
-import {
-  getConversationStoreCompleted,
-  setConversationStoreCompleted,
-  setHistoryUnwanted,
-  setLastAppCloseTime,
-} from '@core/device/stored-keys';
+import { setLastAppCloseTime } from '@core/device/stored-keys';
 import { testMessage } from '@db/testing/rows';
 import { TestDatabase } from '@db/testing/test-database';
 import { AccountDialogs } from '../dialogs/account-dialogs.service';
@@ -13,22 +8,21 @@ import { setUpDirectory } from '../testing/test-directory';
 import { Resynchronisation } from './resynchronisation.service';
 
 it.each([
-  ['nothing was lost', '0', true, ['sent', 'unsent']],
-  ['the user declines', '2', false, ['sent', 'unsent']],
-  ['the user agrees', '2', true, ['unsent']],
-  ['the device was away for longer than the relay keeps messages', '0', true, ['unsent'], 1],
-])('keeps the right messages when %s', async (_, lost, agrees, kept, lastUse = Date.now()) => {
+  ['nothing was lost', false, true, ['sent', 'unsent']],
+  ['the user declines', true, false, ['sent', 'unsent']],
+  ['the user agrees', true, true, ['unsent']],
+  ['the device was away for longer than the relay keeps messages', false, true, ['unsent'], 1],
+])('keeps the right messages when %s', async (_, hasMissedMessages, agrees, kept, lastUse = Date.now()) => {
   setLastAppCloseTime(lastUse);
   const { db } = setUpDirectory();
   for (const messageId of ['sent', 'unsent']) {
-    await db.messageTable.save(testMessage(1, { messageId }));
+    await db.messageTable.save(testMessage(1, { messageId, rootThreadTitle: 'Plan' }));
     await db.messageStatusTable.save(createMessageStatusRecord(messageId, 'ana', MessageStatus.pending, 'ben', 1));
   }
   await db.messageTable.save(testMessage(2, { messageId: 'upload', uploadStatus: 'failed' }));
   const task = { id: 'unsent_ben', encrypted: true, threadInfo: { id: 'ben' }, deleteChat: false };
   await db.pendingTaskTable.save({ ...task, query: PendingTaskQuery.pendingMsgPublish });
-  setConversationStoreCompleted(true);
-  localStorage.setItem('unprocessed_messages', lost);
+  await db.versionTable.noteHoldings({ hasContacts: true, hasConversations: true, hasGroups: true, hasMissedMessages });
   vi.spyOn(TestBed.inject(AccountDialogs), 'confirm').mockResolvedValue(agrees);
 
   const resynchronisation = TestBed.inject(Resynchronisation);
@@ -40,21 +34,34 @@ it.each([
   const statuses = await Promise.all(['sent_ana', 'unsent_ana'].map((id) => db.messageStatusTable.getById(id)));
   expect((await db.messageTable.getAllMessages()).map(({ messageId }) => messageId).sort()).toEqual([...kept, 'upload']);
   expect(statuses.flatMap((row) => row?.messageId ?? [])).toEqual(kept);
+  expect((await db.threadTable.findAllThreads())?.res.map(({ id }) => id).sort()).toEqual(kept);
   expect(await db.pendingTaskTable.getAllPendingTask()).toMatchObject([task]);
-  expect(getConversationStoreCompleted()).toBe(kept.includes('sent'));
-  expect(localStorage.getItem('unprocessed_messages')).toBe(agrees ? '0' : lost);
+  const isWhole = kept.includes('sent');
+  expect(db.holdings()).toMatchObject({
+    ...{ hasContacts: true, hasConversations: isWhole, hasGroups: isWhole },
+    hasMissedMessages: hasMissedMessages && !agrees,
+  });
 });
 
-it('still has what waits for its upload when the disk was full in the middle', async () => {
-  const { messageTable } = setUpDirectory().db;
-  await messageTable.save(testMessage(1, { messageId: 'old' }));
+it('drops all or nothing when the disk is full, and keeps what waits for its upload and what drafts are about', async () => {
+  const { messageTable, draftTable, versionTable, conversationTable } = setUpDirectory().db;
+  for (const messageId of ['old', 'answered', 'edited']) await messageTable.save(testMessage(1, { messageId }));
   await messageTable.save(testMessage(2, { messageId: 'upload', uploadStatus: 'failed' }));
-  setHistoryUnwanted(true);
+  await conversationTable.save({ id: 'ben' });
+  const [quoted, edited] = ['answered', 'edited'].map((messageId) => testMessage(1, { messageId }));
+  await draftTable.save({ id: 'ben', msg: 'Because', quoted, edit: { message: edited, text: 'Better' } });
+  await versionTable.noteHoldings({ isHistoryUnwanted: true });
   const [database, resynchronisation] = [TestBed.inject(TestDatabase), TestBed.inject(Resynchronisation)];
   database.failsWhen = ({ operationType }) => operationType === 'beginAnew';
   await expect(resynchronisation.carryOut()).rejects.toThrow();
+  expect(await conversationTable.getAllConversation()).toHaveLength(1);
 
   database.failsWhen = () => false;
   await resynchronisation.carryOut();
-  expect(await messageTable.getAllMessages()).toMatchObject([{ messageId: 'upload' }]);
+  const kept = (await messageTable.getAllMessages()).map(({ messageId, hasGapAfter }) => [messageId, !!hasGapAfter]);
+  expect(kept).toEqual([
+    ['answered', true],
+    ['edited', true],
+    ['upload', false],
+  ]);
 });

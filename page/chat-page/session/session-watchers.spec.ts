@@ -7,7 +7,7 @@ import { LogoutService } from '@account/sync/logout.service';
 import { Resynchronisation } from '@account/sync/resynchronisation.service';
 import { CompatibilityDialogs } from '@account/update/compatibility-dialogs.service';
 import { UserState } from '@core/state/user-state';
-import { getLastOfflineTime, getUnprocessedMessages, setDeviceId } from '@core/device/stored-keys';
+import { getLastOfflineTime, setDeviceId } from '@core/device/stored-keys';
 import { ConnectionState } from '@relay/connection/connection-state';
 import { PayloadProcessorService } from '@relay/dispatch/payload-processor.service';
 import { Subject } from 'rxjs';
@@ -17,6 +17,7 @@ const HOUR = 3_600_000;
 const userEvents$ = new Subject<unknown>();
 const logOut = vi.fn();
 const restart = vi.fn();
+const noteMissedMessages = vi.fn(() => Promise.resolve());
 const getNewAccessToken = vi.fn();
 
 const expire = (device_id: string) => userEvents$.next({ type: 'session_expired', data: { device_id } });
@@ -35,13 +36,14 @@ beforeEach(() => {
   vi.useFakeTimers();
   logOut.mockClear();
   restart.mockClear();
+  noteMissedMessages.mockClear();
   TestBed.configureTestingModule({
     providers: [
       SessionWatchers,
       { provide: LogoutService, useValue: { logOut, restart } },
       { provide: AuthService, useValue: { dropRegistration: () => true, getNewAccessToken } },
       { provide: CompatibilityDialogs, useValue: {} },
-      { provide: Resynchronisation, useValue: { offer: () => Promise.resolve(false) } },
+      { provide: Resynchronisation, useValue: { offer: () => Promise.resolve(false), noteMissedMessages } },
       { provide: PayloadProcessorService, useValue: { userEvents$ } },
     ],
   });
@@ -72,9 +74,10 @@ it.each<[string, () => unknown, boolean]>([
   ['the relay is back after 648 hours', () => stayOffline(648), true],
   ['two shorter absences add up to more', () => [stayOffline(400), stayOffline(400)], false],
   ['the relay keeps refusing this device', () => TestBed.inject(ConnectionState).relayRefusal$.next(true), true],
-])('when %s, starts anew and signs nobody out: %s', (_, happen, startsAnew) => {
+])('when %s, starts anew and signs nobody out: %s', async (_, happen, startsAnew) => {
   happen();
-  expect([restart.mock.calls.length, getUnprocessedMessages(), logOut.mock.calls.length]).toEqual(
+  await vi.advanceTimersByTimeAsync(0);
+  expect([restart.mock.calls.length, noteMissedMessages.mock.calls.length, logOut.mock.calls.length]).toEqual(
     startsAnew ? [1, 1, 0] : [0, 0, 0],
   );
 });

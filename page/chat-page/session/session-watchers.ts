@@ -11,13 +11,7 @@ import { environment } from '@core/environment';
 import { LoggerService } from '@core/logging/logger.service';
 import { EventType, isJson, tryParse } from '@core/records';
 import { UserState } from '@core/state/user-state';
-import {
-  getDeviceId,
-  getLastOfflineTime,
-  noteMissedMessage,
-  setLastAppCloseTime,
-  setLastOfflineTime,
-} from '@core/device/stored-keys';
+import { getDeviceId, getLastOfflineTime, setLastAppCloseTime, setLastOfflineTime } from '@core/device/stored-keys';
 import { ConnectionState } from '@relay/connection/connection-state';
 import { PayloadProcessorService } from '@relay/dispatch/payload-processor.service';
 import { PhoneVersion } from '@relay/phone/phone-version';
@@ -66,8 +60,8 @@ export class SessionWatchers {
       .pipe(take(1), takeUntil(this.windowEvents.appClosedCall), takeUntilDestroyed(this.destroyRef))
       .subscribe((reason) => {
         this.loggerService.info('SessionWatchers: starting anew', reason);
-        noteMissedMessage();
-        this.logoutService.restart();
+        const restart = () => this.logoutService.restart();
+        this.resynchronisation.noteMissedMessages().then(restart, restart);
       });
 
     this.phoneVersion.versionIncompatible$

@@ -1,17 +1,13 @@
-/** The entries of the page's key-value store that describe the device, the window and the first synchronisation. */
+/**
+ * The entries of the page's key-value store that describe the device and the window. A crash takes away its last seconds, so whatever
+ * is said of stored rows stands beside them in the database (`Holdings`).
+ */
 import { version } from '../../../package.json';
 import { environment } from '../environment';
 import type { PlatformName } from '../records';
 
 const HOUR = 3_600_000;
 const DEVICE_KEYS = ['app_name', 'user_device_id', 'browser_window', 'platform_theme'];
-const SYNCHRONISATION_KEYS = [
-  'isGroupFetchingCompleted',
-  'ContactStoreCompletedStatus',
-  'conversationStoreCompletedStatus',
-  'teamStoreCompletedStatus',
-  'contact_version',
-];
 
 export const [getPlatFormName, setPlatformName] = text<PlatformName>('current_platform');
 export const [getAppName, setAppName] = text('app_name');
@@ -30,20 +26,9 @@ export const [getLastAppCloseTime, setLastAppCloseTime] = time('lastLogin');
 /** When the relay was first reported lost. */
 export const [getLastOfflineTime, setLastOfflineTime] = time('lastOffline');
 export const [getLastMediaDeleteTime, setLastMediaDeleteTime] = time('last_media_delete');
-export const [getConversationStoreCompleted, setConversationStoreCompleted] = flag('conversationStoreCompletedStatus');
-export const [getContactStoreCompleted, setContactStoreCompleted] = flag('ContactStoreCompletedStatus');
-export const [getTeamStoreCompleted, setTeamStoreCompleted] = flag('teamStoreCompletedStatus');
 /** The last session has ended without the person's wish, and they have not been told yet. */
 export const [hasSessionTimedOut, setSessionTimedOut] = flag('session_timed_out');
 export const [getAlreadyActive, setAlreadyActive] = flag('AlreadyActive');
-
-/** How often this device has missed messages that nobody can name; start-up then offers to fetch the history anew. */
-export const [getUnprocessedMessages, setUnprocessedMessages] = count('unprocessed_messages');
-export const noteMissedMessage = () => setUnprocessedMessages(getUnprocessedMessages() + 1);
-/** The person wants the whole history anew; the next start drops what is stored. */
-export const [isHistoryUnwanted, setHistoryUnwanted] = flag('history_unwanted');
-/** Messages that could not be deciphered, with the same consequence. */
-export const [getUndecryptedMessages, setUndecryptedMessages] = count('encrypted_messages');
 
 export const getAppVersion = () => localStorage.getItem('app_version') || version;
 export const setAppVersion = (version: string) => localStorage.setItem('app_version', version);
@@ -52,16 +37,8 @@ export const setAppVersion = (version: string) => localStorage.setItem('app_vers
 export const getTheme = () => localStorage.getItem('platform_theme') as 'dark' | 'light' | null;
 export const setTheme = (isDark: boolean) => localStorage.setItem('platform_theme', isDark ? 'dark' : 'light');
 
-export const isGroupFetchedFromServer = () => localStorage.getItem('isGroupFetchingCompleted') === 'true';
-export const setGroupFetchedFromServer = () => localStorage.setItem('isGroupFetchingCompleted', 'true');
-
 export const isBrowserWindowInFocus = () => getBrowserWindow() === 'focus';
 export const isBrowserWindowOutOfFocus = () => getBrowserWindow() === 'blur';
-
-/** Has all that the first synchronisation fetches be fetched again. */
-export function forgetSynchronisation(): void {
-  for (const key of SYNCHRONISATION_KEYS) localStorage.removeItem(key);
-}
 
 /** Leaves only what describes the program, the computer and its window. */
 export function removeAccountKeys(): void {
@@ -83,10 +60,6 @@ function text<Value extends string = string>(key: string) {
 
 function flag(key: string) {
   return [() => localStorage.getItem(key) === 'true', (value: boolean) => localStorage.setItem(key, String(value))] as const;
-}
-
-function count(key: string) {
-  return [() => Number(localStorage.getItem(key)) || 0, (value: number) => localStorage.setItem(key, String(value))] as const;
 }
 
 /** Epoch milliseconds; null is no entry. */

@@ -3,12 +3,6 @@ import macos from '../../../assets/app-update/macos/Velmora.json';
 import windows from '../../../assets/app-update/windows/Velmora.json';
 import { HttpClient } from '@angular/common/http';
 import { TestBed } from '@angular/core/testing';
-import {
-  getContactStoreCompleted,
-  getConversationStoreCompleted,
-  setContactStoreCompleted,
-  setConversationStoreCompleted,
-} from '@core/device/stored-keys';
 import { of } from 'rxjs';
 import {
   createMessageStatusRecord,
@@ -57,8 +51,7 @@ describe('data migrations', () => {
     await db.messageStatusTable.save(createMessageStatusRecord('m001', 'me', MessageStatus.read, 'chat', 1));
     await db.reactionTable.save({ reactionId: 'r', sourceMsgId: 'm001' } as ReactionRecord);
     await db.userTable.save(getUserInformationFromUserObject({ id: 'ana' }));
-    setConversationStoreCompleted(true);
-    setContactStoreCompleted(true);
+    await db.versionTable.noteHoldings({ hasConversations: true, hasContacts: true });
   }
 
   const stored = async () => ({
@@ -69,8 +62,8 @@ describe('data migrations', () => {
     reactions: (await db.reactionTable.getReactionsBySrcMsgIds(['m001'])).length,
     users: (await db.userTable.getAllUsers()).length,
     threads: (await db.threadTable.findAllThreads())?.res.map(({ id }) => id),
-    hasConversations: getConversationStoreCompleted(),
-    hasContacts: getContactStoreCompleted(),
+    hasConversations: db.holdings().hasConversations,
+    hasContacts: db.holdings().hasContacts,
   });
 
   afterEach(() => localStorage.clear());
@@ -81,8 +74,6 @@ describe('data migrations', () => {
     [9, 8, { ...UNTOUCHED, version: 9 }],
     [7, 8, { ...UNTOUCHED, version: 8, threads: ['m001', 'replied'] }],
     [6, 8, { ...EMPTIED, version: 8 }],
-    [4, 5, { ...UNTOUCHED, version: 5, hasContacts: false }],
-    [1, 2, { ...EMPTIED, version: 2, reactions: 0 }],
   ])('go from %i to %i', async (installed, latest, expected) => {
     start(latest);
     await install(installed);
@@ -90,8 +81,27 @@ describe('data migrations', () => {
     expect(await stored()).toEqual(expected);
   });
 
-  it('lift what sank into the old history to 9, mark what hides a gap, and ask the phone once more', async () => {
-    start(9);
+  it.each([
+    [14, true],
+    [6, false],
+  ])(
+    'take over from %i to 15 what was noted outside of the database, if its rows are still there',
+    async (installed, isThere) => {
+      start(15);
+      await db.versionTable.updateDBVersion(installed);
+      const flags = ['ContactStoreCompletedStatus', 'conversationStoreCompletedStatus', 'isGroupFetchingCompleted'];
+      for (const flag of flags) localStorage.setItem(flag, 'true');
+      Object.assign(localStorage, { contact_version: '7', unprocessed_messages: '0', encrypted_messages: '2' });
+      await db.performDbMigration();
+      expect(db.holdings()).toMatchObject({
+        ...{ hasContacts: true, hasConversations: isThere, hasGroups: isThere },
+        ...{ contactVersion: 7, hasMissedMessages: true, isHistoryUnwanted: false },
+      });
+    },
+  );
+
+  it('lift to 15 what sank into the old history, mark what hides a gap, and ask the phone once more', async () => {
+    start(15);
     const day = 86_400_000;
     const old = { isSynced: true };
     const rows = [
@@ -127,8 +137,8 @@ describe('data migrations', () => {
     ]);
   });
 
-  it('take to 10 what deleted notes have left of their texts and labels', async () => {
-    start(10);
+  it('take to 15 what deleted notes have left of their texts and labels', async () => {
+    start(15);
     const notes = [testMessage(1, { contentType: MessageContentType.note }), testMessage(2, { msg: 'Message was deleted' })];
     await db.messageTable.bulkPut(notes.map((record) => toStoredMessage(record)));
     for (const { messageId, conversationRefId } of notes) {
@@ -136,14 +146,14 @@ describe('data migrations', () => {
       await db.conversationLabelTable.save({ ...row, label: 'safe' });
       await db.searchIndexTable.save({ ...row, key: 'details', value: 'The code is 4711' });
     }
-    await db.versionTable.updateDBVersion(9);
+    await db.versionTable.updateDBVersion(8);
     await db.performDbMigration();
     const left = [await db.conversationLabelTable.getAllConversationLabels(), await db.searchIndexTable.getAllSearchIndex()];
     expect(left.map((rows) => rows.map(({ messageId }) => messageId))).toEqual([['m001'], ['m001']]);
   });
 
-  it('give to 12 each message a place of its own, in the order of sending', async () => {
-    start(12);
+  it('give to 15 each message a place of its own, in the order of sending', async () => {
+    start(15);
     const sent = [8, 5, 7, 6].map((id) => testMessage(id, { orderId: '0000000000000300_0000000000000900' }));
     const others = [testMessage(9, { orderId: '0000000000000300_0000000000000902' }), testMessage(4)];
     await db.messageTable.bulkPut([...sent, ...others].map((record) => toStoredMessage(record)));
@@ -154,8 +164,8 @@ describe('data migrations', () => {
     expect(new Set(rows.map(({ sortingId }) => sortingId)).size).toBe(6);
   });
 
-  it('leave to 13 no word of a deleted root in its thread, nor a thread without messages', async () => {
-    start(13);
+  it('leave to 15 no word of a deleted root in its thread, nor a thread without messages', async () => {
+    start(15);
     const secret = { msg: 'The code is 4711' };
     const reply = toStoredMessage(testMessage(3, { threadId: 'm002', threadTitle: secret.msg }));
     await db.messageTable.bulkPut([toStoredMessage(testMessage(1)), reply]);
@@ -170,7 +180,7 @@ describe('data migrations', () => {
   });
 
   it.each([
-    ['a step is missing', 3, 8],
+    ['a step is missing', 8, 16],
     ['the descriptor names no version', 7, undefined],
   ])('fail and change nothing when %s', async (_, installed, latest) => {
     start(latest);

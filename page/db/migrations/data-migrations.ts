@@ -1,15 +1,12 @@
 import { HttpClient } from '@angular/common/http';
 import { inject } from '@angular/core';
 import { getPlatformNameForUpdate } from '@core/device/platform';
-import { setContactStoreCompleted, setConversationStoreCompleted } from '@core/device/stored-keys';
 import { firstValueFrom } from 'rxjs';
 import { LoggerService } from '@core/logging/logger.service';
-import { MessageContentType, type UpdateDescriptor } from '@core/records';
+import type { UpdateDescriptor } from '@core/records';
 import { TableName } from '../stores';
 import type { VersionTable } from '../tables/device/version.table';
-import type { ConversationLabelsTable } from '../tables/messages/conversation-labels.table';
 import type { MessageTable } from '../tables/messages/message.table';
-import type { SearchIndexTable } from '../tables/messages/search-index.table';
 import type { ThreadTable } from '../tables/messages/thread.table';
 import { OldDatabases } from './old-databases';
 
@@ -34,30 +31,17 @@ export class DataMigrations {
   private readonly http = inject(HttpClient);
   private readonly oldDatabases = inject(OldDatabases);
 
-  /**
-   * A step may be cut off anywhere and is then run again. There are none for 3, 4 and 6: installations that old are signed
-   * out before they get here.
-   */
-  private readonly steps: Record<number, (() => Promise<void> | void) | undefined> = {
-    2: () => this.migrateTo_v2(),
-    5: () => this.migrateTo_v5(),
-    7: () => this.migrateTo_v7(),
-    8: () => this.migrateTo_v8(),
-    9: () => this.migrateTo_v9(),
-    10: () => this.migrateTo_v10(),
-    11: () => this.messageTable.noteHeldSince(),
-    12: () => this.migrateTo_v12(),
-    13: () => this.migrateTo_v13(),
-    // Once more, since a message that only this device had could end a conversation's history.
-    14: () => this.migrateTo_v9(),
-  };
+  /** A step may be cut off anywhere and is then run again. There are none up to 6: installations that old are signed out. */
+  private readonly steps = new Map([
+    [7, () => this.migrateTo_v7()],
+    [8, () => this.migrateTo_v8()],
+    [15, () => this.migrateTo_v15()],
+  ]);
 
   constructor(
     private readonly versionTable: VersionTable,
     private readonly threadTable: ThreadTable,
     private readonly messageTable: MessageTable,
-    private readonly conversationLabelTable: ConversationLabelsTable,
-    private readonly searchIndexTable: SearchIndexTable,
   ) {}
 
   async versions(): Promise<DataVersions> {
@@ -99,29 +83,18 @@ export class DataMigrations {
       await this.versionTable.updateDBVersion(latest);
       return COMPLETED;
     }
-    for (let version = installed + 1; version <= latest; version++) {
-      const step = this.steps[version];
-      if (!step) throw new Error(`There is no migration to data version ${version}.`);
+    if (!this.steps.has(latest)) throw new Error(`There is no migration to data version ${latest}.`);
+    for (const [version, step] of this.steps) {
+      if (version <= installed || version > latest) continue;
       await step();
       await this.versionTable.updateDBVersion(version);
     }
     return COMPLETED;
   }
 
-  private async migrateTo_v2(): Promise<void> {
-    const { messageDB, conversationDB, messageStatusDB, reactionDB, threadDB } = TableName;
-    await this.versionTable.clearStores(messageDB, conversationDB, messageStatusDB, reactionDB, threadDB);
-    setConversationStoreCompleted(false);
-  }
-
-  private migrateTo_v5(): void {
-    setContactStoreCompleted(false);
-  }
-
   private async migrateTo_v7(): Promise<void> {
     const { messageStatusDB, messageDB, conversationDB, threadDB } = TableName;
     await this.versionTable.clearStores(messageStatusDB, messageDB, conversationDB, threadDB);
-    setConversationStoreCompleted(false);
   }
 
   private async migrateTo_v8(): Promise<void> {
@@ -133,29 +106,18 @@ export class DataMigrations {
     );
   }
 
-  private async migrateTo_v9(): Promise<void> {
-    const { moved, gaps } = await this.messageTable.repairOrder();
-    this.loggerService.log(`DbMigrationService:- v9 order of messages: moved ${moved}, found ${gaps} gaps`);
-  }
-
-  private async migrateTo_v12(): Promise<void> {
-    this.loggerService.log(`DbMigrationService:- v12 places of messages: moved ${await this.messageTable.separatePlaces()}`);
-  }
-
-  private async migrateTo_v13(): Promise<void> {
-    this.loggerService.log(`DbMigrationService:- v13 threads as their messages are: ${await this.threadTable.renewThreads()}`);
-  }
-
-  /** Notes that were deleted have left their texts and labels behind. */
-  private async migrateTo_v10(): Promise<void> {
-    const labels = await this.conversationLabelTable.getAllConversationLabels();
-    const texts = await this.searchIndexTable.getAllSearchIndex();
-    for (const messageId of new Set([...labels, ...texts].map((row) => row.messageId))) {
-      const message = await this.messageTable.getStoredById(messageId);
-      if (message?.contentType === MessageContentType.note) continue;
-      const ofNote = (row: { messageId: string }) => row.messageId === messageId;
-      await Promise.all(labels.filter(ofNote).map(({ id }) => this.conversationLabelTable.deleteById(id)));
-      await this.searchIndexTable.deleteSearchIndexByMessageId(messageId);
-    }
+  /** For rows whose place, thread or notes were settled by earlier rules, and for what was noted of them outside of the database. */
+  private async migrateTo_v15(): Promise<void> {
+    const isTrue = (key: string) => localStorage.getItem(key) === 'true';
+    const numberIn = (key: string) => Number(localStorage.getItem(key)) || 0;
+    const repair = await this.messageTable.repairRows({
+      hasContacts: isTrue('ContactStoreCompletedStatus'),
+      hasConversations: isTrue('conversationStoreCompletedStatus'),
+      hasGroups: isTrue('isGroupFetchingCompleted'),
+      contactVersion: numberIn('contact_version'),
+      hasMissedMessages: numberIn('unprocessed_messages') + numberIn('encrypted_messages') > 0,
+      isHistoryUnwanted: isTrue('history_unwanted'),
+    });
+    this.loggerService.log('DbMigrationService:- v15 rows as they are now', repair);
   }
 }

@@ -8,7 +8,7 @@ import {
   READ_COUNT,
 } from '@core/records';
 import { UserState } from '@core/state/user-state';
-import { getConversationStoreCompleted, getLastMediaDeleteTime, setConversationStoreCompleted } from '@core/device/stored-keys';
+import { getLastMediaDeleteTime } from '@core/device/stored-keys';
 import { DatabaseDeletedError } from '../db-errors';
 import { DbOperationService } from '../db-operation.service';
 import { testMessage } from '../testing/rows';
@@ -110,9 +110,10 @@ describe('the tables', () => {
       [false, '1-5-7_chat'],
     ]);
 
-    setConversationStoreCompleted(true);
+    await db.versionTable.noteHoldings({ hasConversations: true, hasContacts: true });
     await db.conversationTable.clear();
-    expect(getConversationStoreCompleted()).toBe(false);
+    await db.versionTable.readHoldings();
+    expect(db.holdings()).toMatchObject({ hasConversations: false, hasContacts: true });
   });
 
   it('give what was read ahead, unless something was written or deleted since', async () => {

@@ -6,8 +6,9 @@ import type { RowFields, Rows, TableName } from '../stores';
 import type { DbArguments, DbOperationType, DbResult } from '../worker/operations';
 
 /**
- * The page's side of one store: calls to one table reach the store in their order, calls to different tables in none. Every failure is logged. Writes pass it on and report it to the person; reads either pass it on
- * or answer an empty result, as each says. No method changes the record that it is given.
+ * The page's side of one store. Calls to one table are served in their order; calls to different tables in none, but those of messages,
+ * pending tasks and drafts have one order together. Every failure is logged. Writes pass it on and report it to the person; reads either
+ * pass it on or answer an empty result, as each says. No method changes the record that it is given.
  */
 export abstract class WorkerTable<Name extends TableName> {
   protected readonly loggerService = inject(LoggerService);

@@ -1,5 +1,6 @@
 import { type KeyRange, PAGE_SIZE, type TableName } from '../stores';
 import type { AppDatabase } from './app-database';
+import { emptyStores } from './holdings';
 import { bySortingId } from './queries';
 
 /** What works on any store. Writes answer nothing that the sender has already. */
@@ -29,14 +30,8 @@ export function genericOperations<Row>(db: AppDatabase, dbName: TableName) {
 
     delete: ({ query }: { query: { id: string } }) => table.delete(query.id),
     bulkDelete: ({ query }: { query: { idList: string[] } }) => table.bulkDelete(query.idList),
-    clear: () => table.clear(),
-    clearBut: ({ query }: { query: { keptIds: string[] } }) => table.where(':id').noneOf(query.keptIds).delete(),
-
-    /** Empties all of the stores, or none. */
-    clearStores: ({ query }: { query: { stores: TableName[] } }) =>
-      db.transaction('rw', query.stores, async () => {
-        for (const store of query.stores) await db.table(store).clear();
-      }),
+    clear: () => emptyStores(db, [dbName]),
+    clearStores: ({ query }: { query: { stores: TableName[] } }) => emptyStores(db, query.stores),
 
     deleteDb: async () => {
       await db.delete({ disableAutoOpen: false });

@@ -1,6 +1,7 @@
 import {
   DELIVERED_COUNT,
   type DraftRecord,
+  type Holdings,
   isTombstone,
   isUploadUnfinished,
   joinedNote,
@@ -25,9 +26,11 @@ import {
   type StoredPlace,
   withPlace,
 } from './message-places';
-import { beginAnew, noteHeldSince, repairOrder, separatePlaces } from './order-repair';
+import { beginAnew, type Unsent } from './new-beginning';
+import { noteHeldSince } from './order-repair';
 import { indexNotes } from './note-index';
 import { byPrefixes, bySortingId, statusesOfConversation, statusesOfMessage } from './queries';
+import { repairRows } from './row-repair';
 import { type ThreadChanges, ThreadHappenings } from './thread-rows';
 import { isNote } from './update-hooks';
 
@@ -84,9 +87,15 @@ export function messageOperations(db: AppDatabase) {
       }),
 
     noteHeldSince: () => noteHeldSince(db),
-    beginAnew: ({ query }: { query: { keptIds: string[] } }) => beginAnew(db, query.keptIds),
-    repairOrder: () => repairOrder(db),
-    separatePlaces: () => separatePlaces(db),
+    /** Leaves only what has not left this device yet, and what drafts are about. */
+    beginAnew: ({ query }: { query: Unsent }) =>
+      withDependents(db, async () => ({ result: undefined, written: await beginAnew(db, query) }), [
+        db.conversations,
+        db.msgStatus,
+        db.pendingTasks,
+        db.drafts,
+      ]),
+    repairRows: ({ payload }: { payload: Holdings }) => repairRows(db, payload),
 
     settlePlace: ({ query }: { query: { messageId: string } }) =>
       withDependents(db, async () => {

@@ -3,6 +3,7 @@ import { type Rows, TableName } from '../stores';
 import type { AppDatabase } from './app-database';
 import { deletionOperations } from './deletion-operations';
 import { genericOperations } from './generic-operations';
+import { holdingsOperations } from './holdings';
 import { lookupOperations } from './lookup-operations';
 import { messageOperations, type MessageSave, putMessages, saveMessages, statusOperations } from './message-operations';
 import { signalOperations } from './signal-operations';
@@ -21,6 +22,7 @@ export function createOperations<Row>(db: AppDatabase, dbName: TableName) {
     ...lookupOperations(db),
     ...signalOperations(db),
     ...deletionOperations(db),
+    ...holdingsOperations(db),
   };
 }
 

@@ -38,8 +38,10 @@ interface Seen {
 export function repairOrder(db: AppDatabase): Promise<{ moved: number; gaps: RelayJson[] }> {
   return db.transaction('rw', db.messages, db.conversations, db.versions, async () => {
     const messages = await seenMessages(db);
-    const since = (await heldSince(db)) || firstArrival(messages);
-    const [sunk, alone] = [sunkMessages(messages), storedAlone(messages, since, await endingElsewhere(db, messages))];
+    const [sunk, alone] = [
+      sunkMessages(messages),
+      storedAlone(messages, await heldSince(db), await endingElsewhere(db, messages)),
+    ];
 
     for (const { id, key, sequenceId, createAt } of sunk) {
       const orderId = generateMessageOrderId(sequenceId, createAt);
@@ -87,16 +89,6 @@ export function noteHeldSince(db: AppDatabase): Promise<void> {
   return db.transaction('rw', db.messages, db.versions, async () => {
     const time = Math.min(firstArrival(await seenMessages(db)), Date.now());
     await db.versions.put({ id: 'heldSince', time });
-  });
-}
-
-/** Those that are kept say nothing of the time since which others' messages are held. */
-export function beginAnew(db: AppDatabase, keptIds: string[]): Promise<void> {
-  return db.transaction('rw', db.messages, db.versions, async () => {
-    const kept = await db.messages.bulkGet(keptIds);
-    await db.messages.clear();
-    await noteHeldSince(db);
-    await db.messages.bulkPut(kept.filter((row) => !!row));
   });
 }
 

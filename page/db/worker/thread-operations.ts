@@ -11,7 +11,7 @@ import {
 import { type KeyRange, messageRange, PAGE_SIZE } from '../stores';
 import type { AppDatabase } from './app-database';
 import { byPrefixes, bySortingId } from './queries';
-import { renewThreads, ThreadHappenings, type ThreadPreferences } from './thread-rows';
+import { ThreadHappenings, type ThreadPreferences } from './thread-rows';
 
 export interface ThreadQuery<Bounds> extends ThreadCriteria {
   sortingId: Bounds;
@@ -43,8 +43,6 @@ export function threadOperations(db: AppDatabase) {
         happenings.at(query.id).preferences = payload;
         return happenings.apply(db);
       }),
-
-    renewThreads: () => renewThreads(db),
 
     /** The matching threads nearest to the upper bound, ascending. */
     findThreadsBySortingId: async ({ query }: { query: ThreadQuery<KeyRange> }) => {

@@ -1,10 +1,17 @@
-import { afterNextRender, ChangeDetectionStrategy, Component, inject, Injector, signal, viewChild } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
-import { getContactStoreCompleted } from '@core/device/stored-keys';
+import {
+  afterNextRender,
+  ChangeDetectionStrategy,
+  Component,
+  computed,
+  inject,
+  Injector,
+  signal,
+  viewChild,
+} from '@angular/core';
 import { callOutline, mailOutline, peopleOutline } from 'ionicons/icons';
-import { map } from 'rxjs';
 import { ContactService } from '@account/directory/contact.service';
 import type { ConversationRecord } from '@core/records';
+import { DbOperationService } from '@db/db-operation.service';
 import { Icon } from '@ui/icon';
 import { OverlayHandle } from '@ui/overlays';
 import { SearchField } from '@ui/search-field';
@@ -34,6 +41,7 @@ export class ContactListComponent {
   protected readonly sections = inject(ContactSections);
   protected readonly overlay = inject<OverlayHandle<ContactPick>>(OverlayHandle);
   private readonly contactService = inject(ContactService);
+  private readonly db = inject(DbOperationService);
   private readonly injector = inject(Injector);
   private readonly searchField = viewChild(SearchField);
 
@@ -41,9 +49,7 @@ export class ContactListComponent {
   /** By what the find view looks somebody up, while it is open. */
   protected readonly searchType = signal<'email' | 'phone' | undefined>(undefined);
   protected readonly queryAlreadyPublished = signal(false);
-  protected readonly contactStoreCompleted = toSignal(this.contactService.contactsStored$.pipe(map(() => true)), {
-    initialValue: getContactStoreCompleted(),
-  });
+  protected readonly contactStoreCompleted = computed(() => !!this.db.holdings().hasContacts);
 
   protected onConversationSelect({ conversation }: DirectoryEntry): void {
     void this.overlay.dismiss({ conversation });

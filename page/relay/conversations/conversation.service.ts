@@ -2,7 +2,6 @@ import { inject, Injectable } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { constructConversationFromUser, constructConvoJsonFromGroupDetail } from '@core/conversations/conversation-records';
-import { getConversationStoreCompleted, setConversationStoreCompleted } from '@core/device/stored-keys';
 import { LoggerService } from '@core/logging/logger.service';
 import {
   type ConversationRecord,
@@ -41,7 +40,7 @@ export class ConversationService {
 
   /** Asks unless the list is known or was asked for. With `again`, a query that got no usable answer is repeated. */
   publishConversationQueryToRelay(again = false): void {
-    if (getConversationStoreCompleted() || this.conversationResponseReceived) return;
+    if (this.db.holdings().hasConversations || this.conversationResponseReceived) return;
     if (this.conversationQueryMessageId && !again) return;
     const id = (this.conversationQueryMessageId ??= crypto.randomUUID());
     this.mqttConnectorService.publishToRelayUpstream({
@@ -65,16 +64,14 @@ export class ConversationService {
       ? (answer.payloads as PhoneConversation[]).filter((entry) => isId(entry?.id))
       : [];
     this.loggerService.info('ConversationService: payload-has-arrived-for-conversations', entries.length);
-    // All are listed before any is stored, so that the sidebar is arranged once and not for each of them.
-    const listed: (Conversation | undefined)[] = [];
-    for (const chunk of getParticipantsChunksList(entries))
-      listed.push(...(await Promise.all(chunk.map((entry) => this.merge(entry)))));
-    for (const chunk of getParticipantsChunksList(listed))
-      await Promise.all(chunk.flatMap((conversation) => (conversation ? this.store(conversation) : [])));
-    // What came earlier was stored without knowing where its conversation ends.
-    await this.db.messageTable.repairOrder();
-    setConversationStoreCompleted(true);
-    this.conversationQueryMessageId = null;
+    try {
+      await this.takeList(entries);
+      this.conversationQueryMessageId = null;
+    } catch (error) {
+      // The next answer is taken.
+      this.conversationResponseReceived = false;
+      throw error;
+    }
   }
 
   /**
@@ -120,6 +117,20 @@ export class ConversationService {
     this.conversationQueryMessageId = null;
   }
 
+  private async takeList(entries: PhoneConversation[]): Promise<void> {
+    const merged: (Conversation | undefined)[] = [];
+    for (const chunk of getParticipantsChunksList(entries))
+      merged.push(...(await Promise.all(chunk.map((entry) => this.merge(entry)))));
+    // One that has left the list meanwhile must not return with the next start.
+    const listed = merged.filter((conversation) => !!conversation).filter(({ id }) => this.conversations.isExistById(id));
+    // Before they are stored, so that their rows tell what is awaited. Those of a group came with its record.
+    for (const conversation of listed) if (conversation.type !== 'group') void this.preferences.renew(conversation);
+    // A line comes by its event.
+    const lastMessages = listed.flatMap(({ phoneLastMessageObj: last }) => (last?.from ? last : []));
+    const rows = listed.map((conversation) => conversation.mapToDbInterface());
+    await this.db.saveConversationList(rows, lastMessages);
+  }
+
   private async merge(entry: PhoneConversation): Promise<Conversation | undefined> {
     const lastMessage = readRecord(entry.lastMessageObj);
     const conversation = await this.getConversation(entry.id, entry.type === 'group' || !!lastMessage?.groupId);
@@ -132,14 +143,5 @@ export class ConversationService {
     const activeAt = Number(entry.lastMsgUpdateTime) || Number(entry.modifyAt) || 0;
     conversation.lastMsgUpdateTime = Math.max(conversation.lastMsgUpdateTime, activeAt);
     return conversation;
-  }
-
-  private async store(conversation: Conversation): Promise<void> {
-    const { phoneLastMessageObj } = conversation;
-    // A line comes by its event.
-    if (phoneLastMessageObj?.from) await this.db.messageTable.markGapBefore(phoneLastMessageObj);
-    // Those of a group came with its record.
-    if (conversation.type !== 'group') void this.preferences.renew(conversation);
-    await this.rows.save(conversation);
   }
 }

@@ -1,4 +1,3 @@
-import { getUnprocessedMessages } from '@core/device/stored-keys';
 import {
   EventType,
   MessageContentType,
@@ -112,7 +111,7 @@ describe('a message that no key in use proves', () => {
     await desk.get(MissedMessages).fetch({ msg: 'No record at all' } as RelayJson);
     await answer(1);
     await eventually(() => expect(missed()).toEqual([]));
-    expect([queries().length, getUnprocessedMessages()]).toEqual([1, 0]);
+    expect([queries().length, desk.db.holdings().hasMissedMessages]).toEqual([1, undefined]);
   });
 
   it('in a chat that nobody knows is asked for when the one before has its answer, since thousands can be made up', async () => {

@@ -1,7 +1,6 @@
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { MessageContentType, QueryType, QuoteType, RelayMessageType as Type } from '@core/records';
 import { UserState } from '@core/state/user-state';
-import { getConversationStoreCompleted } from '@core/device/stored-keys';
 import { Directory } from '../directory';
 import { PayloadProcessorService } from './payload-processor.service';
 import { updateMessageAfterSyncFromMobile } from '../incoming/stored-form';
@@ -41,12 +40,13 @@ describe("the phone's list of conversations", () => {
     for (const wrong of [{ messageId: 'other' }, { senderId: 'ana-laptop' }, { mobileAppVersion: undefined }]) {
       await desk.fromPhone({ ...answer, ...wrong });
     }
-    expect([desk.conversation('ben'), getConversationStoreCompleted()]).toEqual([undefined, false]);
+    expect([desk.conversation('ben'), desk.db.holdings().hasConversations]).toEqual([undefined, undefined]);
 
     await desk.fromPhone(answer);
     await eventually(async () => expect(await desk.db.conversationTable.getById('ben')).toMatchObject({ pinned: true }));
     expect(preferencesAsked.mock.calls).toEqual([['ben', 'user']]);
     await desk.restart();
+    await desk.db.versionTable.readHoldings();
     desk.get(ConversationService).publishConversationQueryToRelay(true);
     const takenBack = desk.message();
     await desk.receive(takenBack, desk.change(takenBack, { quoteType: QuoteType.deleted }));

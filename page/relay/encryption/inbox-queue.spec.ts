@@ -86,7 +86,7 @@ describe('InboxQueue', () => {
     start();
     await newcomer;
     await waitUntilHandled('one', 'event', 'two', 'three', 'four');
-    expect([localStorage.getItem('encrypted_messages'), missed]).toEqual(['0', []]);
+    expect([device.get(DbOperationService).holdings().hasMissedMessages, missed]).toEqual([undefined, []]);
   });
 
   it('takes messages out of order, goes on past a lost one, and drops repeats, also after a restart', async () => {
@@ -260,6 +260,6 @@ describe('InboxQueue', () => {
     device.get(ProtectedStorage).clear();
     device.restart();
     start();
-    await expect.poll(() => localStorage.getItem('encrypted_messages')).toBe('1');
+    await expect.poll(() => device.get(DbOperationService).holdings().hasMissedMessages).toBe(true);
   });
 });

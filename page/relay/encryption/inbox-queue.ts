@@ -2,7 +2,6 @@ import { DestroyRef, inject, Injectable } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
 import { type EncryptedInboxEnvelope, isJson, parseMqttTopic, tryParse } from '@core/records';
 import { UserState } from '@core/state/user-state';
-import { setUndecryptedMessages } from '@core/device/stored-keys';
 import { DbOperationService } from '@db/db-operation.service';
 import { isId } from '../record-shape';
 import { retry } from '../retry';
@@ -82,8 +81,6 @@ export class InboxQueue {
   private readonly postponed = new Map<Opened, Promise<void>>();
   private isWorking = false;
   private lastWork = Promise.resolve();
-  /** Entries lost for good. Those that merely wait are not reported: the next start would take them for lost. */
-  private unreadableCount = 0;
   private readonly leave = (error: unknown) => this.logger.error('InboxQueue: an entry is left for the next start', error);
 
   constructor() {
@@ -153,8 +150,8 @@ export class InboxQueue {
     const postponedIds = new Set([...this.postponed.keys()].map(({ entry }) => entry.id));
     this.waiting = this.journal.entries().filter(({ id }) => !postponedIds.has(id));
     this.mustReadJournal = false;
-    this.unreadableCount += this.journal.removeUnreadable();
-    setUndecryptedMessages(this.unreadableCount);
+    if (this.journal.removeUnreadable() > 0)
+      await this.db.versionTable.noteHoldings({ hasMissedMessages: true }).catch(this.leave);
   }
 
   private async takeInNext(handler: PayloadHandler): Promise<void> {

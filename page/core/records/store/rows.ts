@@ -57,6 +57,25 @@ export interface VersionRecord {
   version: number;
 }
 
+/** Which lists this device holds whole, and whether it lacks messages. Noted with the rows that it is about, or after them. */
+export interface HoldingsRecord {
+  id: 'holdings';
+  /** What the phone calls people. */
+  hasContacts?: boolean;
+  /** The phone's list of conversations. */
+  hasConversations?: boolean;
+  /** The back end's list of groups. */
+  hasGroups?: boolean;
+  /** Up to which the back end's contacts are held. */
+  contactVersion?: number;
+  /** Messages were missed that nobody can name. Start-up then offers to fetch the history anew. */
+  hasMissedMessages?: boolean;
+  /** The person wants that: the next start drops what is stored. */
+  isHistoryUnwanted?: boolean;
+}
+
+export type Holdings = Omit<HoldingsRecord, 'id'>;
+
 /** Since when this device holds whatever is written. What is older lies on the phone, and comes here piece by piece. */
 export interface HeldSinceRecord {
   id: 'heldSince';

@@ -1,11 +1,33 @@
-import type { VersionRecord } from '@core/records';
+import { inject, signal } from '@angular/core';
+import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import type { Holdings, VersionRecord } from '@core/records';
+import { DbWorker } from '../../channel/db-worker';
 import { TableName } from '../../stores';
 import { WorkerTable } from '../worker-table';
 
 /** The version of the stored data; its worker also serves what concerns the whole database. All failures are passed on. */
 export class VersionTable extends WorkerTable<TableName.versionDB> {
+  private readonly lastHoldings = signal<Holdings>({});
+  /** As of the last call of `readHoldings` or `noteHoldings`. */
+  readonly holdings = this.lastHoldings.asReadonly();
+
   constructor() {
     super(TableName.versionDB, 'VersionTable');
+    inject(DbWorker)
+      .stopped$.pipe(takeUntilDestroyed())
+      .subscribe(() => this.lastHoldings.set({}));
+  }
+
+  async readHoldings(): Promise<void> {
+    const row = await this.send('get', { query: { id: 'holdings' } }, 'VersionTable:- error in readHoldings');
+    this.lastHoldings.set(row?.id === 'holdings' ? row : {});
+  }
+
+  /** Changes the given fields. To be called after the rows are written, unless they are in the same step. */
+  async noteHoldings(changes: Holdings): Promise<void> {
+    if (Object.entries(changes).every(([name, value]) => this.lastHoldings()[name as keyof Holdings] === value)) return;
+    const holdings = await this.write('noteHoldings', { payload: changes }, 'VersionTable:- error in noteHoldings');
+    this.lastHoldings.set(holdings);
   }
 
   /** 0 in a new database. */

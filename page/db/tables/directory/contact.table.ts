@@ -1,5 +1,4 @@
 import type { ContactRecord } from '@core/records';
-import { setContactStoreCompleted } from '@core/device/stored-keys';
 import { TableName } from '../../stores';
 import { WorkerTable } from '../worker-table';
 
@@ -37,11 +36,5 @@ export class ContactTable extends WorkerTable<TableName.contactDB> {
 
   deleteById(id: string): Promise<void> {
     return this.deleteRow(id, 'ContactTable:- error during delete contact');
-  }
-
-  /** The phone is then asked for the contacts again. */
-  override async clear(): Promise<void> {
-    await super.clear();
-    setContactStoreCompleted(false);
   }
 }

@@ -1,6 +1,5 @@
-import { setConversationStoreCompleted } from '@core/device/stored-keys';
 import { type Observable, Subject } from 'rxjs';
-import { type ConversationRow, generateConversationSortingId } from '@core/records';
+import { type ConversationRow, generateConversationSortingId, type RelayJson } from '@core/records';
 import { type RowFields, TableName } from '../../stores';
 import { WorkerTable } from '../worker-table';
 
@@ -30,6 +29,13 @@ export class ConversationTable extends WorkerTable<TableName.conversationDB> {
     return this.putRows(conversations, 'ConversationTable::Webworker Error occurs when saving the conversation list into db');
   }
 
+  /** See `DbOperationService.saveConversationList`. */
+  saveList(conversations: readonly ConversationRow[], lastMessages: RelayJson[]): Promise<RelayJson[]> {
+    const rows = conversations.map((row) => ({ ...row, sortingId: generateConversationSortingId(row) }));
+    const failureText = 'ConversationTable::Webworker Error occurs when saving the list of the phone into db';
+    return this.write('saveConversationList', { payload: rows, query: { lastMessages } }, failureText);
+  }
+
   /** Leaves the sorting id as it is. */
   async updateFieldsInConvoDB(fields: RowFields<ConversationRow>): Promise<ConversationRow | undefined> {
     const row = await this.updateRow(
@@ -50,11 +56,5 @@ export class ConversationTable extends WorkerTable<TableName.conversationDB> {
 
   deleteById(id: string): Promise<void> {
     return this.deleteRow(id, 'ConversationTable:- error during delete conversation');
-  }
-
-  /** The phone is then asked for the conversations again. */
-  override async clear(): Promise<void> {
-    await super.clear();
-    setConversationStoreCompleted(false);
   }
 }

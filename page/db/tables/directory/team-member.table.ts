@@ -1,5 +1,4 @@
 import type { TeamMemberRecord } from '@core/records';
-import { setTeamStoreCompleted } from '@core/device/stored-keys';
 import { type RowFields, TableName } from '../../stores';
 import { WorkerTable } from '../worker-table';
 
@@ -31,10 +30,5 @@ export class TeamMemberTable extends WorkerTable<TableName.teamMemberDB> {
 
   deleteById(id: string): Promise<void> {
     return this.deleteRow(id, 'TemMember:- error during delete team member');
-  }
-
-  override async clear(): Promise<void> {
-    await super.clear();
-    setTeamStoreCompleted(false);
   }
 }

@@ -1,5 +1,4 @@
 import type { TeamRecord } from '@core/records';
-import { setTeamStoreCompleted } from '@core/device/stored-keys';
 import { type RowFields, TableName } from '../../stores';
 import { WorkerTable } from '../worker-table';
 
@@ -31,10 +30,5 @@ export class TeamTable extends WorkerTable<TableName.teamDB> {
 
   deleteById(id: string): Promise<void> {
     return this.deleteRow(id, 'teamTable:- error during delete team');
-  }
-
-  override async clear(): Promise<void> {
-    await super.clear();
-    setTeamStoreCompleted(false);
   }
 }

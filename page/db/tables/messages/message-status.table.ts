@@ -62,10 +62,6 @@ export class MessageStatusTable extends WorkerTable<TableName.messageStatusDB> {
     await this.attempt('update', change, 'MessageStatusTableService: error in updateOrderIdInMessageStatusDb', undefined);
   }
 
-  async clearBut(keptIds: string[]): Promise<void> {
-    await this.write('clearBut', { query: { keptIds } }, 'MessageStatusTable:- error in clearBut');
-  }
-
   deleteById(id: string): Promise<void> {
     return this.deleteRow(id, 'MessageStatusTable::Webworker Error occur while deleting message status by id from db');
   }

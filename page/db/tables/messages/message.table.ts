@@ -1,8 +1,10 @@
 import { type Observable, Subject } from 'rxjs';
-import { type MediaRecord, MessageContentType, type ReactionRecord, type RelayJson } from '@core/records';
+import { type Holdings, type MediaRecord, MessageContentType, type ReactionRecord, type RelayJson } from '@core/records';
 import { type HistoryBound, messageRange, TableName } from '../../stores';
 import type { Belongings, Placement, SavedMessage } from '../../worker/message-operations';
 import type { LastMessage } from '../../worker/message-places';
+import type { Unsent } from '../../worker/new-beginning';
+import type { RowRepair } from '../../worker/row-repair';
 import { WorkerTable } from '../worker-table';
 import type { ThreadTable } from './thread.table';
 
@@ -132,27 +134,28 @@ export class MessageTable extends WorkerTable<TableName.messageDB> {
     await this.write('noteHeldSince', {}, 'MessageTable:- error in noteHeldSince');
   }
 
-  /** Leaves only these messages, or all as it was. Whatever is written from now on comes here by itself. */
-  async beginAnew(keptIds: string[]): Promise<void> {
-    await this.write('beginAnew', { query: { keptIds } }, 'MessageTable:- error in beginAnew');
+  /**
+   * Has the history fetched anew: drops it, the conversations and whatever else repeats or describes it, save what is given and what
+   * drafts are about; or leaves all as it was. Whatever is written from now on comes here by itself.
+   */
+  async beginAnew(unsent: Unsent): Promise<void> {
+    await this.write('beginAnew', { query: unsent }, 'MessageTable:- error in beginAnew');
   }
 
-  /** For rows that were stored before their place could be known. Announces those that turn out to be followed by a gap. */
-  async repairOrder(): Promise<{ moved: number; gaps: number }> {
-    const { moved, gaps } = await this.write('repairOrder', {}, 'MessageTable:- error in repairOrder');
-    for (const row of gaps) this.announce(row, false);
-    return { moved, gaps: gaps.length };
-  }
-
-  /** For rows that were stored while several could have the same place. Answers how many were moved. */
-  separatePlaces(): Promise<number> {
-    return this.write('separatePlaces', {}, 'MessageTable:- error in separatePlaces');
+  /** For rows that were stored by earlier rules, of which all that is noted is given. Answers how many were changed. */
+  repairRows(holdings: Holdings): Promise<RowRepair> {
+    return this.write('repairRows', { payload: holdings }, 'MessageTable:- error in repairRows');
   }
 
   /** For a message that is on the phone: unless it is held here too, the older ones have lost their neighbours. */
   async markGapBefore(message: RelayJson): Promise<void> {
     const row = await this.write('markGapBefore', { payload: message }, 'MessageTable:- error in markGapBefore');
-    if (row) this.announce(row, false);
+    if (row) this.announceGaps([row]);
+  }
+
+  /** For messages that turn out to be followed by a gap. */
+  announceGaps(rows: readonly RelayJson[]): void {
+    for (const row of rows) this.announce(row, false);
   }
 
   /** Null when there is none, and after a failure. */

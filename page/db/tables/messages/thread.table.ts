@@ -102,13 +102,6 @@ export class ThreadTable extends WorkerTable<TableName.threadDB> {
     return this.send('deleteStaleThreads', {}, 'DbMigrationService:- error during migrateTo_v8 cleanup');
   }
 
-  /** For rows that were written apart from their messages. Answers how many there are now. */
-  async renewThreads(): Promise<number> {
-    const changes = await this.write('renewThreads', {}, 'ThreadTable:- error in renewThreads');
-    this.announce(changes);
-    return changes.changedThreads.length;
-  }
-
   /** For the table of messages, whose changes renew the threads as well. */
   announce(changes: ThreadChanges | undefined): void {
     for (const id of changes?.deletedThreadIds ?? []) this.deletions$.next(id);
