@@ -29,17 +29,17 @@ const LOWERED_SIGNS = ' ₀₁₂₃₄₅₆₇₈₉₊₋₋₌₍₎ₙₓ';
 
 /** HTML from elsewhere in the forms that the editor knows, so that it arrives as it looked there. */
 export function adaptPastedHtml(html: string, findPerson: FindPerson): string {
+  // Or from another one that is built like it: its paragraphs and its code are as they are here, the rest needn't be.
   const isFromEditor = html.includes('data-pm-slice');
   const body = bodyOf(html);
   adaptMentions(body, findPerson);
-  // Editors of other pages, which are built like this one, know more forms than it does.
   if (!isFromEditor && !HAS_OWN_EMPTY_LINES.test(html)) setApart(body);
   for (const text of body.querySelectorAll<HTMLElement>('[style*="white-space"]'))
     if (KEEPS_LINES.test(text.getAttribute('style')!)) text.style.whiteSpace = 'pre-wrap';
   for (const heading of body.querySelectorAll('li :is(h1, h2, h3, h4, h5, h6)')) heading.replaceWith(boldLine(heading));
   for (const raised of body.querySelectorAll(RAISED)) writeIn(RAISED_SIGNS, raised);
   for (const lowered of body.querySelectorAll(LOWERED)) writeIn(LOWERED_SIGNS, lowered);
-  adaptCode(body);
+  if (!isFromEditor) adaptCode(body);
   adaptTables(body);
   adaptItems(body);
   adaptNumbers(body);

@@ -93,6 +93,7 @@ it.each([
     'Rent\t45',
   ],
   ['lines of code', '<pre><code>a</code>\n<code>  b</code><br><br>c</pre>', 'x', '```\na\n  b\n\nc\n```'],
+  ['code of its own', '<pre data-pm-slice="0 0 []"><code>\n  a\n\nb\n</code></pre>', 'x', '```\n\n  a\n\nb\n\n```'],
   [
     'a formula',
     '<p>So <b class="katex"><math><mi>x</mi><annotation>x^2</annotation></math><i>x2</i></b> it is',
