@@ -93,7 +93,7 @@ export function readersBy(patterns: typeof PATTERNS) {
       code: never,
       fences: onlyAt(patterns.codeFence),
       link: onlyAt(atStart(patterns.namedLink)),
-      del: onlyAt(/^~~/),
+      del: onlyAt(patterns.strike),
       // Standard Markdown would drop the cells that stand under no heading.
       table(source): Tokens.Table | undefined {
         const table = Tokenizer.prototype.table.call(this, source);
@@ -113,7 +113,7 @@ export function readersBy(patterns: typeof PATTERNS) {
       },
       // Standard Markdown would leave out the "_" in which an address ends, and take in the quotation mark behind it.
       url(source): Tokens.Link | undefined {
-        const piece = source.split(/\u2060|\\?`/, 1)[0];
+        const piece = source.split(patterns.endOfAddress, 1)[0];
         const address = ADDRESS_HERE.exec(piece)?.[0];
         if (!address) return Tokenizer.prototype.url.call(this, piece);
         return { type: 'link', raw: address, text: address, href: address, tokens: [textToken(address)] };

@@ -33,6 +33,8 @@ export const RULES = {
   ],
   /** Right after it no format begins. */
   endOfWord: [[/[\p{LC}\p{N}\p{Pe}\p{Sc}%/.*]\p{Ps}*/u, 'f(*x*)']],
+  /** A single one is an ornament, or means "about". */
+  strike: [[/~~/, '~5~ ~~a~~', '<div>~5~ <s>a</s></div>']],
 
   /** TeX between dollar signs. */
   formula: [
@@ -81,6 +83,11 @@ export const RULES = {
       '[a](a.test)',
       '<div><a href="https://a.test" title="https://a.test">a</a></div>',
     ],
+  ],
+  /** Signs of Markdown that no address holds. */
+  endOfAddress: [
+    [/\\?`/, 'www.a.test\\`', '<div><a href="https://www.a.test">www.a.test</a>`</div>'],
+    [/\u2060/, 'www.a.test\u2060b', '<div><a href="https://www.a.test">www.a.test</a>b</div>'],
   ],
 
   /** Lines that begin no list and no heading. */
@@ -138,9 +145,11 @@ export function patternsOf(rules: Rules) {
     formula: new RegExp(`(?!${oneOf('noFormula')})(?:${formula})`, 'u'),
     phoneNumber: new RegExp(`(?<=^|${GAP})${oneOf('phoneNumber')}(?=[.,;:!?)]*(?:${GAP}|$))`, 'gu'),
     namedLink: new RegExp(link, 'iu'),
+    endOfAddress: new RegExp(oneOf('endOfAddress')),
     words: rules.word.map(([pattern]) => pattern),
     idleSigns: new RegExp(oneOf('idleSign'), 'gu'),
     beginningOfFormat: new RegExp(`(?<!${oneOf('endOfWord')})[*_]`, 'uy'),
+    strike: new RegExp(`^${oneOf('strike')}`),
     plainLine: new RegExp(`^${oneOf('plainLine')}`),
     gapAbove: new RegExp(oneOf('gapAbove')),
     gapBelow: new RegExp(oneOf('gapBelow')),
