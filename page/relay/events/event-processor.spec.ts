@@ -248,6 +248,13 @@ it('what waits for the answer about its group is gone when the phone has deleted
 });
 
 describe('other events', () => {
+  it('bring the user into a team, if need be once the back end answers', async () => {
+    desk.isBackEndDown = true;
+    await desk.event(EventType.teamUpdated, { team_id: 'studio', action_type: Action.memberAdded });
+    desk.isBackEndDown = false;
+    await eventually(() => expect(Object.keys(desk.get(TeamState).teamListMapById())).toEqual(['studio']));
+  });
+
   it("take a team's conversations away when the user is removed from it", async () => {
     await desk.event(EventType.teamUpdated, { team_id: 'studio', action_type: Action.memberAdded });
     desk.conversation('design')!.team = { teamId: 'studio' };

@@ -1,12 +1,15 @@
 import { inject, Injectable } from '@angular/core';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
+import { LoggerService } from '@core/logging/logger.service';
 import { EventActionType, type EventPayload, EventType, teamMemberId } from '@core/records';
 import { TeamState } from '@core/state/team-state';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { TeamDirectory } from '../directory';
+import { unlessItIsGone } from '../encryption/look-ups';
 import { MessageDeletionService } from '../incoming/message-deletion.service';
+import { retry } from '../retry';
 import { EventQueue } from './event-queue';
 
 /** Follows the teams that the user is in. */
@@ -20,6 +23,7 @@ export class TeamEventHandler {
   private readonly teams = inject(TeamDirectory);
   private readonly deletion = inject(MessageDeletionService);
   private readonly queue = inject(EventQueue);
+  private readonly loggerService = inject(LoggerService);
 
   async handle({ type, data }: EventPayload, teamId: string): Promise<void> {
     const { action_type: action, target_user_id: linkId, target_role: userRole } = data;
@@ -29,11 +33,13 @@ export class TeamEventHandler {
         this.teamState.enter(teamId);
         this.mqttConnectorService.subscribeTeamTopicsOnAddedToTeam(teamId);
       }
-      await this.refresh(teamId);
-      await this.teams.loadTeamMembers(teamId);
+      await this.insist(async () => {
+        await this.refresh(teamId);
+        await this.teams.loadTeamMembers(teamId);
+      });
     } else if (type === EventType.teamMemberRoleUpdated) {
       if (linkId && userRole) await this.teams.updateTeamMember({ id: teamMemberId(teamId, linkId), teamId, linkId, userRole });
-      await this.refresh(teamId);
+      await this.insist(() => this.refresh(teamId));
     } else if (data.target_user_id_list?.includes(this.users.getCurrentUserLinkId())) {
       await this.removeTeamFromDB(teamId);
     }
@@ -46,6 +52,13 @@ export class TeamEventHandler {
     await Promise.all(ofTeam.map(({ id }) => this.queue.run(id, () => this.deletion.deleteConversation(id))));
     this.teamState.leave(teamId);
     await this.db.teamTable.deleteById(teamId);
+  }
+
+  /** What comes next waits for the first try alone. */
+  private async insist(request: () => Promise<void>): Promise<void> {
+    const attempt = () => request().catch(unlessItIsGone);
+    const onFailure = (error: unknown) => this.loggerService.warn('TeamEventHandler: no answer yet', error);
+    await attempt().catch(() => void retry(attempt, onFailure));
   }
 
   private async refresh(teamId: string): Promise<void> {

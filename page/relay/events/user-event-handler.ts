@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
+import { LoggerService } from '@core/logging/logger.service';
 import {
   blockText,
   ContactType,
@@ -22,6 +23,7 @@ import { ConversationRows } from '../conversation-rows';
 import { ConversationPreferences } from '../conversations/conversation-preferences';
 import { ConversationService } from '../conversations/conversation.service';
 import { MessageInfoService } from '../receipts/message-info.service';
+import { retry } from '../retry';
 import { SystemMessages } from './system-messages';
 
 /** Follows changes of people, of the phone's address book, and of the user's preferences for a conversation. */
@@ -39,6 +41,7 @@ export class UserEventHandler {
   private readonly preferences = inject(ConversationPreferences);
   private readonly systemMessages = inject(SystemMessages);
   private readonly signalManager = inject(SignalManagerService);
+  private readonly loggerService = inject(LoggerService);
 
   /** Only what the same device writes next waits for its new record, which is fetched twice at most for a hundred changes. */
   async processUserUpdate({ user_id: userId, action_type: action }: EventData): Promise<void> {
@@ -77,7 +80,10 @@ export class UserEventHandler {
     } else {
       const fields = { id, fullName, phone, hasInContact: isContact, contactType: ContactType.contact } as const;
       await this.store(getUserInformationFromUserObject(fields));
-      void this.contacts.getContactsFromService();
+      void retry(
+        () => this.contacts.getContactsFromService(),
+        (error) => this.loggerService.warn('UserEventHandler: contacts not fetched yet', error),
+      );
     }
     const conversation = this.conversations.getConversationById(id);
     const name = this.users.getUserFromState(id)?.fullName;
