@@ -143,7 +143,7 @@ test.each<[string, group: object, ForwardTarget | MessageTarget, words: string |
 });
 
 test.each<[ForwardTarget | MessageTarget, words: string[]]>([
-  [TO_GROUP, []],
+  [TO_GROUP, ['1 message could not be forwarded']],
   [onto('attach', 'm009'), ['1 message could not be attached']],
 ])('what was deleted since it was dropped stays behind, and a second drop is refused meanwhile: $mode', async (target, words) => {
   const [, ...messages] = await store(testMessage(9), testMessage(1), testMessage(2), testMessage(3));

@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { banOutline, closeCircleOutline, removeCircleOutline, timeOutline } from 'ionicons/icons';
 import type { Conversation } from '@core/conversations/conversation';
-import { isTombstone, MessageLayout, type RelayJson } from '@core/records';
+import { isTombstone, MessageLayout, quoteOf, type RelayJson } from '@core/records';
 import { isOfDeletedMessage } from '@db/db-errors';
 import { DbOperationService } from '@db/db-operation.service';
 import { Toasts } from '@ui/overlays';
@@ -19,18 +19,21 @@ const TEXTS = {
     why: 'You cannot forward to this conversation',
     failed: 'Forward failed',
     nothing: 'Nothing forwarded',
+    done: 'forwarded',
   },
   attach: {
     refused: 'Attach not allowed',
     why: 'You cannot attach to this conversation',
     failed: 'Attach failed',
     nothing: 'Nothing attached',
+    done: 'attached',
   },
   reply: {
     refused: 'Reply not allowed',
     why: 'You cannot reply in this conversation',
     failed: 'Reply failed',
     nothing: 'Nothing replied',
+    done: 'sent',
   },
 };
 
@@ -110,13 +113,13 @@ export class DropActions {
       return this.toasts.presentToast('Reply target is no longer available');
     }
     const { mode, threadId } = target;
-    const isAttaching = mode === 'attach';
-    const options = { thread: threadId, layout: isAttaching ? MessageLayout.note : undefined, includeAttachments };
+    const options = { thread: threadId, layout: mode === 'attach' ? MessageLayout.note : undefined, includeAttachments };
     try {
       const copies = await this.messageForwardService.forward(messages, conversation, options);
-      const missed = messages.length - copies.filter((copy) => copy.threadId === threadId).length;
-      if (isAttaching && missed > 0)
-        this.toasts.presentToast(`${missed} ${missed === 1 ? 'message' : 'messages'} could not be attached`);
+      const copied = new Set(copies.map((copy) => quoteOf(copy).forwardedSourceMessageId));
+      const missed = messages.filter(({ messageId }) => !copied.has(messageId)).length;
+      if (missed > 0)
+        this.toasts.presentToast(`${missed} ${missed === 1 ? 'message' : 'messages'} could not be ${TEXTS[mode].done}`);
     } catch (error) {
       if (!isOfDeletedMessage(error)) throw error;
       this.toasts.presentToast(TEXTS[mode].nothing);
