@@ -91,6 +91,20 @@ class OpenTask {
     await this.page.keyboard.press('Escape');
   }
 
+  async addItemBelow(item: string, added: string): Promise<void> {
+    await this.description.locator('li p', { hasText: item }).click();
+    await this.page.keyboard.type(`\n${added}`);
+  }
+
+  async removeItem(item: string): Promise<void> {
+    await this.description.locator('li p', { hasText: item }).click();
+    for (const key of ['End', 'Shift+Home', 'Shift+ArrowLeft', 'Backspace']) await this.page.keyboard.press(key);
+  }
+
+  async leaveText(): Promise<void> {
+    await this.page.keyboard.press('Escape');
+  }
+
   async removeLine(line: string): Promise<void> {
     await this.description.locator('p', { hasText: line }).click();
     for (const key of ['Home', 'Shift+End', 'Backspace', 'Backspace', 'Escape']) await this.page.keyboard.press(key);
@@ -108,6 +122,17 @@ class OpenTask {
 
   async remove(property: string): Promise<void> {
     await this.hero.getByRole('button', { name: `Remove ${property}` }).click();
+  }
+
+  /** Each with the place that it has in its list. */
+  items(): Promise<string[]> {
+    return this.description.locator('li').evaluateAll((items) =>
+      (items as HTMLLIElement[]).map((item) => {
+        const list = item.parentElement as HTMLOListElement;
+        const number = list.nodeName === 'OL' ? `${list.start + [...list.children].indexOf(item)}.` : '*';
+        return `${number} ${item.textContent}`;
+      }),
+    );
   }
 
   async shown() {
@@ -203,6 +228,43 @@ it('keeps what two people do to a task while one of them is cut off', async () =
       return { title: content.title, lines, isDone: content.taskStatus === 1 };
     };
     await expect.poll(onThePhone, { message: name }).toEqual(wanted);
+    for (const desk of desks) await desk.close();
+  }
+});
+
+it('keeps a list that two people change at the same time, and counts it anew', async () => {
+  const { backend, desks, line } = await startDesks();
+  const [ana, bens] = desks;
+  const numbered = '1.  Milk\n2.  Bread\n3.  Eggs\n4.  Salt';
+  const change = async () => {
+    await ana.addItemBelow('Milk', 'Honey');
+    await bens.removeItem('Bread');
+    for (const desk of desks) await desk.leaveText();
+  };
+  const cutOff = async () => {
+    line.cut();
+    await change();
+    line.mend();
+  };
+  const cases = [
+    { name: 'Cut off', details: numbered, steps: cutOff, expected: '1.  Milk\n2.  Honey\n3.  Eggs\n4.  Salt' },
+    { name: 'Typing', details: numbered, steps: change, expected: '1.  Milk\n2.  Honey\n3.  Eggs\n4.  Salt' },
+    { name: 'Phone', details: '- Milk\n- Bread\n- Eggs', steps: cutOff, expected: '*   Milk\n*   Honey\n*   Eggs' },
+    { name: 'Dates', details: '3. May: oars\n3. May: sails', steps: () => bens.tick(), expected: '3. May: oars\n3. May: sails' },
+  ];
+  for (const { name, details, steps, expected } of cases) {
+    const fields = note({ title: name, details, noteType: 'Task' }, { linkId: cleo, fullName: 'Cleo Marsh' });
+    const [task] = await backend.control.write({ from: cleo, to: design, text: '', fields });
+    for (const desk of desks) await desk.open(name);
+    await steps();
+    const onThePhone = async () => {
+      const history = await backend.control.history({ person: cleo, conversation: design });
+      const content = contentOf(history.find(({ messageId }) => messageId === task.messageId)!);
+      return [content.details, content.taskStatus === 1];
+    };
+    await expect.poll(onThePhone, { message: name }).toEqual([expected, name === 'Dates']);
+    const items = expected.split('\n').map((item) => item.replace(/ +/, ' '));
+    for (const desk of desks) await expect.poll(() => desk.items(), { message: name }).toEqual(items);
     for (const desk of desks) await desk.close();
   }
 });

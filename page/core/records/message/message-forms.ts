@@ -23,7 +23,6 @@ const STORED_ONLY = {
   contactName: true,
   contactNumber: true,
   joiners: true,
-  versions: true,
 } satisfies Record<keyof LocalMessageFields, true>;
 
 /** What other programs note on a message while they show it. Here it is worked out anew each time. */

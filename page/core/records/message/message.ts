@@ -104,8 +104,6 @@ export interface LocalMessageFields {
   contactNumber?: string;
   /** Those who are to send a note anew, since its newest version lacks something. */
   joiners?: readonly string[];
-  /** What was known of a note's changes before they travelled with it. It goes with the next one. */
-  versions?: unknown;
 }
 
 /** Keyed by link id. */

@@ -32,6 +32,14 @@ function shown(row: RelayJson): NoteContentJson {
 it.each<[string, Change, Change, Change]>([
   ['a text and a tick', { details: 'Oars\nRope\nSails' }, { taskStatus: 1 }, { details: 'Oars\nRope\nSails', taskStatus: 1 }],
   ['two lines', { details: 'Oars\nRope\nSails' }, { details: 'Oars\nRope\nFlag' }, { details: 'Oars\nRope\nFlag\nSails' }],
+  ...['3. May: oars\n3. May: sails', '- Oars\n  - Rope\n\n1. Sails\n2. 3. May\n- - Flag\n4. '].map(
+    (details): [string, Change, Change, Change] => [
+      'a list and a tick',
+      { details },
+      { taskStatus: 1 },
+      { details, taskStatus: 1 },
+    ],
+  ),
   ['two titles', { title: 'Ferry' }, { title: 'Raft' }, { title: 'Raft' }],
   ['labels', { labels: ['sea'] }, { labels: ['trip', 'May'] }, { labels: ['May', 'sea'] }],
   ['a day and a time', { allDay: 20260306 }, { allDay: undefined, timestamp: 5000 }, { allDay: undefined, timestamp: 5000 }],
@@ -121,25 +129,9 @@ it('keeps what somebody did who was away for hundreds of changes', () => {
   expect(noteContentOf(take(nameBack, ahead)).title).toBe('Boat');
 });
 
-it('goes on from a history that was kept before it travelled', () => {
-  const contentJson = { ...newNoteContent('ana'), title: 'Ferry', details: 'Oars\nFlag\nSails' };
-  const first = { ...newNoteContent('ana'), title: 'Boat', details: 'Oars\nRope\nFlag' };
-  const versions = [
-    { from: 'cleo', modifyAt: 1, change: first },
-    { from: 'ben', modifyAt: 5, change: { title: 'Ferry', details: 'Oars\nFlag\nSails' } },
-  ];
-  const stored = { ...begun, from: 'ben', modifyAt: 5, contentJson, versions };
-  const stale = { ...begun, contentJson: first };
-  const fromBefore = { ...stale, from: 'dov', modifyAt: 9, contentJson: { ...first, taskStatus: 1 as const } };
-  expect(noteContentOf(take(stored, fromBefore))).toMatchObject({ ...contentJson, taskStatus: 1 });
-  const own = take(stored, edited('me', 9, { taskStatus: 1 }, stored));
-  const apart = edited('dov', 4, { details: 'Oars\nRope' }, stale);
-  expect(noteContentOf(take(own, apart))).toMatchObject({ title: 'Ferry', details: 'Oars\nSails', taskStatus: 1 });
-});
-
 /** Somebody's desktop, or a phone, which knows nothing but the newest version. */
 class Device {
-  row = begun;
+  row: RelayJson;
   isOnline = true;
   private unsent: RelayJson[] = [];
   private readonly inbox: { version: RelayJson; arrivesAt: number }[] = [];
@@ -148,7 +140,9 @@ class Device {
     private readonly team: Team,
     readonly id: string,
     readonly isPhone = false,
-  ) {}
+  ) {
+    this.row = team.versions[0];
+  }
 
   edit(change: Change): void {
     const modifyAt = Math.max(this.team.time, this.row.modifyAt + 1);
@@ -187,10 +181,15 @@ class Device {
   }
 }
 
+function linesIn(details: string): string[] {
+  return details.split('\n').map((line) => line.replace(/^\d+\. +/, ''));
+}
+
 class Team {
   time = 1000;
-  readonly versions = [begun];
+  readonly versions: RelayJson[];
   readonly devices: Device[];
+  private readonly isNumbering: boolean;
 
   constructor(
     private random: number,
@@ -198,6 +197,8 @@ class Team {
     /** What phones copy, though they don't know it. */
     readonly copied: readonly (keyof NoteContentJson)[] = [],
   ) {
+    this.isNumbering = random % 2 === 0;
+    this.versions = [edited('cleo', 2, { details: this.written(linesIn(noteContentOf(begun).details)) })];
     this.devices = ids.map((id) => new Device(this, id, id === 'phone'));
   }
 
@@ -222,6 +223,11 @@ class Team {
     }
   }
 
+  /** Some teams number the lines of their notes. */
+  private written(lines: string[]): string {
+    return lines.map((line, index) => (this.isNumbering ? `${index + 1}.  ${line}` : line)).join('\n');
+  }
+
   /** What is wrong in the end with the work of some rounds in which some are cut off. */
   faultAfter(rounds: number, edits: number, away: number): string | undefined {
     const words = new Map<string, boolean>();
@@ -229,16 +235,16 @@ class Team {
     let [taskStatus, count] = [0, 0];
     const change = (device: Device): Change => {
       const { title, details, labels, taskStatus: status } = noteContentOf(device.row);
-      const lines = details.split('\n');
+      const lines = linesIn(details);
       const kind = this.chance();
       const word = kind < 0.4 ? `Word ${++count}` : this.pick([...lines, ...labels].filter((each) => each.startsWith('Word')));
       const place = Math.floor(this.chance() * lines.length);
       if (word && kind < 0.6) words.set(word, kind < 0.4);
-      if (kind < 0.3) return { details: lines.toSpliced(place, 0, word).join('\n') };
+      if (kind < 0.3) return { details: this.written(lines.toSpliced(place, 0, word)) };
       if (kind < 0.4) return { labels: [...labels, word] };
       if (kind < 0.6)
-        return { details: lines.filter((each) => each !== word).join('\n'), labels: labels.filter((each) => each !== word) };
-      if (kind < 0.7) return { details: [...lines.toSpliced(place, 1), lines[place]].join('\n') };
+        return { details: this.written(lines.filter((each) => each !== word)), labels: labels.filter((each) => each !== word) };
+      if (kind < 0.7) return { details: this.written([...lines.toSpliced(place, 1), lines[place]]) };
       if (kind < 0.8 && formerTitles.add(title)) return { title: `Title ${++count}` };
       if (device !== this.devices[0]) return { priority: this.pick(['LOW', 'HIGH']) };
       return { taskStatus: (taskStatus = 1 - status) as 0 | 1 };
@@ -255,12 +261,15 @@ class Team {
       const isLast = round === rounds - 1 && !this.devices.some(({ isPhone }) => isPhone);
       const latecomers = isLast ? [this.latecomer(), this.latecomer()] : [];
       const [content, ...others] = [...this.devices.map(({ row }) => row), ...latecomers].map(shown);
-      const all = [...content.details.split('\n'), ...content.labels];
+      const lines = linesIn(content.details);
+      const all = [...lines, ...content.labels];
       if (!this.devices.every(({ isAtRest }) => isAtRest)) return 'no rest';
       if (others.some((other) => JSON.stringify(Object.entries(other).sort()) !== JSON.stringify(Object.entries(content).sort())))
         return 'they differ';
       const wrong = [...words].find(([word, isThere]) => all.includes(word) !== isThere);
       if (wrong) return wrong[1] ? 'lost' : 'back';
+      if (new Set(lines).size < lines.length) return 'twice';
+      if (content.details !== this.written(lines)) return 'miscounted';
       if (formerTitles.has(content.title) || content.taskStatus !== taskStatus) return 'a wrong field';
     }
     return undefined;

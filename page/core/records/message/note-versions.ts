@@ -3,22 +3,30 @@
  * them has changed. So two that meet know all changes between them, and of several to one part the latest counts: all who have the same
  * versions see the same note, whatever the order in which these came. Phones keep the newest version whole: where that lacks something,
  * it is sent anew.
+ *
+ * Say Ana's note of 1:00 has the lines "Oars" and "Rope". Ben takes out "Rope" at 5:00. Cleo, who hasn't seen that, ticks the task at
+ * 9:00. The content of their versions says, times and marks made readable:
+ *
+ *     Ben's:  includes { ana: 1, ben: 5 },  changes [Ana's, { from: 'ben', modifyAt: 5, parts: { 'Rope': false } }]
+ *     Cleo's: includes { ana: 1, cleo: 9 }, changes [Ana's, { from: 'cleo', modifyAt: 9, parts: { 'taskStatus': '1' } }]
+ *
+ * Cleo's still shows "Rope", but doesn't include what Ben did at 5:00. So the latest change of that line is his: in the joined note it
+ * is gone, and the task is ticked. Had hers included { ben: 5 }, she would have put the line back.
  */
 import { isJson } from '../json';
-import { interleave, linesOf } from './lines';
+import { interleave, linesOf, textFrom } from './lines';
 import { contentOf, type NoteContentJson, type RelayJson } from './message';
 import { noteContentOf, textOf, withNoteChange } from './note';
 
 type Sent = Pick<RelayJson, 'from' | 'modifyAt'>;
-type Version = Pick<RelayJson, 'from' | 'modifyAt' | 'contentJson' | 'joiners' | 'versions'>;
-type FormerVersion = Sent & { readonly change: Partial<NoteContentJson> };
+type Version = Pick<RelayJson, 'from' | 'modifyAt' | 'contentJson' | 'joiners'>;
 
 /** What a version has changed: by mark, the value that a part has had since, or false when it is gone. */
 export interface NoteChange extends Sent {
   readonly parts: Readonly<Record<string, string | boolean>>;
 }
 
-/** A field, an entry of a list, or the room above a line, which belongs to that line's mark. */
+/** A field, an entry of a list, a line's words, or the room before them, which belongs to that line's mark. */
 interface Part {
   readonly list: string;
   readonly text: string;
@@ -28,7 +36,7 @@ type Parts = ReadonlyMap<string, Part>;
 
 /** A part of every note. It changes when the others are put into another order. */
 const ORDER = 'order';
-/** Ends the mark of the room above a line, which begins with that line's. */
+/** Ends the mark of the room before a line's words, which begins with that line's. */
 const ROOM = '+';
 /** They travel with the note. What is there is told besides. */
 const MOST_CHANGED_PARTS = 500;
@@ -60,7 +68,7 @@ export function joinedNote(stored: RelayJson, version: RelayJson): Partial<Relay
     const missing = lacks ? [note, notes[0].note, ...changes.filter((change) => !knows(change))] : [];
     return [...(note.joiners ?? []), ...missing.map(({ from }) => from)];
   });
-  return { contentJson: { ...content, includes: Object.fromEntries(includes), changes }, joiners, versions: undefined };
+  return { contentJson: { ...content, includes: Object.fromEntries(includes), changes }, joiners };
 }
 
 /** Whether one of these devices is to send the note anew, since its newest version lacks something. */
@@ -76,8 +84,8 @@ export function saysTheSame(...notes: Pick<RelayJson, 'contentJson'>[]): boolean
 /** The content of a version of a note that is made from the stored one, if there is any. */
 export function withChanges(content: NoteContentJson, { from, modifyAt }: Sent, stored?: RelayJson): NoteContentJson {
   const former = stored && read(stored);
-  const includes = { ...former?.includes, [from]: modifyAt };
-  const { parts, changes } = read({ from, modifyAt, contentJson: { ...content, includes, changes: former?.changes } });
+  const before = { includes: former?.includes, changes: former?.changes };
+  const { parts, includes, changes } = read({ from, modifyAt, contentJson: { ...content, ...before } });
   const orderOf = (some: Parts, others: Parts) => [...some.keys()].filter((mark) => others.has(mark)).join();
   const isReordered = former && orderOf(parts, former.parts) !== orderOf(former.parts, parts);
   const reordering = isReordered ? [{ from, modifyAt, parts: { [ORDER]: true } }] : [];
@@ -102,8 +110,10 @@ function read(note: Version, others: readonly NoteChange[] = []) {
 
   const known = all.filter(knows);
   const before = latestOf(known);
-  // A line that is gone says nothing of the room above it.
-  const isSaid = (mark: string) => !mark.endsWith(ROOM) || parts.has(mark.slice(0, -ROOM.length));
+  // A line that is gone says nothing of its room. Nor does a version that tells its own changes: once it is joined with others, the
+  // numbers and indentations that are read here also follow from their lines.
+  const isSaid = (mark: string) =>
+    !mark.endsWith(ROOM) || (parts.has(lineOf(mark)) && !(includes[from] === modifyAt && before.has(mark)));
   const marks = [...new Set([...before.keys(), ...parts.keys()])].filter(isSaid);
   const changed = marks.filter((mark) => valueOf(parts, mark) !== (before.get(mark)?.parts[mark] ?? false));
   const change = { from, modifyAt, parts: Object.fromEntries(changed.map((mark) => [mark, valueOf(parts, mark)])) };
@@ -114,9 +124,10 @@ function read(note: Version, others: readonly NoteChange[] = []) {
 /** Up to which change others' work went into a version that doesn't tell: the note was most like it then. */
 function nearest(from: string, parts: Parts, changes: readonly NoteChange[]): Sent {
   const own = latestOf(changes.filter((change) => change.from === from));
-  const different = new Set(parts.keys());
+  // Numbers and indentations follow from other lines, and would count these twice.
+  const different = new Set([...parts.keys()].filter((mark) => !mark.endsWith(ROOM)));
   const apply = (mark: string, change: NoteChange) =>
-    valueOf(parts, mark) === change.parts[mark] ? different.delete(mark) : different.add(mark);
+    mark.endsWith(ROOM) || valueOf(parts, mark) === change.parts[mark] ? different.delete(mark) : different.add(mark);
   for (const [mark, change] of own) apply(mark, change);
 
   let [origin, least] = [BEGINNING, different.size];
@@ -127,21 +138,11 @@ function nearest(from: string, parts: Parts, changes: readonly NoteChange[]): Se
   return origin;
 }
 
-function changesIn({ contentJson, versions }: Version): NoteChange[] {
-  const { changes } = contentOf({ contentJson });
-  if (!changes && Array.isArray(versions)) return formerChanges(versions as FormerVersion[]);
+function changesIn(note: Version): NoteChange[] {
+  const { changes } = contentOf(note);
   const isSound = (change: unknown): change is NoteChange =>
     isJson(change) && typeof change.from === 'string' && typeof change.modifyAt === 'number' && isJson(change.parts);
   return Array.isArray(changes) ? changes.filter(isSound) : [];
-}
-
-/** From before changes travelled, when each version was kept as what was different from the one that had come before it. */
-function formerChanges(versions: readonly FormerVersion[]): NoteChange[] {
-  let contentJson: Partial<NoteContentJson> = {};
-  return versions.reduce<NoteChange[]>((known, { from, modifyAt, change }) => {
-    contentJson = withNoteChange(contentJson, change);
-    return united([...known, ...read({ from, modifyAt, contentJson }, known).changes]);
-  }, []);
 }
 
 /** All that each version has changed, the oldest first. */
@@ -165,10 +166,15 @@ function shortened(changes: readonly NoteChange[], there: Parts): NoteChange[] {
   let count = 0;
   const kept = changes.toReversed().map((change) => {
     const isKept = ([mark]: [string, unknown]) =>
-      (there.has(mark) && latest.get(mark) === change) || count++ < MOST_CHANGED_PARTS;
+      (there.has(lineOf(mark)) && latest.get(mark) === change) || count++ < MOST_CHANGED_PARTS;
     return { ...change, parts: Object.fromEntries(Object.entries(change.parts).filter(isKept)) };
   });
   return kept.filter(({ parts }) => Object.keys(parts).length > 0).reverse();
+}
+
+/** Of a line or its room. Other marks stay as they are. */
+function lineOf(mark: string): string {
+  return mark.replace(ROOM, '');
 }
 
 function valueOf(parts: Parts, mark: string): string | boolean {
@@ -190,22 +196,21 @@ function partsOf(note: Pick<RelayJson, 'contentJson'>): Parts {
     if (value) addField(name, JSON.stringify({ [name]: value }));
   for (const label of labels) add('labels', label, label);
   for (const follower of followers) add('followers', follower, follower);
-  for (const [name, line] of linesOf(details)) {
-    const text = line.trimStart();
-    if (!text) break;
-    const mark = add('details', name, text);
-    if (text !== line) parts.set(mark + ROOM, { list: ROOM, text: '', value: line.slice(0, -text.length) });
+  for (const [name, { room, words }] of linesOf(details)) {
+    if (!(room + words).trim()) break;
+    const mark = add('details', name, words);
+    if (room) parts.set(mark + ROOM, { list: ROOM, text: '', value: room });
   }
   return parts;
 }
 
 function contentFrom(parts: Parts, latest: Map<string, NoteChange>): NoteContentJson {
-  const roomAbove = (mark: string) => textOf(latest.get(mark + ROOM)?.parts[mark + ROOM]);
-  const textsOf = (wanted: string) =>
-    [...parts].flatMap(([mark, { list, text }]) => (list === wanted ? [roomAbove(mark) + text] : []));
+  const entriesOf = (wanted: string) => [...parts].filter(([, { list }]) => list === wanted);
+  const textsOf = (wanted: string) => entriesOf(wanted).map(([, { text }]) => text);
   const fields = Object.assign({}, ...textsOf('').map((text) => JSON.parse(text) as object)) as NoteContentJson;
-  const [labels, followers, lines] = ['labels', 'followers', 'details'].map(textsOf);
-  return noteContentOf({ contentJson: { ...fields, labels, followers, details: lines.join('\n') } });
+  const roomOf = (mark: string) => textOf(latest.get(mark + ROOM)?.parts[mark + ROOM]);
+  const details = textFrom(entriesOf('details').map(([mark, { text }]) => ({ room: roomOf(mark), words: text })));
+  return noteContentOf({ contentJson: { ...fields, labels: textsOf('labels'), followers: textsOf('followers'), details } });
 }
 
 /** Short, and different for different texts. */
