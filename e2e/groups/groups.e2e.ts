@@ -10,6 +10,14 @@ import { seeded, shareSignedIn, startSignedIn } from '../support/signed-in';
 
 const { ana, ben, cleo, dov, design, launch, weekend } = seeded;
 const PHOTO = 'backend/samples/lake-small.jpg';
+const PHONE_PHOTO = 'e2e/shell/red-and-blue.heic';
+const LOGO = {
+  name: 'logo.svg',
+  mimeType: 'image/svg+xml',
+  buffer: Buffer.from(
+    '<svg xmlns="http://www.w3.org/2000/svg" width="400" height="400"><circle cx="200" cy="200" r="99"/></svg>',
+  ),
+};
 const shared = shareSignedIn();
 
 beforeAll(() => rememberToasts(shared.page));
@@ -55,10 +63,20 @@ async function edit(panel: Locator, field: string, text: string): Promise<void> 
   await press(panel.page(), 'Tab', 'Enter');
 }
 
-async function choosePhoto(within: Locator): Promise<void> {
-  await within.locator('#fileUpload').setInputFiles(PHOTO);
+async function choosePhoto(within: Locator, photo: string | typeof LOGO = PHOTO): Promise<void> {
+  await within.locator('#fileUpload').setInputFiles(photo);
   await button(within.page(), 'Done').click();
   await within.page().locator('app-image-cropper-modal').waitFor({ state: 'detached' });
+}
+
+/** Red, green and blue. */
+async function cornerOf(picture: Locator): Promise<number[]> {
+  return picture.evaluate(async (image: HTMLImageElement) => {
+    await image.decode();
+    const context = new OffscreenCanvas(1, 1).getContext('2d')!;
+    context.drawImage(image, 0, 0);
+    return [...context.getImageData(0, 0, 1, 1).data].slice(0, 3);
+  });
 }
 
 async function createdGroup(page: Page, name: string): Promise<{ id: string; column: Column }> {
@@ -85,7 +103,8 @@ test('a small group is made by keys, a large one in a team; they open at once an
   await page.getByLabel('Group name').press('Enter');
   await page.getByText('Group name is required').waitFor();
   await page.getByLabel('Group name').fill(' Kites ');
-  await choosePhoto(page.locator('new-group'));
+  await choosePhoto(page.locator('new-group'), LOGO);
+  expect(await cornerOf(page.locator('new-group app-avatar img'))).toEqual([255, 255, 255]);
   await press(page, 'Escape');
   await page.locator('new-group').waitFor({ state: 'detached' });
   await chooseInListMenu(page, 'New group');
@@ -177,7 +196,7 @@ test("the owner's changes show on a member's desktop, whose rights follow their 
   await press(page, 'Enter');
   await edit(mine, 'group description', '<b>Sheets</b> at https://example.org/a, and https://example.org/b');
   await edit(mine, 'announcement', 'Review at noon');
-  await choosePhoto(mine);
+  await choosePhoto(mine, PHONE_PHOTO);
   await mine.getByRole('switch', { name: 'Allow Threads Only' }).click();
   await mine.getByRole('switch', { name: 'Allow Threads Only', checked: true }).waitFor();
   await mine.getByRole('switch', { name: 'Optimized View Counts' }).click();

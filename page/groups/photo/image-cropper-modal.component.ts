@@ -1,4 +1,5 @@
 import { ChangeDetectionStrategy, Component, effect, inject, input, signal, viewChild } from '@angular/core';
+import { showable } from '@core/files/pictures';
 import { FocusOnShow } from '@ui/focus-on-show';
 import { IconButton } from '@ui/icon-button';
 import { Icon } from '@ui/icon';
@@ -51,7 +52,7 @@ export class ImageCropperModalComponent {
   protected readonly invalidImage = signal(false);
   protected readonly minSide = signal(0);
   protected readonly maxSide = MAX_SIDE_PX;
-  /** The file, once it is known to be a picture: the cropper reports any other as a fault of the program. */
+  /** The file in a form that can be shown, once it is known to be a picture: the cropper reports any other as a fault of the program. */
   protected readonly picture = signal<File | undefined>(undefined);
   private readonly cropper = viewChild.required(ImageCropperComponent);
 
@@ -65,11 +66,15 @@ export class ImageCropperModalComponent {
   }
 
   private async open(file: File): Promise<void> {
-    const image = Object.assign(new Image(), { src: URL.createObjectURL(file) });
-    await image.decode().then(
-      () => this.picture.set(file),
-      () => this.invalidImage.set(true),
-    );
+    const image = new Image();
+    try {
+      const picture = await showable(file);
+      image.src = URL.createObjectURL(picture);
+      await image.decode();
+      this.picture.set(new File([picture], file.name, { type: picture.type }));
+    } catch {
+      this.invalidImage.set(true);
+    }
     URL.revokeObjectURL(image.src);
   }
 
