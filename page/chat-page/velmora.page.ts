@@ -63,7 +63,8 @@ import { ThreadWindows } from './threads/thread-windows';
             <app-thread-list-cell appColumnCell="allThreadAndNotes" [column]="column" />
           }
         } @empty {
-          <div class="app-column" [style.width.%]="100 - sidebarPercent()">
+          <!-- Where the list takes the whole width, Tab must not lead to what nobody sees. -->
+          <div class="app-column" [hidden]="columns.totalThreadColumnSize() === 0" [style.width.%]="100 - sidebarPercent()">
             @if (pageColumns.showMobileAppVersion()) {
               <app-mobile-app-version />
             } @else {
