@@ -79,9 +79,11 @@ export class ListOpening {
     this.opened$.next(conversation);
   }
 
-  /** Opens the conversation with a person or group, and begins it when there is none. */
+  /** Opens the conversation with a person or group. With a person it begins when there is none. */
   onContactSelectHandler(record: ConversationRecord): void {
-    this.onConversationSelectEmit(this.model.getOrBegin(record));
+    const { id, type } = record;
+    const conversation = type === 'group' ? this.model.getConversationById(id) : this.model.getOrBegin(record);
+    if (conversation) this.onConversationSelectEmit(conversation);
   }
 
   /** Opens a conversation at one of its messages, or a thread at one of its replies. */
