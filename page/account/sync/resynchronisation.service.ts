@@ -4,6 +4,7 @@ import { UserState } from '@core/state/user-state';
 import { isLastLoginOld } from '@core/device/stored-keys';
 import { DbOperationService } from '@db/db-operation.service';
 import { messageIdOf } from '@relay/connection/publication-rules';
+import { KeyboardOwner } from '@ui/keyboard';
 import { AccountDialogs } from '../dialogs/account-dialogs.service';
 
 const QUESTION = 'Some data failed to be processed last time, do you want to sync them from your phone?';
@@ -14,6 +15,7 @@ export class Resynchronisation {
   private readonly dialogs = inject(AccountDialogs);
   private readonly db = inject(DbOperationService);
   private readonly users = inject(UserState);
+  private readonly keyboard = inject(KeyboardOwner);
 
   private hasLosses = false;
 
@@ -23,7 +25,9 @@ export class Resynchronisation {
    * Nothing may wait for the answer, since nobody may be there to give it.
    */
   async offer(): Promise<boolean> {
-    if (!this.hasLosses || !(await this.dialogs.confirm(QUESTION, { id: 'logout-confirmation' }))) return false;
+    if (!this.hasLosses) return false;
+    await this.keyboard.pause();
+    if (!(await this.dialogs.confirm(QUESTION, { id: 'logout-confirmation' }))) return false;
     const noting = this.db.versionTable.noteHoldings({ isHistoryUnwanted: true });
     return noting.then(
       () => true,

@@ -183,10 +183,10 @@ export class KeyboardOwner {
     if (!this.isStep(target)) this.deeds++;
   }
 
-  /** Whatever one does in a dialog belongs to the command that is given there, and ends with it, but not what one writes to somebody. */
+  /** What one does in a dialog or popover is a part of the command that is given there. What one writes to somebody in it isn't. */
   private isStep(target: EventTarget | null): boolean {
     const isInChat = [...this.targets].some(({ isText, place }) => isText && place.contains(target as Node | null));
-    return this.overlays.isAnyModalOpen() && !isInChat;
+    return !!this.overlays.getTop() && !isInChat;
   }
 
   private release(): void {
