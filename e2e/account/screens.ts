@@ -15,9 +15,13 @@ export async function timeoutTold(page: Page): Promise<void> {
   await welcomeShown(page);
 }
 
-export async function logOut(page: Page, scope: 'This Device' | 'All Devices'): Promise<void> {
+export async function askToLogOut(page: Page): Promise<void> {
   await page.locator('#convo_list_menu_button').click();
   await page.getByRole('menuitem', { name: 'Logout', exact: true }).click();
+}
+
+export async function logOut(page: Page, scope: 'This Device' | 'All Devices'): Promise<void> {
+  await askToLogOut(page);
   await button(page, scope).click();
 }
 

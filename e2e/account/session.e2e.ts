@@ -1,9 +1,9 @@
 import { Column } from '../support/column';
-import { editorOf, write } from '../support/composer';
+import { editorOf, send, write } from '../support/composer';
 import { holdDatabase } from '../support/database';
 import { Sidebar } from '../support/sidebar';
 import { conversationsArrived, seeded, signIn, startSignedIn } from '../support/signed-in';
-import { logOut, readableOnDisk, row, secretsOf, timeoutTold, welcomeShown } from './screens';
+import { askToLogOut, button, logOut, readableOnDisk, row, secretsOf, timeoutTold, welcomeShown } from './screens';
 
 const MESSAGE = 'Meet me at the lighthouse';
 const FLOOD = 'Another wave';
@@ -46,9 +46,14 @@ test('someone else signs in after a logout and sees nothing of the first account
   await expect.poll(sidebar.results).toEqual(['Messages', 'Ben Ode']);
   await page.keyboard.press('Escape');
   await write((await Column.open(page, seeded.weekend)).root, DRAFT);
-  await Column.open(page, seeded.ben);
+  const { root } = await Column.open(page, seeded.ben);
 
-  await logOut(page, 'This Device');
+  await backend.control.switch('offline', 'broker');
+  await send(root, 'Too late');
+  await askToLogOut(page);
+  await page.getByText('What has not been sent yet will be lost.').waitFor();
+  await button(page, 'This Device').click();
+  await backend.control.reset('offline');
   await signIn(desktop, seeded.dov);
   await conversationsArrived(page);
   await row(page, 'Book club').waitFor();

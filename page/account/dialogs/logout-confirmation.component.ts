@@ -1,4 +1,4 @@
-import { ChangeDetectionStrategy, Component, inject, input } from '@angular/core';
+import { ChangeDetectionStrategy, Component, computed, inject, input } from '@angular/core';
 import { OverlayHandle } from '@ui/overlays';
 import { Question } from './question';
 
@@ -30,7 +30,8 @@ export enum LogoutModalType {
         [right]="{ label: 'This Device', id: 'logout-current' }"
         (leftPressed)="onLogoutConfirmation(true)"
         (rightPressed)="onLogoutConfirmation(false)"
-      />
+        >{{ loss() }}</app-question
+      >
     } @else {
       <app-question
         heading="Are you sure you want to logout?"
@@ -39,7 +40,8 @@ export enum LogoutModalType {
         [right]="{ label: 'Yes', id: 'logout-yes' }"
         (leftPressed)="handle.dismiss()"
         (rightPressed)="onLogoutConfirmation(false)"
-      />
+        >{{ loss() }}</app-question
+      >
     }
   `,
 })
@@ -48,6 +50,9 @@ export class LogoutConfirmationComponent {
   protected readonly forms = LogoutModalType;
 
   readonly logoutModalType = input(LogoutModalType.generic);
+  /** Known a moment after the question is there. */
+  readonly hasUnsent = input(false);
+  protected readonly loss = computed(() => (this.hasUnsent() ? 'What has not been sent yet will be lost.' : ''));
 
   protected onLogoutConfirmation(allDevices: boolean): void {
     void this.handle.dismiss(this.logoutModalType(), allDevices ? LogoutType.allDevices : LogoutType.currentDevice);

@@ -4,7 +4,9 @@ import { UnreadBadge } from '@core/conversations/unread-badge';
 import { setSessionTimedOut } from '@core/device/stored-keys';
 import { LoggerService } from '@core/logging/logger.service';
 import { ShellBridge } from '@core/shell/shell-bridge';
+import { PendingTaskQuery } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
+import { DbOperationService } from '@db/db-operation.service';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { SignalManagerService } from '@relay/encryption/signal-manager.service';
 import { Overlays } from '@ui/overlays';
@@ -25,6 +27,7 @@ const STEP_TIMEOUT_MS = 5000;
 @Injectable({ providedIn: 'root' })
 export class LogoutService {
   private readonly auth = inject(AuthService);
+  private readonly db = inject(DbOperationService);
   private readonly sessionWipe = inject(SessionWipe);
   private readonly liveConnections = inject(LiveConnections);
   private readonly signalManager = inject(SignalManagerService);
@@ -48,7 +51,9 @@ export class LogoutService {
   async askAndLogOut(logoutModalType = LogoutModalType.generic): Promise<void> {
     if (this.overlays.isModalOpen(DIALOG_ID)) return;
     const options = { id: DIALOG_ID, inputs: { logoutModalType }, backdropDismiss: logoutModalType === LogoutModalType.generic };
-    const { role } = await this.overlays.open(LogoutConfirmationComponent, options).didDismiss;
+    const question = this.overlays.open(LogoutConfirmationComponent, options);
+    void this.hasUnsent().then((hasUnsent) => question.setInput('hasUnsent', hasUnsent));
+    const { role } = await question.didDismiss;
     if (role === LogoutType.allDevices || role === LogoutType.currentDevice) await this.logOut(role);
   }
 
@@ -71,6 +76,14 @@ export class LogoutService {
   /** Starts the page anew, with all that is stored. */
   restart(): void {
     this.document.location.replace(this.document.baseURI);
+  }
+
+  /** A message that waits for the relay, a file that has not gone up, or what was ordered for a group. */
+  private async hasUnsent(): Promise<boolean> {
+    const { pendingMsgPublish, newGroup, newMembers } = PendingTaskQuery;
+    const tasks = await this.db.pendingTaskTable.getAllPendingTask().catch(() => []);
+    const uploads = await this.db.messageTable.getUnfinishedUploads().catch(() => []);
+    return uploads.length > 0 || tasks.some(({ query }) => [pendingMsgPublish, newGroup, newMembers].includes(query));
   }
 
   private async end(wish?: LogoutType): Promise<void> {
