@@ -26,10 +26,20 @@ const push = (user_id: string) =>
 
 /** The relay is reported lost now, again halfway, and back at the end. */
 function stayOffline(hours: number): void {
+  const connections = TestBed.inject(ConnectionState);
+  connections.relayHeardAt = Date.now();
   for (const isConnected of [false, false, true]) {
-    TestBed.inject(ConnectionState).mqttConnectionStatus$.next(isConnected);
+    connections.mqttConnectionStatus$.next(isConnected);
     vi.setSystemTime(Date.now() + (hours / 2) * HOUR);
   }
+}
+
+/** The clock jumps by a month, and the relay is reported lost for a moment. */
+function loseMonth(isRelayHeard: boolean): void {
+  const connections = TestBed.inject(ConnectionState);
+  vi.setSystemTime(Date.now() + 720 * HOUR);
+  if (isRelayHeard) connections.relayHeardAt = Date.now();
+  for (const isConnected of [false, true]) connections.mqttConnectionStatus$.next(isConnected);
 }
 
 beforeEach(() => {
@@ -73,6 +83,8 @@ it.each<[string, () => unknown, boolean]>([
   ['the relay is back after 647 hours', () => stayOffline(647), false],
   ['the relay is back after 648 hours', () => stayOffline(648), true],
   ['two shorter absences add up to more', () => [stayOffline(400), stayOffline(400)], false],
+  ['the computer has slept for a month', () => loseMonth(false), true],
+  ['its clock was set right by a month', () => loseMonth(true), false],
   ['the relay keeps refusing this device', () => TestBed.inject(ConnectionState).relayRefusal$.next(true), true],
 ])('when %s, starts anew and signs nobody out: %s', async (_, happen, startsAnew) => {
   happen();

@@ -126,8 +126,8 @@ export class SessionWatchers {
       setLastOfflineTime(null);
       setLastAppCloseTime(now);
     } else if (!getLastOfflineTime()) {
-      this.lastOfflineTime = now;
-      setLastOfflineTime(now);
+      this.lastOfflineTime = this.connections.relayHeardAt;
+      setLastOfflineTime(this.lastOfflineTime);
     }
     return isBack ? Math.abs(now - this.lastOfflineTime) / HOUR_MS : 0;
   }

@@ -11,6 +11,8 @@ export interface BrokerConnectionSettings {
   readonly receive: (topic: string, text: string) => Promise<void> | void;
   /** True at every connection, false at every loss and failed attempt. */
   readonly onStatus?: (isConnected: boolean) => void;
+  /** Told of everything that the broker says, its answers to the keep-alive included. */
+  readonly onHeard: () => void;
   readonly onError: (error: unknown) => void;
   /** The broker does not know this client: told at once, and as lasting after minutes of nothing else. It is still asked. */
   readonly onRefused: (isLasting: boolean) => void;
@@ -157,6 +159,7 @@ export class BrokerConnection {
     this.client = client;
     client.handleMessage = (packet, readOn) => void this.receive(client, packet, readOn);
     let isRefused = false;
+    client.on('packetreceive', () => this.settings.onHeard());
     client.on('connect', () => client === this.client && this.onConnected());
     client.on('close', () => {
       this.noteRefusal(isRefused);

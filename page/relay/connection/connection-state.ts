@@ -9,6 +9,8 @@ export class ConnectionState {
   readonly connectionStatus = new BehaviorSubject(navigator.onLine);
   /** Every change of the connection to the relay. */
   readonly mqttConnectionStatus$ = new Subject<boolean>();
+  /** When the relay last said anything. A line that dies while the computer sleeps is reported as lost only after that. */
+  relayHeardAt = Date.now();
   readonly mqttConnected = toSignal(this.mqttConnectionStatus$, { initialValue: true });
   /** The relay is there, and refuses this device: false at first, true when it has kept to that for minutes. */
   readonly relayRefusal$ = new Subject<boolean>();

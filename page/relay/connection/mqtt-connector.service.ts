@@ -231,6 +231,7 @@ export class MqttConnectorService {
         // The client's other timer is a worker made from a blob, which the content policy refuses.
         timerVariant: 'native',
       },
+      onHeard: () => (this.connections.relayHeardAt = Date.now()),
       onRefused: (isLasting) => this.connections.relayRefusal$.next(isLasting),
       onError: (error) => this.logger.warn(`MqttConnectorService: ${clean ? 'live' : 'persistent'} connection`, String(error)),
     });
