@@ -71,7 +71,8 @@ export function measureSave() {
   return inScratchConversation((create) =>
     sideBySide(
       100,
-      () => db.messageTable.save(create(1)[0]),
+      // One that already has a place would count as a change of a message that has been deleted.
+      () => db.messageTable.save({ ...create(1)[0], orderId: undefined }),
       () => bare.put(create(1)),
     ),
   );
