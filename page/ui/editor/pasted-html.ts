@@ -62,7 +62,7 @@ export function adaptPastedHtml(html: string, findPerson: FindPerson): string {
 
 function bodyOf(html: string): HTMLElement {
   const { body } = new DOMParser().parseFromString(html, 'text/html');
-  for (const unseen of body.querySelectorAll('style, script')) unseen.remove();
+  for (const unseen of body.querySelectorAll('style, script, [style*="display:none"], [style*="display: none"]')) unseen.remove();
   return body;
 }
 

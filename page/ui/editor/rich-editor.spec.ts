@@ -20,7 +20,12 @@ afterEach(() => document.body.replaceChildren());
 
 it.each([
   ['paragraphs', '<p>a</p><p>b</p>', '', 'a\n\nb'],
-  ['a picture and a script', '<p>a<img src=x><script>c</script></p><p><a href="https://a.test">b</a></p>', '', 'a\n\nb'],
+  [
+    'what is seen',
+    '<p>a<img src=x><script>c</script><i style="display:none">d</i></p><p><a href="https://a.test">b</a></p>',
+    '',
+    'a\n\nb',
+  ],
   ['lines of a word processor', '<p class=MsoNormal>a</p>\n<p class=MsoNormal><b>b</b></p>', 'a\nb', 'a\n**b**'],
   ['empty lines', '<div>a</div><div><br></div><br>\n<div>b<br><br>c <img alt="😀" src="x"></div>', '', 'a\n\n\nb\n\nc 😀'],
   ['cells', '<table>\n<tr><td>Rent</td> <td>3*4*5</td></tr><tr><td>Power<td>45</table>', 'x', 'Rent\t3*4*5\nPower\t45'],

@@ -292,6 +292,7 @@ describe('what the editor holds, as Markdown', () => {
     ['<p>a :) b <code>c :)  \\* d</code></p>', 'a :) b `c :)  \\* d`'],
     ['<ul><li><p>a</p></li></ul><p>b</p>', '*   a\n\nb'],
     ['<ul><li><p></p></li><li><p></p><ul><li><p>a</p></li></ul></li></ul>', '*   \u2060\n*   \u2060\n    *   a'],
+    ['<ul><li><p>a<br></p></li><li><p>b</p></li></ul>', '*   a\n*   b'],
     ['<blockquote><p>a<br><br>- b</p></blockquote>', '>a\n>\n>\\- b'],
     ['<blockquote><p>= 5</p><p>:(</p><p>  a</p></blockquote>', '> = 5\n> :(\n>   a'],
     ['<p><span class="mention" data-id="second-ben">@Ben_Ode</span></p>', '@[second-ben]'],

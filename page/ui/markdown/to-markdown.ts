@@ -47,13 +47,13 @@ export function toMarkdown(html: string): string {
 
 /** The first line of an item, and the one where the person is about to go on in a list or a quote. Empty, they would be no part of it. */
 function markEmptyLines(body: HTMLElement): void {
-  const first = [...body.querySelectorAll('li > p:first-child')].filter((line) => !line.nextElementSibling?.matches('p, pre'));
+  const lines = [...body.querySelectorAll('li > p:first-child')].filter(
+    ({ textContent, nextElementSibling: next }) => !textContent.trim() && !next?.matches('p, pre'),
+  );
   let last = body.lastElementChild;
   while (last?.matches('ul, ol, li, blockquote')) last = last.lastElementChild;
-  if (last?.matches('li p, blockquote p')) first.push(last);
-  for (const line of new Set(first)) {
-    if (!line.lastChild || line.lastChild.nodeName === 'BR') line.append(document.createElement('wbr'));
-  }
+  if (last?.matches('li p, blockquote p') && (!last.lastChild || last.lastChild.nodeName === 'BR')) lines.push(last);
+  for (const line of new Set(lines)) line.append(document.createElement('wbr'));
 }
 
 /** The lines of a formula between two that hold only "$$". */
