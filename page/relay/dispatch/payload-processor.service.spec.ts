@@ -352,19 +352,22 @@ describe('a change', () => {
     expect(desk.conversation('ben')).toMatchObject({ lastMessage: '', unreadCount: 0 });
   });
 
+  const deletedOnPhone = (id: string) =>
+    desk.fromPhone({ messageType: RelayMessageType.conversation, deletedConversations: [id] });
+  const deletedOnLaptop = (id: string) =>
+    desk.receive(desk.message({ from: 'ana-laptop', receivers: [id], quoteJson: JSON.stringify(WIPE) }));
   it.each([
-    [
-      'another desktop',
-      () => desk.receive(desk.message({ from: 'ana-laptop', receivers: ['ben'], quoteJson: JSON.stringify(WIPE) })),
-    ],
-    ['the phone', () => desk.fromPhone({ messageType: RelayMessageType.conversation, deletedConversations: ['ben'] })],
-  ])('that wipes the chat from %s leaves what has not been sent', async (_, wipe) => {
-    await desk.receive(desk.message());
+    ['another desktop', 'ben', deletedOnLaptop],
+    ['the phone', 'ben', deletedOnPhone],
+    ['the phone', 'design', deletedOnPhone],
+  ])('that wipes the chat from %s leaves what has not been sent to %s', async (_, id, wipe) => {
+    await desk.receive(desk.message({ groupId: id === 'design' ? id : '' }));
     desk.connector.publishToPersistentClient = () => new Promise(() => undefined);
-    await desk.get(OutgoingMessages).sendText(desk.conversation('ben')!, 'On the train');
-    await wipe();
+    await desk.get(OutgoingMessages).sendText(desk.conversation(id)!, 'On the train');
+    await wipe(id);
     const waiting = await desk.db.pendingTaskTable.getAllPendingTask();
-    expect([await desk.texts('ben'), desk.conversation('ben')?.lastMessage]).toEqual([['On the train'], 'On the train']);
+    expect([await desk.texts(id), desk.conversation(id)?.lastMessageObj?.msg]).toEqual([['On the train'], 'On the train']);
+    expect(desk.get(ConversationListModel).uiList.map((listed) => listed.id)).toContain(id);
     expect(waiting.map(({ query }) => query)).toContain(PendingTaskQuery.pendingMsgPublish);
   });
 

@@ -88,11 +88,13 @@ export class MessageDeletionService {
    */
   async deleteFromList(conversationId: string): Promise<void> {
     const conversation = this.conversations.getConversationById(conversationId);
-    const isGroup = conversation?.type === 'group';
-    if (isGroup) conversation.isOnlyVisibleInContact = true;
     this.columns.withdraw(conversationId);
     await this.deleteChatHistory(conversationId, { createAt: Infinity, sparesUnsent: true });
-    if (!isGroup && !conversation?.lastMessageId) this.conversations.deleteConversationFromStateAndDB(conversationId);
+    // Something has not been sent yet, or has come since.
+    if (!conversation || conversation.lastMessageId) return;
+    if (conversation.type !== 'group') return this.conversations.deleteConversationFromStateAndDB(conversationId);
+    conversation.isOnlyVisibleInContact = true;
+    await this.conversationRows.save(conversation);
   }
 
   /** For the deletion of a message that is known here only by its conversation's preview, or by what replies say of it. */
