@@ -150,6 +150,47 @@ test('the button for the latest messages stops at the first unread one, and then
   await backend.control.read({ person: ana, conversation: ben });
 });
 
+test.each<[string, () => unknown, () => unknown]>([
+  ['the line was dead', () => shared.backend.control.switch('offline', 'broker'), () => shared.backend.control.reset('offline')],
+  [
+    'the computer slept',
+    () => shared.desktop.sleep(),
+    // A shorter sleep can't be told from a busy moment.
+    () => new Promise((isLong) => setTimeout(isLong, 7000)).then(() => shared.desktop.wake()),
+  ],
+  [
+    'the program was off',
+    () => shared.desktop.stop(),
+    async () => {
+      shared.page = await shared.desktop.start();
+      await Column.open(shared.page, design);
+    },
+  ],
+])(
+  'whoever watches a conversation at its end is led to the first of forty that were written while %s',
+  async (_, leave, comeBack) => {
+    const watched = await Column.open(shared.page, design);
+    const before = await write(ben, design, 'Before', 25);
+    await expect.poll(() => watched.scrollTo('bottom').then(watched.idsOnScreen)).toContain(before.at(-1));
+    await leave();
+    const ids = await write(ben, design, 'Meanwhile', 40);
+    await comeBack();
+
+    const column = new Column(shared.page, design);
+    await column.latestButton.getByText('9+ New messages').waitFor();
+    const first = column.root.locator(`app-message-list-row[data-message-id="${ids[0]}"]`);
+    await first.getByText('New Messages').waitFor();
+    await receiptsHaveArrived();
+    const onScreen = await column.idsOnScreen();
+    expect(onScreen).toContain(ids[0]);
+    const read = async () => (await acknowledged(ben, MessagePayloadType.ackRead)).filter((id) => ids.includes(id));
+    await expect.poll(read).toEqual(ids.filter((id) => onScreen.includes(id)).sort());
+    await shared.backend.control.read({ person: ana, conversation: design });
+    // Where the next case finds it.
+    await expect.poll(() => column.scrollTo('bottom').then(column.idsOnScreen)).toContain(ids.at(-1));
+  },
+);
+
 const windowIs = (state: string) =>
   shared.page.waitForFunction((state) => localStorage.getItem('browser_window') === state, state);
 

@@ -1,4 +1,4 @@
-import type { IClientOptions, IPublishPacket, MqttClient } from 'mqtt';
+import type { IClientOptions, IPublishPacket, MqttClient, Packet } from 'mqtt';
 
 export type MqttConnect = (options: IClientOptions) => MqttClient;
 
@@ -13,6 +13,8 @@ export interface BrokerConnectionSettings {
   readonly onStatus?: (isConnected: boolean) => void;
   /** Told of everything that the broker says, its answers to the keep-alive included. */
   readonly onHeard: () => void;
+  /** What was published while nobody here could hear it comes now. Settles when that is all; never, when the line is lost before. */
+  readonly onBacklog?: (handedOver: Promise<void>) => void;
   readonly onError: (error: unknown) => void;
   /** The broker does not know this client: told at once, and as lasting after minutes of nothing else. It is still asked. */
   readonly onRefused: (isLasting: boolean) => void;
@@ -42,6 +44,9 @@ const LONGEST_ANSWER_MS = 5000;
 const LISTENING_MS = 1000;
 /** In characters. A slow line needs longer than that for more. */
 const SENT_IN_TIME = 10_000;
+const PULSE_MS = 1000;
+/** A page that misses its pulse for so long has slept with its computer, or nobody could watch it. */
+const LONGEST_STANDSTILL_MS = 5000;
 const FIRST_PAUSE_MS = 500;
 const LONGEST_PAUSE_MS = 5000;
 /** A broker may answer a forbidden publication by closing the connection. Repeated for ever, it would block all others. */
@@ -63,6 +68,9 @@ export class BrokerConnection {
   /** Not by the time of day, which jumps when the computer wakes or is set right. */
   private refusedSince?: number;
   private pauseTimer?: ReturnType<typeof setTimeout>;
+  private readonly pulse = setInterval(() => this.feelPulse(), PULSE_MS);
+  /** By the time of day, which goes on while the computer sleeps. */
+  private lastPulse = Date.now();
 
   private readonly topics = new Set<string>();
   /** A persistent session remembers its topics, so the broker must hear of these even if it is away just now. */
@@ -116,6 +124,7 @@ export class BrokerConnection {
   check(): Promise<boolean> {
     const { client } = this;
     if (!client?.connected) return Promise.resolve(false);
+    this.expectBacklog(client);
     return new Promise((settle) => {
       let timer: ReturnType<typeof setTimeout>;
       // In steps, so that a page that was too busy to hear the answer takes it in before the line counts as dead.
@@ -136,6 +145,7 @@ export class BrokerConnection {
   close(): void {
     this.isClosed = true;
     clearTimeout(this.pauseTimer);
+    clearInterval(this.pulse);
     // An orderly end lets the last publication out, but would wait for ever for confirmations.
     this.client?.end(!this.isConnected || (this.settings.qos === 1 && this.unconfirmed.size > 0));
     this.client = undefined;
@@ -192,6 +202,7 @@ export class BrokerConnection {
    */
   private async receive(client: MqttClient, packet: IPublishPacket, readOn: (error?: Error) => void): Promise<void> {
     if (client !== this.client) return;
+    this.feelPulse();
     const isBacklogFull = ++this.backlog > LONGEST_BACKLOG;
     try {
       const received = this.settings.receive(packet.topic, decoder.decode(packet.payload as Uint8Array));
@@ -215,6 +226,35 @@ export class BrokerConnection {
     this.requestTopics([...this.topics], [...this.subscribers]);
     for (const publication of [...this.unconfirmed]) this.send(publication);
     this.settings.onStatus?.(true);
+    if (this.client) this.expectBacklog(this.client);
+  }
+
+  /** After a sleep the line may still stand, and hold all that came meanwhile. */
+  private feelPulse(): void {
+    const now = Date.now();
+    const stoodStill = now - this.lastPulse > LONGEST_STANDSTILL_MS;
+    this.lastPulse = now;
+    if (stoodStill && this.client?.connected) this.expectBacklog(this.client);
+  }
+
+  /** Nothing says where it ends, but a whole way to the broker and back on which nothing else comes. */
+  private expectBacklog(client: MqttClient): void {
+    const handOver = (done: () => void) => {
+      let isQuiet = false;
+      const listen = ({ cmd }: Packet) => {
+        if (cmd === 'publish') isQuiet = false;
+        if (cmd !== 'pingresp') return;
+        if (isQuiet) {
+          client.off('packetreceive', listen);
+          return done();
+        }
+        isQuiet = true;
+        client.sendPing();
+      };
+      client.on('packetreceive', listen);
+      client.sendPing();
+    };
+    this.settings.onBacklog?.(new Promise(handOver));
   }
 
   private onLost(client: MqttClient): void {

@@ -95,9 +95,25 @@ describe('MqttConnectorService', () => {
     void connector.checkLines();
     // After a long task all that was due comes first, but only once.
     vi.advanceTimersToNextTimer();
-    line.emit('packetreceive');
+    line.answerPing();
     vi.advanceTimersByTime(10_000);
     expect(line.connected).toBe(true);
+  });
+
+  it('knows when a line on which the page has slept has brought all that came meanwhile', async () => {
+    const line = await broker.accept();
+    const handedOver = vi.fn();
+    device.get(InboxJournal).backlog$.subscribe((end) => void end.then(handedOver));
+    line.isDead = true;
+    vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 60_000);
+    for (const messageId of ['first', 'second', 'third']) {
+      await line.deliver('my-desk/read', { messageId });
+      line.answerPing();
+    }
+    expect(handedOver).not.toHaveBeenCalled();
+    line.answerPing();
+    await vi.waitFor(() => expect(handedOver).toHaveBeenCalledOnce(), 45_000);
+    vi.restoreAllMocks();
   });
 
   it.each([

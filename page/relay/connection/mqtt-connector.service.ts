@@ -92,6 +92,7 @@ export class MqttConnectorService {
       qos: 1,
       receive: (topic, text) => this.journal.append(topic, text),
       onStatus: (isConnected) => this.reportStatus(isConnected),
+      onBacklog: (handedOver) => this.journal.backlog$.next(handedOver),
     });
     this.live = this.open(this.credentials.getMqttNonPersistentClient(), true, {
       qos: 0,
@@ -211,7 +212,7 @@ export class MqttConnectorService {
   private open(
     clientId: string | null,
     clean: boolean,
-    settings: Pick<BrokerConnectionSettings, 'qos' | 'receive' | 'onStatus'>,
+    settings: Pick<BrokerConnectionSettings, 'qos' | 'receive' | 'onStatus' | 'onBacklog'>,
   ): BrokerConnection {
     const { protocol, host, port, path } = environment.mqtt;
     return new BrokerConnection({

@@ -3,6 +3,7 @@ import { LoggerService } from '@core/logging/logger.service';
 import { type EncryptedInboxEnvelope, isJson, parseMqttTopic, tryParse } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
+import { BehaviorSubject, switchMap, tap } from 'rxjs';
 import { isId } from '../record-shape';
 import { retry } from '../retry';
 import { type CipherMessage, isRefusal, ProtocolError } from '../signal';
@@ -73,6 +74,9 @@ export class InboxQueue {
   private readonly db = inject(DbOperationService);
   private readonly logger = inject(LoggerService);
 
+  /** Whether what is taken in now was written while this computer was off, asleep or cut off, so that nobody could watch it come. */
+  readonly isCatchingUp$ = new BehaviorSubject(true);
+
   private handler?: PayloadHandler;
   private waiting: JournalEntry[] = [];
   /** An earlier run may have left entries, which come first. */
@@ -89,6 +93,12 @@ export class InboxQueue {
       if (!this.mustReadJournal) this.waiting.push(entry);
       this.work();
     });
+    this.journal.backlog$
+      .pipe(
+        tap(() => this.isCatchingUp$.next(true)),
+        switchMap((handedOver) => handedOver.then(() => this.caughtUp())),
+      )
+      .subscribe(() => this.isCatchingUp$.next(false));
     inject(DestroyRef).onDestroy(() => this.stop());
   }
 

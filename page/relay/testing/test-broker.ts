@@ -5,6 +5,7 @@ import { MQTT_CLIENT } from '../connection/mqtt-connector.service';
 import { RelayCredentials } from '../directory';
 
 type Callback = (error?: Error) => void;
+type Listener = (detail?: unknown) => void;
 
 /** Takes the place of the relay and its client library. Nothing happens unless the test says so. */
 export class TestBroker {
@@ -61,7 +62,7 @@ export class TestClient {
   handleMessage?: (packet: { topic: string; payload: Uint8Array; qos: 1; messageId: number }, readOn: Callback) => void;
 
   private readonly confirmations: (() => void)[] = [];
-  private readonly listeners = new Map<string, (detail?: unknown) => void>();
+  private readonly listeners = new Map<string, Set<Listener>>();
 
   constructor(private readonly onEnd: () => void) {}
 
@@ -69,6 +70,7 @@ export class TestClient {
   deliver(topic: string, payload: unknown): Promise<void> {
     return new Promise((resolve) => {
       const messageId = this.confirmations.push(resolve);
+      this.emit('packetreceive', { cmd: 'publish' });
       const packet = { topic, payload: new TextEncoder().encode(JSON.stringify(payload)), qos: 1, messageId } as const;
       this.handleMessage?.(packet, (error) => error || resolve());
     });
@@ -84,19 +86,31 @@ export class TestClient {
   }
 
   emit(event: string, detail?: unknown): void {
-    this.listeners.get(event)?.(detail);
+    for (const listener of [...(this.listeners.get(event) ?? [])]) listener(detail);
   }
 
-  on(event: string, listener: () => void): void {
-    this.listeners.set(event, listener);
+  on(event: string, listener: Listener): void {
+    this.listeners.set(event, (this.listeners.get(event) ?? new Set()).add(listener));
   }
 
-  once(event: string, listener: () => void): void {
-    this.on(event, listener);
+  off(event: string, listener: Listener): void {
+    this.listeners.get(event)?.delete(listener);
+  }
+
+  once(event: string, listener: Listener): void {
+    const listenOnce = (detail?: unknown) => {
+      this.off(event, listenOnce);
+      listener(detail);
+    };
+    this.on(event, listenOnce);
   }
 
   sendPing(): void {
-    if (!this.isDead) this.emit('packetreceive');
+    if (!this.isDead) this.answerPing();
+  }
+
+  answerPing(): void {
+    this.emit('packetreceive', { cmd: 'pingresp' });
   }
 
   publish(topic: string, text: string, _options: unknown, done: Callback): void {

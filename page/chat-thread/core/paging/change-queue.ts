@@ -3,14 +3,24 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { LoggerService } from '@core/logging/logger.service';
 import { quoteOf, QuoteType, type RelayJson } from '@core/records';
 import { DbOperationService } from '@db/db-operation.service';
-import { filter } from 'rxjs';
+import { UserState } from '@core/state/user-state';
+import { PAGE_SIZE } from '@db/stores';
+import { InboxQueue } from '@relay/encryption/inbox-queue';
+import { distinctUntilChanged, filter } from 'rxjs';
 import { ChatThreadState } from '../chat-thread-state';
 import { ReadReceipts } from '../receipts/read-receipts';
+import { UnreadDivider } from '../receipts/unread-divider';
 import { ColumnScroll } from '../window/column-scroll';
 import { MessageWindow } from '../window/message-window';
 import { sortKeyOf } from '../window/stored-order';
 import { LatestMessages } from './latest-messages';
 import { MessagePaging } from './message-paging';
+
+interface Change {
+  message: RelayJson;
+  /** Written while nobody could watch it come. */
+  isLate: boolean;
+}
 
 /**
  * Brings every stored change into the window, in the store's order: own sends, arrivals, edits. Changes wait while a
@@ -24,15 +34,20 @@ export class ChangeQueue {
   private readonly paging = inject(MessagePaging);
   private readonly latest = inject(LatestMessages);
   private readonly receipts = inject(ReadReceipts);
+  private readonly unread = inject(UnreadDivider);
+  private readonly inboxQueue = inject(InboxQueue);
+  private readonly users = inject(UserState);
   private readonly loggerService = inject(LoggerService);
 
-  private messageQueue: RelayJson[] = [];
+  private messageQueue: Change[] = [];
   private isHeld = true;
   private isWorking = false;
   private openedAt = 0;
   private readonly sentIds = new Set<string>();
   /** The first message that came while the column stood at its end and nobody watched, and the one that was last until then. */
   private missed?: { messageId: string; lastSeenId: string };
+  /** Where what comes late begins, or where the column has opened or was led to while it comes. */
+  private firstLateId: string | null = null;
 
   constructor() {
     inject(DbOperationService)
@@ -42,11 +57,16 @@ export class ChangeQueue {
         takeUntilDestroyed(),
       )
       .subscribe((message) => {
-        this.messageQueue.push(message);
+        // Whatever is written on this device is written by the person who watches.
+        const isLate = this.inboxQueue.isCatchingUp$.value && message.from !== this.users.getCurrentUserId();
+        this.messageQueue.push({ message, isLate });
         void this.work();
       });
+    this.inboxQueue.isCatchingUp$
+      .pipe(distinctUntilChanged(), filter(Boolean), takeUntilDestroyed())
+      .subscribe(() => (this.firstLateId = null));
     this.window.removed$.pipe(takeUntilDestroyed()).subscribe((removedId) => {
-      this.messageQueue = this.messageQueue.filter(({ messageId }) => messageId !== removedId);
+      this.messageQueue = this.messageQueue.filter(({ message }) => message.messageId !== removedId);
     });
   }
 
@@ -61,6 +81,7 @@ export class ChangeQueue {
 
   start(): void {
     this.isHeld = false;
+    this.firstLateId = this.state.unreadMessageDividerId();
     void this.work();
   }
 
@@ -69,7 +90,8 @@ export class ChangeQueue {
     const { missed } = this;
     this.missed = undefined;
     const isStillThere = this.scroll.rowsInView().some(({ messageId }) => messageId === missed?.lastSeenId);
-    return missed && isStillThere ? missed.messageId : null;
+    if (!missed || !isStillThere) return null;
+    return (this.firstLateId = missed.messageId);
   }
 
   private async work(): Promise<void> {
@@ -83,19 +105,19 @@ export class ChangeQueue {
   }
 
   private takeNext(): void {
-    const [message] = this.messageQueue.splice(0, 1);
+    const [change] = this.messageQueue.splice(0, 1);
     try {
-      this.processMessagePayloadFromQueue(message);
+      this.processMessagePayloadFromQueue(change);
     } catch (error) {
-      this.loggerService.error(`ChatThread: change of message ${message.messageId} failed`, error);
+      this.loggerService.error(`ChatThread: change of message ${change.message.messageId} failed`, error);
     }
   }
 
-  private processMessagePayloadFromQueue(message: RelayJson): void {
-    const isOwnSend = this.takeAsOwnSend(message);
+  private processMessagePayloadFromQueue({ message, isLate }: Change): void {
+    const isOwnSend = this.takeAsOwnSend(message) && !isLate;
     const isLoaded = !!this.window.findLoadedMessageById(message.messageId);
     const isFollowing = !isLoaded && this.follows(isOwnSend);
-    if (this.window.standsAside(message)) return this.takeAside(message, isFollowing);
+    if (this.window.standsAside(message)) return this.takeAside(message, isFollowing && !isLate);
     const place = this.window.placeOf(message);
     if (isLoaded) {
       if (place === 'inside') this.window.checkStateAndPushMessagesIntoChats(message);
@@ -107,13 +129,15 @@ export class ChangeQueue {
       const newest = this.window.newest();
       if (newest && sortKeyOf(message) < sortKeyOf(newest)) {
         this.window.checkStateAndPushMessagesIntoChats(message);
+      } else if (isFollowing && isLate) {
+        void this.followLate(message);
       } else {
         if (newest && !isFollowing && this.standsAtEnd())
           this.missed ??= { messageId: message.messageId, lastSeenId: newest.messageId };
         this.paging.append(message, { isFollowing });
       }
     }
-    if (isFollowing && place !== 'before') this.follow(message);
+    if (isFollowing && !isLate && place !== 'before') this.follow(message);
   }
 
   /** A new attachment that shows among the replies is followed like one of them. */
@@ -124,8 +148,23 @@ export class ChangeQueue {
 
   private follow(message: RelayJson): void {
     this.missed = undefined;
+    this.firstLateId = null;
     this.receipts.countAsSeen(message);
     void this.latest.scrollToLastChatMessage();
+  }
+
+  /** What comes in a heap would pass unread. So the column goes down only as far as the first of it stays on screen. */
+  private async followLate(message: RelayJson): Promise<void> {
+    const place = this.window.indexOf(this.firstLateId ?? '');
+    const firstId = place < 0 ? message.messageId : this.firstLateId!;
+    this.firstLateId = firstId;
+    // A full window makes room by a page, which must not be the one that begins with it.
+    this.paging.append(message, { isFollowing: place < 0 || place >= PAGE_SIZE });
+    await this.scroll.rendered();
+    const first = this.scroll.elementOf(firstId);
+    if (!first || firstId !== this.firstLateId) return;
+    this.scroll.centerElementWithoutAnimation(first);
+    if (!this.standsAtEnd()) this.unread.showLineAbove(firstId);
   }
 
   /** True once for each message that the user sends. Its later changes, such as the end of its upload, must not move the reader. */

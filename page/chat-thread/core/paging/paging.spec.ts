@@ -8,6 +8,8 @@ import { DbOperationService } from '@db/db-operation.service';
 import { toStoredMessage } from '@db/worker/message-places';
 import { testMessage } from '@db/testing/rows';
 import { provideTestDatabase } from '@db/testing/test-database';
+import { InboxQueue } from '@relay/encryption/inbox-queue';
+import { BehaviorSubject } from 'rxjs';
 import { ChatThreadState } from '../chat-thread-state';
 import { ChatType } from '../column-ids';
 import { ReadReceipts } from '../receipts/read-receipts';
@@ -33,6 +35,7 @@ async function columnOver(count: number) {
       MessagePaging,
       LatestMessages,
       ChangeQueue,
+      { provide: InboxQueue, useValue: { isCatchingUp$: new BehaviorSubject(false) } },
       { provide: ReadReceipts, useValue: { countAsSeen: () => undefined } },
       { provide: UnreadDivider, useValue: { firstUnreadOffScreen: () => null } },
     ],

@@ -63,6 +63,11 @@ export class UnreadDivider {
     this.updateCounts();
   }
 
+  /** Also above one that has been read since it came. */
+  showLineAbove(messageId: string): void {
+    this.state.unreadMessageDividerId.set(messageId);
+  }
+
   /** Attachments aside. What was marked as unread stays so on screen. */
   firstUnreadOffScreen(exceptId = ''): string | null {
     if (this.unreadIds().size === 0) return null; // nothing to measure
