@@ -1,4 +1,4 @@
-import { send } from '../support/composer';
+import { attach, send } from '../support/composer';
 import type { Column } from '../support/column';
 import type { Program } from '../support/program';
 import { seeded, shareSignedIn, startSignedIn } from '../support/signed-in';
@@ -69,16 +69,20 @@ test('a phone that is off is shown as off until it is back, and holds nothing up
   await banner.waitFor({ state: 'detached' });
 });
 
-test('what is written on both sides of a broken line stands in the same order everywhere', async () => {
+test.each([
+  ['what is written', []],
+  ['a file that is sent', ['backend/samples/launch-plan.pdf']],
+])('%s on both sides of a broken line stands in the same order everywhere', async (_, files) => {
   const { control } = shared.backend;
   const columns = await onBoth((each) => open(each, cleo));
-  await control.write({ from: cleo, to: ana, text: 'Before' });
-  await onBoth((each) => column(each, cleo).getByText('Before').waitFor());
+  const [{ messageId }] = await control.write({ from: cleo, to: ana, text: 'Before' });
+  await onBoth((each) => column(each, cleo).locator(`[data-message-id="${messageId}"]`).waitFor());
 
   await control.switch('offline', 'broker');
   await control.write({ from: cleo, to: ana, text: 'Meanwhile', count: 3 });
+  if (files.length > 0) await attach(columns[0].root, ...files);
   await send(columns[0].root, 'On the train');
-  await columns[0].row('On the train').waitFor();
+  await columns[0].row('On the train').last().waitFor();
   await control.write({ from: cleo, to: ana, text: 'Later' });
   await control.reset();
 

@@ -134,7 +134,9 @@ export class AttachmentRows {
       if (!row) return [];
       const modifyAt = isEdit(row) ? laterThan(row, Date.now()) : row.modifyAt;
       const done = { modifyAt, messageStatus: MessageStatus.pending, uploadStatus: 'completed', errorOccured: false } as const;
-      return [{ ...row, ...uploads[index].fields, ...done, replaced: undefined }];
+      // Like a text, it takes its place once the relay has it.
+      const isOnItsWay = !isEdit(row) || row.isOnItsWay;
+      return [{ ...row, ...uploads[index].fields, ...done, isOnItsWay, replaced: undefined }];
     });
     const [conversation] = rows.map((row) => this.writableConversationOf(row));
     // Until here a retry could need the copies.
