@@ -56,7 +56,7 @@ export class MediaHydration {
     const { messageId, contentType } = message;
     const isShownFromContent = shouldContentPresentBeforeRenderingUi(contentType);
     const loads = isShownFromContent ? [] : [this.loader.thumbnail(message)];
-    if (isShownFromContent || addressOf(message, MediaType.content)) loads.push(this.loader.content(message));
+    if (isShownFromContent || addressOf(message, MediaType.content)) loads.push(this.loader.content(message, true));
 
     this.retryingIds.update((ids) => [...ids, messageId]);
     const errorOccured = (await Promise.all(loads)).includes(null);

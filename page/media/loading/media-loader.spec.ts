@@ -90,15 +90,18 @@ test('a content that has left the store is fetched again, once', async () => {
 test.each(['huge', 'endless'] as const)(
   'a peer cannot make the program fetch a file that is %s, but the user can',
   async (size) => {
-    const sound = await setUp(fileMessage(Type.voice), [size]);
+    const sound = await setUp(fileMessage(Type.voice), [size, 'huge']);
     expect(await sound.loader.content(sound.message)).toBeNull();
     expect(await sound.stored()).toMatchObject({ errorOccured: true });
-    TestBed.resetTestingModule();
+    expect(await sound.loader.content(sound.message, true)).not.toBeNull();
 
-    const film = await setUp(fileMessage(Type.video), [size, 'huge']);
-    expect(await TestBed.inject(ContentPrefetch).storeContentInMediaDb(film.message)).toBe(false);
-    expect((await film.stored()).errorOccured).toBeFalsy();
-    expect(await film.loader.content(film.message)).not.toBeNull();
+    for (const type of [Type.image, Type.video]) {
+      TestBed.resetTestingModule();
+      const seen = await setUp(fileMessage(type), [size, 'huge']);
+      expect(await TestBed.inject(ContentPrefetch).storeContentInMediaDb(seen.message)).toBe(false);
+      expect((await seen.stored()).errorOccured).toBeFalsy();
+      expect(await seen.loader.content(seen.message, true)).not.toBeNull();
+    }
   },
 );
 

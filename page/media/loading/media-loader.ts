@@ -59,14 +59,14 @@ export class MediaLoader {
   }
 
   /** Contents leave the store after a week, so one that is marked as present may have to be fetched again. */
-  async content(message: RelayJson): Promise<Blob | null> {
+  async content(message: RelayJson, isAskedFor = false): Promise<Blob | null> {
     const { messageId } = message;
     // A file that is still on its way up has no address, and lies nowhere but in the store.
     if (!addressOf(message, MediaType.content) && message.uploadStatus) return this.read(messageId, MediaType.content);
     const isStored = message.isContentExists || (await this.db.messageTable.getById(messageId))?.isContentExists;
     const stored = isStored && (await this.read(messageId, MediaType.content));
     if (stored) return stored;
-    return (await this.fetchContent(message)) ? this.read(messageId, MediaType.content) : null;
+    return (await this.fetchContent(message, isAskedFor)) ? this.read(messageId, MediaType.content) : null;
   }
 
   /** What a bubble shows that moves: of a picture that is too large to be drawn, the thumbnail. */
@@ -78,8 +78,8 @@ export class MediaLoader {
   }
 
   /** A film takes long and was asked for by hand: it neither waits for thumbnails nor holds them up. */
-  private async fetchContent(message: RelayJson): Promise<boolean> {
-    if (message.contentType === Type.video) return this.prefetch.storeContentInMediaDb(message, true);
+  private async fetchContent(message: RelayJson, isAskedFor: boolean): Promise<boolean> {
+    if (isAskedFor || message.contentType === Type.video) return this.prefetch.storeContentInMediaDb(message, true);
     const key = this.keyOf(message, MediaType.content);
     try {
       return await this.cache.getOrSet(key, () => this.lanes.run(() => this.prefetch.storeContentInMediaDb(message)));

@@ -58,7 +58,7 @@ export class PreviewMedia {
   private async contentOf(message: RelayJson): Promise<Blob | null> {
     const id = appendThumbPrefix(message.messageId, MediaType.content);
     const key = this.cache.buildKey('image-modal', id, fileKeyOf(message), message.modifyAt);
-    const file = await this.cache.getOrSet(key, () => this.loader.content(message)).catch(() => null);
+    const file = await this.cache.getOrSet(key, () => this.loader.content(message, true)).catch(() => null);
     if (!file) this.cache.evict(key);
     return file;
   }

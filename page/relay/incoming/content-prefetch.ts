@@ -79,8 +79,8 @@ export class ContentPrefetch {
           messageId,
           error,
         );
-        // A film has its thumbnail to show, and can still be played.
-        if (error instanceof FileTooLarge && message.contentType === MessageContentType.video) return undefined;
+        // A picture or a film has its thumbnail to show, and can still be opened.
+        if (error instanceof FileTooLarge && !shouldContentPresentBeforeRenderingUi(message.contentType)) return undefined;
         return (await this.isCurrent(message)) ? { errorOccured: true, isContentExists: false } : undefined;
       },
     );
