@@ -129,7 +129,7 @@ async function renewed(
     threadAvatar: newest?.threadAvatar ?? before?.threadAvatar,
     lastMessageId: last?.messageId,
     lastMessageObj: last && { ...last, threadTitle },
-    lastMsgUpdateTime: (last ?? root)?.createAt,
+    lastMsgUpdateTime: last ? await latestTime(db, last) : root?.createAt,
     modifiedAt: Math.max(root?.modifyAt ?? 0, last?.modifyAt ?? 0),
     muted: !!before?.muted,
     pinned: !!before?.pinned,
@@ -172,6 +172,16 @@ async function lastReplyAfter(
       .filter(({ threadId }) => threadId === id)
       .toArray(),
   );
+}
+
+/** A change makes an older reply the last one, and moves its thread neither up nor down. */
+async function latestTime(db: AppDatabase, last: RelayJson): Promise<number> {
+  if (resolveMessageTimestamp(last) === last.createAt) return last.createAt;
+  const newest = await bySortingId(db.messages, messageRange(last.threadId!))
+    .reverse()
+    .filter((reply) => reply.threadId === last.threadId && canBeLastReply(reply) && !isTombstone(reply))
+    .first();
+  return Math.max(last.createAt, newest?.createAt ?? 0);
 }
 
 /** The one written or changed last. A deleted one only where there is no other. */

@@ -79,6 +79,13 @@ describe('a thread', () => {
     expect((await thread())?.lastMsgUpdateTime).toBe(root.createAt);
   });
 
+  it('has the time of its latest reply, also when an older one is edited', async () => {
+    const [first, second] = [reply(), reply()];
+    const edit = desk.change(first, { quoteType: QuoteType.edited }, { modifyAt: second.createAt + 1 });
+    await desk.receive(root, first, second, edit);
+    expect(await thread()).toMatchObject({ lastMessageId: first.messageId, lastMsgUpdateTime: second.createAt });
+  });
+
   it('follows the edit and the deletion of a root that is itself a reply', async () => {
     const outer = root;
     root = reply({ msg: 'Aside' });
