@@ -20,8 +20,6 @@ import { MessageOrderingControlService } from '../connection/message-ordering-co
 import { NotificationSources } from '../notifications/notification-sources';
 import { ConversationService } from '../conversations/conversation.service';
 import { MessageInfoService } from '../receipts/message-info.service';
-import { ReceiptIntake } from '../receipts/receipt-intake';
-import { placeOf } from '../receipts/receipt-rules';
 import { MessageReactionService } from '../reactions/message-reaction.service';
 import type { Admitted } from './admission';
 import { ContentPrefetch } from './content-prefetch';
@@ -44,7 +42,6 @@ export class InboxProcessor {
   private readonly ordering = inject(MessageOrderingControlService);
   private readonly conversationService = inject(ConversationService);
   private readonly messageInfoService = inject(MessageInfoService);
-  private readonly receipts = inject(ReceiptIntake);
   private readonly reactions = inject(MessageReactionService);
   private readonly deletion = inject(MessageDeletionService);
   private readonly recentDeletions = inject(RecentDeletions);
@@ -79,7 +76,7 @@ export class InboxProcessor {
     const row = storedFormOf(await this.sequenced(record, stored), stored);
     const line = await this.store(row, conversation).catch(unlessDeleted);
     if (!line) return false;
-    if (this.users.isMe(line)) await this.receipts.markOwn(placeOf(line), MessageStatus.sent);
+    if (this.users.isMe(line)) await this.messageInfoService.saveOwnMessageStatus(line, MessageStatus.sent);
     await this.conversationService.constructLastMessageForConversation(line, line.conversationRefId);
     return true;
   }
@@ -156,8 +153,8 @@ export class InboxProcessor {
   }
 
   private async mark(message: RelayJson): Promise<void> {
-    if (this.users.isMe(message)) await this.receipts.markOwn(placeOf(message), MessageStatus.sent);
-    else await this.receipts.receivedHere(placeOf(message));
+    if (this.users.isMe(message)) await this.messageInfoService.saveOwnMessageStatus(message, MessageStatus.sent);
+    else await this.messageInfoService.receivedHere(message);
   }
 
   private async react(reaction: RelayJson, notify: boolean): Promise<void> {

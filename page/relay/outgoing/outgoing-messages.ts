@@ -33,8 +33,6 @@ import { InboxQueue } from '../encryption/inbox-queue';
 import { MessageDeletionService } from '../incoming/message-deletion.service';
 import { KeyedQueue } from '../keyed-queue';
 import { MessageInfoService } from '../receipts/message-info.service';
-import { ReceiptIntake } from '../receipts/receipt-intake';
-import { placeOf } from '../receipts/receipt-rules';
 import { MessageReactionService } from '../reactions/message-reaction.service';
 import { MessageThreadService } from '../threads/message-thread.service';
 import { MessageService, MessageTooLongError } from '../publishing/message.service';
@@ -76,7 +74,6 @@ export class OutgoingMessages {
   private readonly messageService = inject(MessageService);
   private readonly pendingTasks = inject(PendingTasks);
   private readonly messageInfoService = inject(MessageInfoService);
-  private readonly receipts = inject(ReceiptIntake);
   private readonly threadService = inject(MessageThreadService);
   private readonly reactionService = inject(MessageReactionService);
   private readonly deletion = inject(MessageDeletionService);
@@ -171,7 +168,7 @@ export class OutgoingMessages {
       try {
         const { leaving } = await this.store([record], conversation);
         // The person hasn't read yet what their program joins.
-        if (this.messageInfoService.shouldPublishAckStatus(version)) await this.receipts.receivedHere(placeOf(version));
+        if (this.messageInfoService.shouldPublishAckStatus(version)) await this.messageInfoService.receivedHere(version);
         void this.inboxQueue.caughtUp().then(() => this.publish(leaving));
       } catch (error) {
         // The change has been taken in all the same.

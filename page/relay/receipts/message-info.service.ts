@@ -184,6 +184,11 @@ export class MessageInfoService {
 
   // What the user has not read
 
+  /** Another person's message counts as unread, unless an own device has read it already. */
+  receivedHere(message: RelayJson): Promise<void> {
+    return this.intake.receivedHere(placeOf(message));
+  }
+
   /** With `inThreads`, the replies of all threads of a conversation. */
   getSelfUnreadMessages(key: string, inThreads = false): ReadonlySet<string> {
     return inThreads ? this.unread.messages.repliesIn(key) : this.unread.messages.under(key);
