@@ -16,7 +16,7 @@ import { ChatType } from './column-ids';
 /** Where a thread is shown: in a floating window, docked among the columns, or beside a picture. */
 export type ThreadShell = 'float' | 'column' | 'modal';
 
-/** What the features of one column share. Each field has one class that writes it; what can be derived is. */
+/** What the features of one column share. Each field stands under the class that writes it; what can be derived is. */
 @Injectable()
 export class ChatThreadState {
   private readonly users = inject(UserState);
@@ -33,7 +33,7 @@ export class ChatThreadState {
   // Written by `ColumnLifecycle`.
   readonly chatType = signal('');
   readonly shownConversation = signal<Conversation | null>(null);
-  /** `MessageWindow` keeps its content up to date. */
+  /** `MessageWindow` keeps its content up to date, and `ThreadNavigation` notes its deletion. */
   readonly currentThreadRootMessage = signal<RelayJson | null>(null);
   readonly switchToken = signal(0);
 

@@ -9,7 +9,7 @@ const PRE_KEY = '25519KeypreKey';
 const SIGNED_PRE_KEY = '25519KeysignedKey';
 const SESSION = 'session';
 const RETIRED = 'retiredSession';
-const OUTDATED = 'doubt';
+const OUTDATED = 'outdated';
 
 /** What the directory named for an address until its registration ended. */
 export type FormerHolder = Partial<Pick<User, 'linkId' | 'identity_public_key'>>;
