@@ -17,6 +17,8 @@ export type OnProgress = (wholePercent: number) => void;
 export type UploadTarget = Pick<RelayJson, 'conversationRefId' | 'groupId'>;
 
 const ANSWER_TIME_MS = 10_000;
+/** A line can die without a word. On one that lives, some more bytes have left by then, or the storage has answered. */
+const LONGEST_STANDSTILL_MS = 60_000;
 /** So much of the way has a large file gone once it is encrypted. */
 const ENCRYPTION_PERCENTAGE = 10;
 
@@ -50,7 +52,8 @@ export class UploadAddresses {
       if (reached > percentage) onProgress?.((percentage = reached));
     });
     const toGo = 100 - percentage;
-    const request = this.http.put(signUrl, body, { observe: 'events', responseType: 'text', reportProgress: !!onProgress }).pipe(
+    const request = this.http.put(signUrl, body, { observe: 'events', responseType: 'text', reportProgress: true }).pipe(
+      timeout({ each: LONGEST_STANDSTILL_MS }),
       tap((event) => {
         if (event.type === HttpEventType.UploadProgress) onProgress?.(percentage + Math.round((toGo * event.loaded) / body.size));
       }),
