@@ -322,6 +322,19 @@ describe('Presence', () => {
     expect(presence.isOnline()).toBe(false);
   });
 
+  it('shows as online who goes on saying so, also when the clock here is ahead', async () => {
+    const { payloads } = await openColumn();
+    const presence = TestBed.inject(Presence);
+    useFakeClock();
+    const isOnlineAfter = async (lastSeen: number) => {
+      payloads.statusPayload$.next({ fromUser: 'ana-desk', status: { lastSeen } });
+      await vi.advanceTimersByTimeAsync(30_000);
+      return presence.isOnline();
+    };
+    const behind = Date.now() - 90_000;
+    expect([await isOnlineAfter(behind), await isOnlineAfter(behind + 30_000)]).toEqual([false, true]);
+  });
+
   it('shows who types in this very column, until their notices pause or their message comes', async () => {
     const { payloads } = await openColumn();
     const presence = TestBed.inject(Presence);

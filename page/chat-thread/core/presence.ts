@@ -11,6 +11,7 @@ import {
 } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
+import { ConnectionState } from '@relay/connection/connection-state';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { PayloadProcessorService } from '@relay/dispatch/payload-processor.service';
 import { filter } from 'rxjs';
@@ -36,6 +37,8 @@ export class Presence {
   /** Empty while nobody types. */
   readonly typingName = computed(() => this.writer()?.fullName ?? '');
 
+  /** Devices of which the relay has told what it last heard. That may be old; whatever follows has just been said. */
+  private readonly heardOf = new Set<string>();
   private statusTimer?: ReturnType<typeof setTimeout>;
   private typingTimer?: ReturnType<typeof setTimeout>;
 
@@ -48,6 +51,9 @@ export class Presence {
     const { statusPayload$, typingPayload$ } = inject(PayloadProcessorService);
     statusPayload$.pipe(takeUntilDestroyed()).subscribe((payload) => void this.handleUserOnlineStatus(payload));
     typingPayload$.pipe(takeUntilDestroyed()).subscribe((payload) => void this.handleTyping(payload));
+    inject(ConnectionState)
+      .mqttConnectionStatus$.pipe(takeUntilDestroyed())
+      .subscribe(() => this.heardOf.clear());
     const window = inject(MessageWindow);
     inject(DbOperationService)
       .messageTable.onMessageDbChanges()
@@ -74,6 +80,7 @@ export class Presence {
   reset(): void {
     clearTimeout(this.statusTimer);
     clearTimeout(this.typingTimer);
+    this.heardOf.clear();
     this.isOnline.set(false);
     this.lastSeen.set(null);
     this.writer.set(null);
@@ -105,9 +112,12 @@ export class Presence {
     const linkId = await this.userService.getLinkIdFromUserId(fromUser);
     const time = status?.lastSeen;
     const isTime = typeof time === 'number' && !Number.isNaN(new Date(time).getTime());
-    if (linkId !== this.state.conversationId() || !isTime || time <= (this.lastSeen() ?? 0)) return;
-    // A clock that is ahead must not keep its owner online for longer.
-    const remaining = Math.min(STATUS_TTL_MS, time + STATUS_TTL_MS - Date.now());
+    if (linkId !== this.state.conversationId() || !isTime) return;
+    const isLive = this.heardOf.has(fromUser);
+    this.heardOf.add(fromUser);
+    if (time <= (this.lastSeen() ?? 0)) return;
+    // A clock that is ahead must neither keep its owner online for longer nor hide that others are.
+    const remaining = isLive ? STATUS_TTL_MS : Math.min(STATUS_TTL_MS, time + STATUS_TTL_MS - Date.now());
     this.lastSeen.set(time);
     this.isOnline.set(remaining >= 0);
     clearTimeout(this.statusTimer);
