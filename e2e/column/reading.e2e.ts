@@ -262,6 +262,16 @@ describe('the button for new messages', () => {
     await column.latestButton.getByText('9+ New messages').click();
     await expect.poll(column.idsOnScreen).toContain(ids.at(-1));
     expect(await acknowledged(ben, MessagePayloadType.ackRead)).not.toContain(ids[30]);
+
+    // A small step up stays one, and from further up the button leads down again, as its arrow says.
+    await column.root.locator('.has-news-above').waitFor();
+    const end = await column.list.evaluate((list) => (list.scrollBy(0, -35), list.scrollTop));
+    await receiptsHaveArrived();
+    expect(await column.list.evaluate((list) => list.scrollTop)).toBe(end);
+    await column.list.evaluate((list) => list.scrollBy(0, -300));
+    await column.root.locator('.messages:not(.has-news-above)').waitFor();
+    await column.latestButton.click();
+    await expect.poll(column.idsOnScreen).toContain(ids.at(-1));
     await expectButtonToShowAll(column.root, ben, ids);
   });
 

@@ -30,14 +30,18 @@ export class OpeningScroll {
       await this.landOn(this.state.unreadMessageDividerId() ?? this.firstUnreadAttachment());
   }
 
-  /** To the first unread message that is not on screen; from there to the last at once, if that isn't on screen either. */
+  /**
+   * To the first unread message that is not on screen, of those below when the button points down; from there to the last at once, if
+   * that isn't on screen either.
+   */
   async scrollToUnreadOrLastChatMessage(): Promise<void> {
     const isCurrent = this.state.sameSwitch();
+    const isBelow = this.state.scrollToBottomButton() === 'down';
     const isAtFirst = this.scroll.rowsInView().some(({ messageId }) => messageId === this.state.unreadMessageDividerId());
     const skipsToLast = isAtFirst && !(await this.isNewestInView());
     if (!isCurrent()) return;
     this.unread.updateUnreadMessageDividerId();
-    await this.landOn(skipsToLast ? null : (this.unread.firstUnreadOffScreen() ?? this.unreadAttachmentOffScreen()));
+    await this.landOn(skipsToLast ? null : (this.unread.firstUnreadOffScreen({ isBelow }) ?? this.unreadAttachmentOffScreen()));
   }
 
   private async isNewestInView(): Promise<boolean> {

@@ -222,9 +222,11 @@ export class MessageInfoService {
     return messages.first([...messages.under(conversationId), ...messages.repliesIn(conversationId)]);
   }
 
-  /** Of a main line, or of one thread. */
-  getFirstUnreadMessageDividerId(key: string, exceptIds: readonly string[] = []): FirstUnread {
-    return this.unread.messages.first([...this.unread.messages.under(key)].filter((id) => !exceptIds.includes(id)));
+  /** Of a main line, or of one thread; on request only of what stands at this sequence id or after it. */
+  getFirstUnreadMessageDividerId(key: string, exceptIds: readonly string[] = [], from = 0): FirstUnread {
+    const { messages } = this.unread;
+    const isMeant = (id: string) => !exceptIds.includes(id) && (messages.placeOf(id)?.sequenceId ?? 0) >= from;
+    return messages.first([...messages.under(key)].filter(isMeant));
   }
 
   emitUnreadCountChange(key: string, isThread = false): void {

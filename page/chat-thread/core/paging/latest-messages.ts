@@ -9,6 +9,8 @@ import { MessageWindow } from '../window/message-window';
 import { MessagePaging } from './message-paging';
 
 const BUTTON_DISTANCE_PX = 25;
+/** What the list has at its end for a button that points up. Without it, a small scroll would lead back to the end. */
+const ROOM_FOR_BUTTON_PX = 40;
 const UNREAD_SETTLE_MS = 100;
 
 /** The bottom of a column: going there, and the button that offers it, or the new messages that were passed over on the way. */
@@ -61,7 +63,8 @@ export class LatestMessages {
     if (!this.state.initialMsgLoadCompleted()) return;
     const rootId = this.state.getCurrentThreadRootId();
     this.isRootInView.set(!!rootId && this.scroll.isInView(rootId));
-    const isAboveLast = this.window.feed().length > 0 && !this.scroll.detectBottom(BUTTON_DISTANCE_PX);
+    const room = this.state.scrollToBottomButton() === 'up' ? ROOM_FOR_BUTTON_PX : 0;
+    const isAboveLast = this.window.feed().length > 0 && !this.scroll.detectBottom(BUTTON_DISTANCE_PX + room);
     const isBelow = !this.state.newestMessageLoaded() || isAboveLast;
     this.state.scrollToBottomButton.set(isBelow ? 'down' : this.hasPassedOverNews() ? 'up' : null);
   }
@@ -69,6 +72,6 @@ export class LatestMessages {
   /** What the person has marked as unread is not new to them. */
   private hasPassedOverNews(): boolean {
     const marked = this.dataShareService.markAsUnreadPerConversationMap.get(this.state.conversationId());
-    return !!this.unread.firstUnreadOffScreen(marked);
+    return !!this.unread.firstUnreadOffScreen({ exceptId: marked });
   }
 }

@@ -1,5 +1,6 @@
 import { computed, inject, Injectable, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { placedSequenceId } from '@core/records';
 import { MessageInfoService } from '@relay/receipts/message-info.service';
 import { catchError, filter, firstValueFrom, from, of, timeout } from 'rxjs';
 import { ChatThreadState } from '../chat-thread-state';
@@ -69,11 +70,12 @@ export class UnreadDivider {
   }
 
   /** Attachments aside. What was marked as unread stays so on screen. */
-  firstUnreadOffScreen(exceptId = ''): string | null {
+  firstUnreadOffScreen({ exceptId = '', isBelow = false } = {}): string | null {
     if (this.unreadIds().size === 0) return null; // nothing to measure
-    const idsInView = this.scroll.rowsInView().map(({ messageId }) => messageId);
-    const idsOnScreen = idsInView.filter((messageId) => this.scroll.showsBubbleOf(messageId));
-    return this.firstUnreadId([exceptId, ...idsOnScreen, ...this.attachmentIds()]);
+    const inView = this.scroll.rowsInView();
+    const idsOnScreen = inView.map(({ messageId }) => messageId).filter((messageId) => this.scroll.showsBubbleOf(messageId));
+    const last = isBelow && inView.at(-1);
+    return this.firstUnreadId([exceptId, ...idsOnScreen, ...this.attachmentIds()], last ? placedSequenceId(last) : 0);
   }
 
   /** Hides the chip until more replies arrive. */
@@ -93,9 +95,9 @@ export class UnreadDivider {
     return this.attachmentIds().filter((messageId) => unreadIds.has(messageId)).length;
   }
 
-  private firstUnreadId(exceptIds: readonly string[]): string | null {
+  private firstUnreadId(exceptIds: readonly string[], from?: number): string | null {
     const key = this.state.getThreadId();
-    const { messageId } = this.messageInfoService.getFirstUnreadMessageDividerId(key ?? '', exceptIds);
+    const { messageId } = this.messageInfoService.getFirstUnreadMessageDividerId(key ?? '', exceptIds, from);
     return messageId && messageId !== key ? messageId : null;
   }
 
