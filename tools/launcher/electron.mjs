@@ -10,6 +10,7 @@ export function installedElectron() {
   return binary && existsSync(binary) ? binary : undefined;
 }
 
+/** Fetches it where it is missing. Nothing when that fails. */
 export function findElectron() {
   if (process.env.VELMORA_ELECTRON) return existsSync(process.env.VELMORA_ELECTRON) ? process.env.VELMORA_ELECTRON : undefined;
   if (installedElectron()) return installedElectron();
