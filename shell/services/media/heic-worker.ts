@@ -12,8 +12,8 @@ interface HeifImage {
   display(target: Picture, done: (picture: Picture | null) => void): void;
 }
 
-/** The page's decoder. It stays a file of its own, since its licence wants it replaceable. */
-const libheif = createRequire(__filename)('./app/assets/libheif/libheif.js') as () => {
+/** In WebAssembly, which the page may not run. It stays a file of its own, since its licence wants it replaceable. */
+const libheif = createRequire(__filename)('./app/assets/libheif/libheif-bundle.js') as () => {
   HeifDecoder: new () => { decode(bytes: Uint8Array): HeifImage[] };
 };
 
