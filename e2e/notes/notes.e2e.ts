@@ -210,6 +210,14 @@ it('writes a task from nothing, and Escape in its pickers never closes the windo
   await expect.poll(markFirst).toBe(1);
   await press('Enter');
   await button(form, 'Remove Autumn').waitFor();
+  await type('dry');
+  // Out of the field, and out of the window, which keeps what was written.
+  await press('Escape');
+  await button(form, 'Remove dry').waitFor();
+  await press('Escape');
+  await form.waitFor({ state: 'detached' });
+  await openBlankNote(column.root);
+  await button(form, 'Add Labels').click();
   await type('outdoors');
   const file = (text: string) => ({ name: 'list.txt', mimeType: 'text/plain', buffer: Buffer.from(text) });
   await form.locator('input[type=file]').setInputFiles([file('not this one'), file('rake')]);
@@ -227,7 +235,7 @@ it('writes a task from nothing, and Escape in its pickers never closes the windo
     priority: 'LOW',
     assignedTo: ben,
     followers: [ana, ben],
-    labels: ['Autumn', 'outdoors'],
+    labels: ['Autumn', 'dry', 'outdoors'],
     includes: { [task.from]: task.modifyAt },
     changes: [expect.objectContaining({ from: task.from, modifyAt: task.modifyAt })],
   });
@@ -247,6 +255,8 @@ it('attaches a note to a task, where it stays when it is edited', async () => {
   await choose('Inline composer');
   await openBlankNote(thread);
   await title(noteWindow()).fill('Nails');
+  await press('Shift+Tab');
+  await type('Rust');
   await button(noteWindow(), 'Save').click();
   const [, [attached]] = await cleosNoteWithAttachments(design, 'Mend the fence');
 
@@ -255,9 +265,9 @@ it('attaches a note to a task, where it stays when it is edited', async () => {
   await title(hero()).fill('Long nails');
   await press('Tab');
   // Not to the chat around the note.
-  await type('Of steel');
+  await type('proof');
   await press('Escape');
-  await expect.poll(() => cleosCopyOf(attached)).toMatchObject({ title: 'Long nails', details: 'Of steel' });
+  await expect.poll(() => cleosCopyOf(attached)).toMatchObject({ title: 'Long nails', details: 'Rustproof' });
   await press('Control+w');
   await card.locator('app-attachment-card', { hasText: 'Long nails' }).waitFor();
   await thread.waitFor({ state: 'detached' });

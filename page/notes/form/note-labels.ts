@@ -56,8 +56,8 @@ const MAX_SUGGESTIONS = 100;
             [matAutocomplete]="list"
             (focus)="fieldFocused$.next()"
             (input)="labelInputText.set(field.value)"
-            (change)="addTypedLabel()"
             (keydown.escape)="onEscape()"
+            (keydown.enter)="onEnter($event, field)"
           />
         </span>
         <mat-autocomplete
@@ -67,8 +67,7 @@ const MAX_SUGGESTIONS = 100;
           (optionSelected)="addNewLabel($event.option.value, field)"
         >
           @for (option of filteredLabelOptions(); track option) {
-            <!-- The keyboard stays in the field, where what is typed is no label of its own then. -->
-            <mat-option [value]="option" (mousedown)="$event.preventDefault()">{{ option }}</mat-option>
+            <mat-option [value]="option">{{ option }}</mat-option>
           }
         </mat-autocomplete>
       } @else {
@@ -103,10 +102,24 @@ export class NoteLabels implements OnDestroy {
     this.addTypedLabel();
   }
 
-  /** By Enter, or on the way elsewhere. While a suggestion is marked, Enter is the list's. */
+  /** Whoever saves the note, or goes on elsewhere in it, needs no Enter. */
   addTypedLabel(): void {
     const field = this.field()?.nativeElement;
     if (field) this.addNewLabel(field.value, field);
+  }
+
+  /** The keyboard has come there. A press on the suggestions only takes it from the field for a moment. */
+  follow(focused: Element | null): void {
+    if (focused === this.field()?.nativeElement) return;
+    // Once the field is blank again, it would offer all labels.
+    this.trigger()?.closePanel();
+    this.addTypedLabel();
+  }
+
+  /** While a suggestion is marked, Enter is the list's. */
+  protected onEnter(event: Event, field: HTMLInputElement): void {
+    const isListKey = this.trigger()?.panelOpen && this.trigger()?.activeOption;
+    if (!isListKey && !event.defaultPrevented) this.addNewLabel(field.value, field);
   }
 
   /** The list keeps every Escape in its field for itself, so one that has no list to close leaves the field. */

@@ -83,15 +83,22 @@ export class NotesPreviewEditComponent implements OnDestroy {
   protected readonly typedTitle = linkedSignal<boolean, string | null>({ source: this.isReadOnly, computation: () => null });
 
   constructor() {
+    const form = inject<ElementRef<Element>>(ElementRef).nativeElement;
+    const ownWindow = () => (this.editMode() ? null : form.closest('.vm-dialog'));
     // Words that are begun at a button belong to the description. Around a saved note lies a chat, which would get them.
     this.keyboard.addTarget({
-      place: inject<ElementRef<Element>>(ElementRef).nativeElement,
+      get place() {
+        return ownWindow() ?? form;
+      },
       isText: true,
       isOpen: () => this.isInUse && !this.isReadOnly(),
       take: () => this.description()?.editor.focus(),
       preview: (signs) => this.description()?.editor.preview(signs),
       insert: (signs) => this.description()?.editor.insertText(signs),
-      follow: (focused) => (this.isInUse = !!focused),
+      follow: (focused) => {
+        this.isInUse = !!focused;
+        this.labels()?.follow(focused);
+      },
     });
     inject(WindowEvents)
       .appClosedCall.pipe(takeUntilDestroyed())
