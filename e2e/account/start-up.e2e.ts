@@ -137,7 +137,8 @@ describe('a signed-in start', () => {
   });
 
   test('offers a newer version, which can be skipped, and a mandatory one, which cannot', async () => {
-    const { backend, desktop, page } = shared;
+    const { backend, desktop } = shared;
+    const { page } = desktop;
     await backend.control.switch('update', 'newer');
     await page.reload();
     await page.getByText('Velmora needs an update').waitFor();
