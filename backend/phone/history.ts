@@ -126,8 +126,8 @@ export class History {
   private remove(messageId: string): void {
     this.deletedIds.add(messageId);
     const ids = this.conversations.get(this.find(messageId)?.conversationRefId ?? '') ?? [];
-    const place = ids.lastIndexOf(messageId);
-    if (place >= 0) ids.splice(place, 1);
+    const index = ids.lastIndexOf(messageId);
+    if (index >= 0) ids.splice(index, 1);
     this.entries.delete(messageId);
   }
 

@@ -25,8 +25,8 @@ import { SearchKeyboard } from './search/search-keyboard';
 export const ENTRIES = { hiddenChats: 'hidden-chats', allThreads: 'all-threads' };
 
 /**
- * Works the sidebar by keys. Its entries are the elements with a `data-entry`; the one at the keyboard's place has the
- * focus, and one of the rows is a tab stop. The place outlasts rebuilds, and follows the person into the columns.
+ * Works the sidebar by keys. Its entries are the elements with a `data-entry`, which holds their key. The current one has the focus
+ * while the list has the keyboard. It stays current when the rows are drawn anew, and is the row of the chat that one writes in.
  */
 @Injectable()
 export class ListKeyboard {
@@ -39,7 +39,8 @@ export class ListKeyboard {
   private readonly search = inject(ListSearch);
   private readonly searchKeyboard = inject(SearchKeyboard);
 
-  private readonly place = signal<string | undefined>(undefined);
+  /** Of the entry that has the keyboard, or had it last. */
+  private readonly currentKey = signal<string | undefined>(undefined);
   private readonly isVisible = signal(false);
   /** Something in the list has the focus, or had it last. */
   private holdsKeyboard = true;
@@ -68,9 +69,9 @@ export class ListKeyboard {
     follow: (focused) => this.followFocus(focused),
   };
 
-  /** The row at the place, else the first. */
-  readonly tabStop = computed(() => this.rowKeys().find((key) => key === this.place()) ?? this.rowKeys().at(0));
-  readonly highlighted = computed(() => (this.isVisible() ? this.place() : undefined));
+  /** One row can be reached by Tab: the current one, else the first. */
+  readonly tabStop = computed(() => this.rowKeys().find((key) => key === this.currentKey()) ?? this.rowKeys().at(0));
+  readonly highlighted = computed(() => (this.isVisible() ? this.currentKey() : undefined));
 
   constructor() {
     initKeyboardDebugLog(() => ({
@@ -84,9 +85,9 @@ export class ListKeyboard {
       .subscribe(({ id }) => {
         this.release();
         this.goTo(id);
-        const reveal = () => this.entryElement(this.place())?.scrollIntoView({ block: 'nearest' });
+        const reveal = () => this.entryElement(this.currentKey())?.scrollIntoView({ block: 'nearest' });
         // Afterwards it would lay out a column that is only half drawn.
-        if (this.entryElement(this.place())?.checkVisibility()) reveal();
+        if (this.entryElement(this.currentKey())?.checkVisibility()) reveal();
         else this.afterDrawing(reveal);
       });
 
@@ -107,17 +108,17 @@ export class ListKeyboard {
     let formerKeys: string[] = [];
     effect(() => {
       const keys = this.rowKeys();
-      untracked(() => this.holdsKeyboard && this.keepPlace(formerKeys));
+      untracked(() => this.holdsKeyboard && this.replaceCurrent(formerKeys));
       formerKeys = keys;
     });
   }
 
-  /** Hands the keyboard to the list, at its former place. */
+  /** Hands the keyboard to the list, at the entry that had it last. */
   restoreConvoListContextFocus(): void {
     this.holdsKeyboard = true;
     this.afterDrawing(() => {
       if (this.search.showSearchResult()) this.searchKeyboard.restoreSearchFocus();
-      else this.setKeyboardFocus(this.wayBack() ?? this.place(), false);
+      else this.setKeyboardFocus(this.wayBack() ?? this.currentKey(), false);
     });
   }
 
@@ -152,7 +153,7 @@ export class ListKeyboard {
 
   private move(step: 1 | -1): boolean {
     const sequence = this.sequence();
-    const origin = sequence.indexOf(this.place() ?? '');
+    const origin = sequence.indexOf(this.currentKey() ?? '');
     if (origin < 0) this.setKeyboardFocus(this.rowKeys().at(step === 1 ? 0 : -1) ?? sequence[0]);
     else if (origin + step < 0 && !this.sections.showArchivedConvo()) this.searchKeyboard.focusSearchInput();
     else this.setKeyboardFocus(sequence[origin + step] ?? sequence[origin]);
@@ -161,7 +162,7 @@ export class ListKeyboard {
 
   /** A button that has the focus keeps its Enter. */
   private press(focused: HTMLElement): boolean {
-    const entry = focused.closest('button') ? undefined : this.entryElement(this.place());
+    const entry = focused.closest('button') ? undefined : this.entryElement(this.currentKey());
     entry?.click();
     return !!entry;
   }
@@ -175,7 +176,7 @@ export class ListKeyboard {
 
   private isAtColumn(): boolean {
     const key = this.columnKey();
-    return !!key && !!this.place()?.endsWith(key) && !this.isUnrivalled() && !this.search.showSearchResult();
+    return !!key && !!this.currentKey()?.endsWith(key) && !this.isUnrivalled() && !this.search.showSearchResult();
   }
 
   /** Out of the rows to the chat in use, where one writes on. */
@@ -196,7 +197,7 @@ export class ListKeyboard {
   }
 
   private setKeyboardFocus(key: string | undefined, scroll = true): void {
-    this.place.set(key);
+    this.currentKey.set(key);
     this.isVisible.set(true);
     const focus = () => {
       const entry = this.entryElement(key);
@@ -207,38 +208,41 @@ export class ListKeyboard {
     else this.afterDrawing(focus);
   }
 
-  /** From a chat that has no row, it leads to none: the next Enter would open somebody else's chat. Before any choice, nor does it. */
+  /**
+   * The entry that the keyboard comes back to. It is no row when the chat in use has none, or when no chat was chosen yet: the next
+   * Enter would open somebody's chat.
+   */
   private wayBack(): string | undefined {
     const rows = this.rowKeys();
-    const row = [this.place(), this.columnKey()].find((key) => key && rows.includes(key));
+    const row = [this.currentKey(), this.columnKey()].find((key) => key && rows.includes(key));
     const isOutOfSight = this.columnKey() && !this.sections.showArchivedConvo();
-    return row ?? (isOutOfSight ? ENTRIES.allThreads : this.place() && rows.at(0));
+    return row ?? (isOutOfSight ? ENTRIES.allThreads : this.currentKey() && rows.at(0));
   }
 
-  /** A row that goes leaves the keyboard to the one that takes its place. */
-  private keepPlace(formerKeys: string[]): void {
-    const [keys, index] = [this.rowKeys(), formerKeys.indexOf(this.place() ?? '')];
+  /** When the current row goes, the one that moves up is current. */
+  private replaceCurrent(formerKeys: string[]): void {
+    const [keys, index] = [this.rowKeys(), formerKeys.indexOf(this.currentKey() ?? '')];
     if (index < 0 || keys.includes(formerKeys[index])) return;
     const next = keys.at(Math.min(index, keys.length - 1)) ?? this.sequence().at(0);
-    if (next) this.place.set(next);
+    if (next) this.currentKey.set(next);
   }
 
-  /** So that the way back from a column leads to where it came from. */
+  /** The way back from a column leads to its row. */
   private followColumn(): void {
     const key = this.columnKey();
     if (key) this.goTo(key);
   }
 
-  /** A row that repeats another one serves as well. */
+  /** A chat can have two rows, whose keys end alike. Either serves. */
   private goTo(key: string): void {
-    if (!this.place()?.endsWith(key)) this.place.set(key);
+    if (!this.currentKey()?.endsWith(key)) this.currentKey.set(key);
   }
 
   private followFocus(focused: HTMLElement | null): void {
     if (!focused) return this.release();
     this.holdsKeyboard = true;
     const key = focused.dataset['entry'];
-    if (key) this.place.set(key);
+    if (key) this.currentKey.set(key);
     else this.isVisible.set(false);
   }
 

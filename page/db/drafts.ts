@@ -6,7 +6,7 @@ import { ClosingWork } from '@core/state/closing-work';
 import { DataShareService } from '@core/state/data-share.service';
 import { Subject } from 'rxjs';
 import { DbOperationService } from './db-operation.service';
-import type { Placement } from './worker/message-operations';
+import type { RowWrite } from './worker/message-operations';
 
 export interface DraftFiles {
   readonly files: readonly File[];
@@ -102,7 +102,7 @@ export class Drafts {
   }
 
   /** What is to be stored of the draft. */
-  placementOf(id: string): Placement<DraftRecord> {
+  writeOf(id: string): RowWrite<DraftRecord> {
     const { msg, layout, quoted, edit, note, noteTexts } = this.getMsgDraftFromMap(id);
     if (!msg && !layout && !quoted && !edit && !note && !noteTexts) return { id };
     const row = {
@@ -130,7 +130,7 @@ export class Drafts {
   }
 
   private async store(id: string): Promise<void> {
-    const { row } = this.placementOf(id);
+    const { row } = this.writeOf(id);
     await (row ? this.table.save(row) : this.table.deleteById(id));
   }
 }

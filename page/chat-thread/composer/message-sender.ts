@@ -45,7 +45,7 @@ export class MessageSender {
     const hasContent = !!text || composer.hasAttachments() || !!this.linkPreview.cardFor(text);
     if (!hasContent) return draft.edit ? this.toasts.presentToast('Message cannot be empty', 2200) : undefined;
     if (draft.edit && this.isUnchanged(draft.edit.message, text)) return this.session.closeReplyUI();
-    const sending = this.handOver(text, draft.edit ? { edited: draft.edit.message } : this.placeOf(draft), key);
+    const sending = this.handOver(text, draft.edit ? { edited: draft.edit.message } : this.optionsOf(draft), key);
     this.drafts.clear(sending);
     if (!(await sending)) this.drafts.giveBack(key, draft, text);
   }
@@ -60,7 +60,7 @@ export class MessageSender {
     return isMedia(contentType) && !this.linkPreview.cardFor(text) && !this.composer.keptAttachment();
   }
 
-  private placeOf({ quoted, layout }: MessageDraft): DraftOptions {
+  private optionsOf({ quoted, layout }: MessageDraft): DraftOptions {
     return { quoted, layout, threadRoot: this.state.currentThreadRootMessage() };
   }
 

@@ -8,7 +8,7 @@ export class ListDropRows {
   private readonly sections = inject(ListSections);
 
   constructor() {
-    inject(DragForwardService).registerPlace((hit, session) => this.targetAt(hit, session));
+    inject(DragForwardService).registerArea((hit, session) => this.targetAt(hit, session));
   }
 
   private targetAt(hit: Element, session: DragForwardSession): DragForwardHoverTarget | null {

@@ -337,9 +337,9 @@ export class ChatThreadInfoList {
   /** After the enabled column its neighbour is enabled: the one that moves into its place, else the last. */
   private close(column: ChatColumn | undefined): void {
     if (!column) return;
-    const place = this.list().findIndex(({ id }) => id === column.id);
+    const index = this.list().findIndex(({ id }) => id === column.id);
     this.list.update((list) => list.filter(({ id }) => id !== column.id));
-    const neighbour = this.list()[place] ?? this.list().at(-1);
+    const neighbour = this.list()[index] ?? this.list().at(-1);
     if (neighbour && !this.enabledColumn() && !column.isDisabled) this.addFocusToColumn(neighbour.key);
     this.publish(ColumnChangeEvent.Pop, column.conversationInfo?.conversation.id ?? column.key);
   }

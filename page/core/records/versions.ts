@@ -3,8 +3,8 @@ import type { UpdateDescriptor } from './rest';
 /** Negative when `a` is the older of two dotted versions. Missing parts count as 0. */
 export function compareVersions(a: string, b: string): number {
   const [first, second] = [a, b].map((version) => version.split('.').map((part) => parseInt(part, 10) || 0));
-  for (let place = 0; place < Math.max(first.length, second.length); place++) {
-    const difference = (first[place] ?? 0) - (second[place] ?? 0);
+  for (let index = 0; index < Math.max(first.length, second.length); index++) {
+    const difference = (first[index] ?? 0) - (second[index] ?? 0);
     if (difference !== 0) return difference;
   }
   return 0;

@@ -34,27 +34,27 @@ const segmenter = new Intl.Segmenter(undefined, { granularity: 'word' });
 export class TextIndex<Entry> {
   // The library's own encoder folds letters together and so finds what does not match.
   private readonly vocabulary = new Index({ tokenize: 'forward', resolution: 1, encode: (word) => [word] });
-  private readonly placesByWord = new Map<string, number[]>();
-  private readonly placeById = new Map<string, number>();
-  /** A deleted or replaced entry leaves its place empty, so no word's list ever needs searching. */
+  private readonly indexesByWord = new Map<string, number[]>();
+  private readonly indexById = new Map<string, number>();
+  /** A deleted or replaced entry leaves a gap, so no word's list ever needs searching. */
   private readonly entries: (Entry | undefined)[] = [];
 
   /** Adds the entry, or replaces the one of that id. */
   set(id: string, text: string, entry: Entry): void {
     this.delete(id);
-    const place = this.entries.push(entry) - 1;
-    this.placeById.set(id, place);
+    const index = this.entries.push(entry) - 1;
+    this.indexById.set(id, index);
     const plain = searchForm(text);
     for (const word of [...wordsOf(plain), ...joinedPiecesOf(plain)]) {
-      const places = this.placesByWord.get(word);
-      if (places) places.push(place);
-      else this.addWord(word, place);
+      const indexes = this.indexesByWord.get(word);
+      if (indexes) indexes.push(index);
+      else this.addWord(word, index);
     }
   }
 
   delete(id: string): void {
-    const place = this.placeById.get(id);
-    if (place !== undefined) this.entries[place] = undefined;
+    const index = this.indexById.get(id);
+    if (index !== undefined) this.entries[index] = undefined;
   }
 
   /** All that match, in no particular order. */
@@ -63,23 +63,23 @@ export class TextIndex<Entry> {
     const joined = plain.replace(IN_PIECES, (pieces) => pieces.match(PIECE)!.join(''));
     const grouped = plain.replace(ACCOUNT, (number) => number.match(/.{1,4}/g)!.join(' '));
     const forms = new Set([plain, joined, grouped]);
-    const places = new Set([...forms].flatMap((form) => this.placesOfAll(wordsOf(form))));
-    return [...places].map((place) => this.entries[place]).filter((entry) => entry !== undefined);
+    const indexes = new Set([...forms].flatMap((form) => this.indexesOfAll(wordsOf(form))));
+    return [...indexes].map((index) => this.entries[index]).filter((entry) => entry !== undefined);
   }
 
-  private placesOfAll(beginnings: string[]): number[] {
-    const [first = [], ...others] = beginnings.map((beginning) => this.placesWith(beginning));
-    return [...first].filter((place) => others.every((places) => places.has(place)));
+  private indexesOfAll(beginnings: string[]): number[] {
+    const [first = [], ...others] = beginnings.map((beginning) => this.indexesWith(beginning));
+    return [...first].filter((index) => others.every((indexes) => indexes.has(index)));
   }
 
-  private addWord(word: string, place: number): void {
-    this.placesByWord.set(word, [place]);
+  private addWord(word: string, index: number): void {
+    this.indexesByWord.set(word, [index]);
     this.vocabulary.add(word, word);
   }
 
-  private placesWith(beginning: string): Set<number> {
-    const words = this.vocabulary.search(beginning, { limit: this.placesByWord.size }) as string[];
-    return new Set(words.flatMap((word) => this.placesByWord.get(word) ?? []));
+  private indexesWith(beginning: string): Set<number> {
+    const words = this.vocabulary.search(beginning, { limit: this.indexesByWord.size }) as string[];
+    return new Set(words.flatMap((word) => this.indexesByWord.get(word) ?? []));
   }
 }
 

@@ -41,8 +41,8 @@ export interface MessageSave {
   query?: { last?: LastMessage };
 }
 
-/** What a row's place holds from now on: nothing, when no row is given. */
-export interface Placement<Row> {
+/** What is stored under the id from now on: nothing, when no row is given. */
+export interface RowWrite<Row> {
   readonly id: string;
   readonly row?: Row;
 }
@@ -52,9 +52,9 @@ export interface Belongings {
   /** The copies that are to leave. */
   readonly copies?: readonly PendingPublication[];
   /** The files of the messages. */
-  readonly files?: readonly Placement<MediaRecord>[];
+  readonly files?: readonly RowWrite<MediaRecord>[];
   /** The draft from which they were made, as it is without them. */
-  readonly draft?: Placement<DraftRecord>;
+  readonly draft?: RowWrite<DraftRecord>;
 }
 
 /** A `convId` may also be the id of a thread's root, under which its replies lie. */
@@ -158,7 +158,7 @@ export function messageOperations(db: AppDatabase) {
       query,
       payload,
     }: {
-      query: { id: string; files?: readonly Placement<MediaRecord>[] };
+      query: { id: string; files?: readonly RowWrite<MediaRecord>[] };
       payload: Partial<RelayJson>;
     }) =>
       withDependents(
@@ -264,9 +264,9 @@ function isListOrRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null;
 }
 
-async function putOrDelete<Row>(table: Table<Row, string>, placements: readonly Placement<Row>[]): Promise<void> {
-  await table.bulkDelete(placements.filter(({ row }) => !row).map(({ id }) => id));
-  await table.bulkPut(placements.flatMap(({ row }) => row ?? []));
+async function putOrDelete<Row>(table: Table<Row, string>, writes: readonly RowWrite<Row>[]): Promise<void> {
+  await table.bulkDelete(writes.filter(({ row }) => !row).map(({ id }) => id));
+  await table.bulkPut(writes.flatMap(({ row }) => row ?? []));
 }
 
 /**

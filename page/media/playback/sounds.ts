@@ -21,7 +21,7 @@ export class Sounds {
 
   private readonly sounds = signal<readonly Sound[]>([]);
   /** In seconds, by message id: where those half heard had got to. */
-  private readonly places = new Map<string, number>();
+  private readonly positions = new Map<string, number>();
 
   constructor() {
     const [users, toasts] = [inject(UserState), inject(Toasts)];
@@ -60,7 +60,7 @@ export class Sounds {
   }
 
   private add(message: RelayJson): Sound {
-    const sound = new Sound(message, this.playback, this.places.get(message.messageId));
+    const sound = new Sound(message, this.playback, this.positions.get(message.messageId));
     this.sounds.update((sounds) => [...sounds, sound]);
     this.load(sound, message);
     return sound;
@@ -72,7 +72,7 @@ export class Sounds {
   }
 
   private drop(sound: Sound): void {
-    this.places.set(sound.message.messageId, sound.position());
+    this.positions.set(sound.message.messageId, sound.position());
     this.sounds.update((sounds) => sounds.filter((other) => other !== sound));
     sound.release();
   }

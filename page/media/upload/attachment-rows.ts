@@ -17,7 +17,7 @@ import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { mediaRowOf } from '@db/tables/messages/media.table';
-import type { Placement } from '@db/worker/message-operations';
+import type { RowWrite } from '@db/worker/message-operations';
 import { MessageOrderingControlService } from '@relay/connection/message-ordering-control.service';
 import { KeyedQueue } from '@relay/keyed-queue';
 import { OutgoingMessages } from '@relay/outgoing/outgoing-messages';
@@ -32,7 +32,7 @@ interface KeptFiles {
 
 export interface WaitingMessage {
   readonly record: RelayJson;
-  readonly files: readonly Placement<MediaRecord>[];
+  readonly files: readonly RowWrite<MediaRecord>[];
 }
 
 interface Upload {
@@ -70,7 +70,7 @@ export class AttachmentRows {
       // The store refuses to go back to an older version.
       ...(replaced && { replaced, modifyAt: replaced.message.modifyAt }),
     };
-    return { record: waiting, files: placementsOf(record, files) };
+    return { record: waiting, files: writesOf(record, files) };
   }
 
   /** Notes what has become known of the file, and stores it in the same step. Gives the row as it is now. */
@@ -79,8 +79,8 @@ export class AttachmentRows {
     const { messageId } = row;
     const write = ({ thumbnail, content }: KeptFiles) => {
       const flags = thumbnail === undefined ? {} : thumbnailFlags(!!thumbnail);
-      const placements = placementsOf(row, { thumbnail, content });
-      return this.db.messageTable.updateFieldsInMessageDB({ messageId, ...flags, ...fields }, placements);
+      const writes = writesOf(row, { thumbnail, content });
+      return this.db.messageTable.updateFieldsInMessageDB({ messageId, ...flags, ...fields }, writes);
     };
     // A file that can't be stored is missing in the bubble; the message can be sent all the same.
     const withoutFiles = { thumbnail: files.thumbnail && null, content: files.content && null };
@@ -140,7 +140,7 @@ export class AttachmentRows {
     });
     const [conversation] = rows.map((row) => this.writableConversationOf(row));
     // Until here a retry could need the copies.
-    const files = rows.filter(({ isContentExists }) => !isContentExists).map((row) => placementOf(row, MediaType.content, null));
+    const files = rows.filter(({ isContentExists }) => !isContentExists).map((row) => writeOf(row, MediaType.content, null));
     await this.outgoing.send(records, conversation, { files });
   }
 
@@ -178,7 +178,7 @@ export class AttachmentRows {
       return;
     }
     const { message, ...files } = stored.replaced;
-    const belongings = { files: placementsOf(message, files) };
+    const belongings = { files: writesOf(message, files) };
     await messageTable.saveTogether([{ ...message, unsentText: stored.msg }], belongings).catch(() => undefined);
   }
 
@@ -203,14 +203,14 @@ export class AttachmentRows {
   }
 }
 
-function placementsOf(message: RelayJson, { thumbnail, content }: KeptFiles): Placement<MediaRecord>[] {
+function writesOf(message: RelayJson, { thumbnail, content }: KeptFiles): RowWrite<MediaRecord>[] {
   return [
-    ...(thumbnail === undefined ? [] : [placementOf(message, MediaType.thumb, thumbnail)]),
-    ...(content === undefined ? [] : [placementOf(message, MediaType.content, content)]),
+    ...(thumbnail === undefined ? [] : [writeOf(message, MediaType.thumb, thumbnail)]),
+    ...(content === undefined ? [] : [writeOf(message, MediaType.content, content)]),
   ];
 }
 
-function placementOf(message: RelayJson, type: MediaType, file: Blob | null): Placement<MediaRecord> {
+function writeOf(message: RelayJson, type: MediaType, file: Blob | null): RowWrite<MediaRecord> {
   return { id: appendThumbPrefix(message.messageId, type), ...(file && { row: mediaRowOf(message, file, type) }) };
 }
 

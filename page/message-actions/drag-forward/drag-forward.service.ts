@@ -5,30 +5,30 @@ import type { DragForwardHoverTarget, DragForwardSession, DropResolver } from '.
 const TARGET_CLASS = 'is-drop';
 
 /**
- * The page's one drag of messages, and what lies under its pointer. Columns and the sidebar register as places and are
+ * The page's one drag of messages, and what lies under its pointer. Columns and the sidebar register as areas and are
  * asked only while the pointer is over them, so no bubble or row has to know of dragging.
  */
 @Injectable({ providedIn: 'root' })
 export class DragForwardService {
-  private readonly places = new Map<Element, DropResolver>();
+  private readonly areas = new Map<Element, DropResolver>();
   private readonly activeSession = signal<DragForwardSession | null>(null);
   private readonly target = signal<DragForwardHoverTarget | null>(null, { equal: isSameTarget });
-  private readonly place = signal<Element | null>(null);
+  private readonly area = signal<Element | null>(null);
 
   readonly session = this.activeSession.asReadonly();
   readonly hoverTarget = this.target.asReadonly();
   /** The registered element under the pointer, whether or not it offers a target there. */
-  readonly pendingPlace = this.place.asReadonly();
+  readonly pendingArea = this.area.asReadonly();
   /** The column that a drop went to, while the person is asked about it. */
   readonly askedColumnId = signal<string | null>(null);
   /** A drag has ended, with a drop or without. */
   readonly dragEndStream$ = new Subject<void>();
 
-  /** Makes the element of the component that is being made a place, for as long as it lives. */
-  registerPlace(resolver: DropResolver): void {
+  /** Registers the element of the component that is being made, for as long as it lives. */
+  registerArea(resolver: DropResolver): void {
     const element = inject<ElementRef<Element>>(ElementRef).nativeElement;
-    this.places.set(element, resolver);
-    inject(DestroyRef).onDestroy(() => this.places.delete(element));
+    this.areas.set(element, resolver);
+    inject(DestroyRef).onDestroy(() => this.areas.delete(element));
   }
 
   beginSession(session: DragForwardSession): void {
@@ -38,14 +38,14 @@ export class DragForwardService {
   /** Follows the topmost element under the pointer; null outside the window. */
   hover(hit: Element | null): void {
     const session = this.activeSession();
-    let place = session && hit;
-    while (place && !this.places.has(place)) place = place.parentElement;
-    const target = session && hit && place && (this.places.get(place)?.(hit, session) ?? null);
+    let area = session && hit;
+    while (area && !this.areas.has(area)) area = area.parentElement;
+    const target = session && hit && area && (this.areas.get(area)?.(hit, session) ?? null);
 
     const marked = this.target()?.element;
     if (marked !== target?.element) marked?.classList.remove(TARGET_CLASS);
     target?.element?.classList.toggle(TARGET_CLASS, true);
-    this.place.set(place);
+    this.area.set(area);
     this.target.set(target);
   }
 

@@ -2,7 +2,7 @@ import { DOCUMENT, inject, Injectable } from '@angular/core';
 import { filter, firstValueFrom, fromEvent, merge, type Observable, switchMap, take, takeUntil, timer } from 'rxjs';
 import { DragForwardService } from './drag-forward.service';
 import { DragOverlay, type PreviewOptions } from './drag-overlay';
-import type { DragForwardHoverTarget, DragForwardSession, DropPlace } from './drag-records';
+import type { DragForwardHoverTarget, DragForwardSession, DropPoint } from './drag-records';
 
 /** A press that moves less is no drag. */
 const THRESHOLD_PX = 5;
@@ -17,7 +17,7 @@ export interface DragStart extends PreviewOptions {
 export interface Drop {
   readonly session: DragForwardSession;
   readonly target: DragForwardHoverTarget;
-  readonly at: DropPlace;
+  readonly at: DropPoint;
 }
 
 /** Follows the pointer from a press on a handle to its release. It listens on the window: the handle may go meanwhile. */

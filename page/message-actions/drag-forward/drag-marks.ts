@@ -4,7 +4,7 @@ import { returnUpBackOutline } from 'ionicons/icons';
 import { Icon } from '@ui/icon';
 import { ACTIONS, labelOfTarget } from './drag-captions';
 import { DragForwardService } from './drag-forward.service';
-import type { Caption, DropPlace } from './drag-records';
+import type { Caption, DropPoint } from './drag-records';
 
 export type DragForwardTone = 'info' | 'danger';
 
@@ -65,7 +65,7 @@ export class DragPreview {
 export class DragConfirmation {
   readonly caption = input.required<Caption>();
   readonly tone = input.required<DragForwardTone>();
-  readonly place = input.required<DropPlace>();
+  readonly place = input.required<DropPoint>();
 
   protected readonly translation = computed(() => {
     const { x, y, bounds } = this.place();
@@ -87,13 +87,13 @@ export class DragCancelMark {
 }
 
 /** A translation from the window's corner. Its percentages mean the element's own size, so nothing has to be measured. */
-export function heldWithin(bounds: DropPlace['bounds'], x: string, y: string): string {
+export function heldWithin(bounds: DropPoint['bounds'], x: string, y: string): string {
   const { left, top, right, bottom } = roomIn(bounds);
   const held = (start: number, wanted: string, end: number) =>
     `clamp(${start + MARGIN_PX}px, ${wanted}, ${end - MARGIN_PX}px - 100%)`;
   return `${held(left, x, right)} ${held(top, y, bottom)}`;
 }
 
-export function roomIn(bounds: DropPlace['bounds']): DOMRect {
+export function roomIn(bounds: DropPoint['bounds']): DOMRect {
   return bounds ?? new DOMRect(0, 0, innerWidth, innerHeight);
 }

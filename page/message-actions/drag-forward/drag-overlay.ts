@@ -4,7 +4,7 @@ import { ApplicationRef, type ComponentRef, inject, Injectable, Injector, type T
 import { Overlays } from '@ui/overlays';
 import { DragCancelMark, DragConfirmation, type DragForwardTone, DragPreview } from './drag-marks';
 import type { PromptAnswer, PromptQuestion } from './drag-prompt';
-import type { Caption, DropPlace } from './drag-records';
+import type { Caption, DropPoint } from './drag-records';
 
 const PROMPT_ID = 'drag-forward-prompt';
 const CONFIRMATION_MS = 2000;
@@ -48,7 +48,7 @@ export class DragOverlay {
   }
 
   /** Shows a few words above a point for a moment, in place of earlier ones. */
-  showDragForwardConfirmation(caption: Caption, tone: DragForwardTone, place: DropPlace): void {
+  showDragForwardConfirmation(caption: Caption, tone: DragForwardTone, place: DropPoint): void {
     this.confirmation?.dispose();
     const [layer] = this.float(DragConfirmation, 'var(--vm-z-toast)', { caption, tone, place });
     this.confirmation = layer;
@@ -56,7 +56,7 @@ export class DragOverlay {
   }
 
   /** Asks below a point, or above one that lies low. Gives nothing when the question is declined, left alone, or withdrawn by `signal`. */
-  async ask({ at, ...question }: PromptQuestion & { at: DropPlace }, signal?: AbortSignal): Promise<PromptAnswer | undefined> {
+  async ask({ at, ...question }: PromptQuestion & { at: DropPoint }, signal?: AbortSignal): Promise<PromptAnswer | undefined> {
     const { DragPrompt } = await import('./drag-prompt');
     await this.overlays.dismissModal(undefined, PROMPT_ID);
     if (signal?.aborted) return undefined;

@@ -4,7 +4,7 @@ import { Icon } from '@ui/icon';
 import { Menus, OverlayHandle, Overlays } from '@ui/overlays';
 import { ACTIONS } from './drag-captions';
 import { heldWithin, roomIn } from './drag-marks';
-import type { DropPlace } from './drag-records';
+import type { DropPoint } from './drag-records';
 
 const AUTO_HIDE_MS = 6000;
 const DISTANCE_PX = 16;
@@ -87,7 +87,7 @@ export interface PromptAnswer {
 })
 export class DragPrompt {
   readonly question = input.required<PromptQuestion>();
-  readonly place = input.required<DropPlace>();
+  readonly place = input.required<DropPoint>();
 
   private readonly handle = inject<OverlayHandle<PromptAnswer>>(OverlayHandle);
   private readonly overlays = inject(Overlays);

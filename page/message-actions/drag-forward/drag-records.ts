@@ -11,7 +11,7 @@ export interface DragForwardSession {
   readonly threadId: string | null;
   readonly sourceColumnId: string;
   /** The element of their column. */
-  readonly sourcePlace: Element;
+  readonly sourceArea: Element;
   /** All of them may be deleted. */
   readonly canDelete: boolean;
 }
@@ -48,7 +48,7 @@ export type DragForwardHoverTarget = (
 export type DropResolver = (hit: Element, session: DragForwardSession) => DragForwardHoverTarget | null;
 
 /** Where something is said about a drop. It stays within `bounds` or, without any, within the window. */
-export interface DropPlace {
+export interface DropPoint {
   readonly x: number;
   readonly y: number;
   readonly bounds?: DOMRect | null;

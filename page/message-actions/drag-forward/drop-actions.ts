@@ -9,7 +9,7 @@ import { Toasts } from '@ui/overlays';
 import { MessageForwardService } from '@message-actions/forwarding';
 import { labelOfTarget } from './drag-captions';
 import { DragOverlay } from './drag-overlay';
-import type { DropPlace, ForwardTarget, MessageTarget } from './drag-records';
+import type { DropPoint, ForwardTarget, MessageTarget } from './drag-records';
 
 type Target = ForwardTarget | MessageTarget;
 
@@ -55,7 +55,7 @@ export class DropActions {
   async copy(
     messages: readonly RelayJson[],
     target: Target,
-    at: DropPlace,
+    at: DropPoint,
     { signal, onConfirmed }: { signal?: AbortSignal; onConfirmed?: () => void } = {},
   ): Promise<boolean> {
     if (!this.admit(target, at)) return false;
@@ -82,7 +82,7 @@ export class DropActions {
   }
 
   /** Says no at the place of the drop, and why in a toast. */
-  refuse(caption: { text: string; icon?: string }, at: DropPlace, why?: string): void {
+  refuse(caption: { text: string; icon?: string }, at: DropPoint, why?: string): void {
     this.overlay.showDragForwardConfirmation({ icon: banOutline, ...caption }, 'danger', at);
     if (why) this.toasts.presentToast(why);
   }
@@ -92,7 +92,7 @@ export class DropActions {
     return lists.some(({ length }) => length > 0);
   }
 
-  private admit({ mode, conversationId, threadId }: Target, at: DropPlace): Conversation | void {
+  private admit({ mode, conversationId, threadId }: Target, at: DropPoint): Conversation | void {
     if (this.dragForwardInFlight) {
       return this.overlay.showDragForwardConfirmation({ text: 'Forwarding in progress…', icon: timeOutline }, 'info', at);
     }

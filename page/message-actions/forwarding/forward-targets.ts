@@ -40,7 +40,7 @@ export class ForwardTargets {
   readonly isForWriting = signal(true);
 
   /** The rows found when the dialog opened or the search last changed, by their conversation's id and with their section. */
-  private readonly places = computed(() => {
+  private readonly sections = computed(() => {
     const rows = found(
       untracked(this.finalMergedList),
       this.searchText().trim(),
@@ -52,13 +52,13 @@ export class ForwardTargets {
 
   /** One press forwards, so the rows keep their places while others write. Whoever is new comes last, or at the next search. */
   readonly rows = computed<PickableRow[]>(() => {
-    const [places, current] = [this.places(), new Map(this.finalMergedList().map((row) => [idOf(row), row]))];
-    const kept = [...places].flatMap(([id, section]) => {
+    const [sections, current] = [this.sections(), new Map(this.finalMergedList().map((row) => [idOf(row), row]))];
+    const kept = [...sections].flatMap(([id, section]) => {
       const row = current.get(id);
       return row ? { ...row, section } : [];
     });
     if (this.searchText().trim()) return kept;
-    const added = [...current.values()].filter((row) => !places.has(idOf(row)));
+    const added = [...current.values()].filter((row) => !sections.has(idOf(row)));
     return [
       ...this.personRows('Note to Self', this.self()).map((row) => ({ ...row, isApart: true })),
       ...kept,

@@ -15,14 +15,14 @@ import type { IncomingPayload, Postpone } from '../encryption/inbox-queue';
 import { type Asker, LookUps } from '../encryption/look-ups';
 import { subjectOf } from '../events/event-processor';
 import { EventQueue } from '../events/event-queue';
-import { Admission, type Place, type Road, Unproven } from '../incoming/admission';
+import { Admission, type ArrivalContext, type Delivery, Unproven } from '../incoming/admission';
 import { KeyedQueue } from '../keyed-queue';
 import { isId, readRecord } from '../record-shape';
 import { retry } from '../retry';
 import { MissedMessages } from './missed-messages';
 
-/** Does what has to be done for a payload. Whatever it has to ask goes through the road's asker, and so holds up nothing else. */
-export type Job = (incoming: IncomingPayload, road: Road & { asker: Asker }) => Promise<void>;
+/** Does what has to be done for a payload. Whatever it has to ask goes through the delivery's asker, and so holds up nothing else. */
+export type Job = (incoming: IncomingPayload, delivery: Delivery & { asker: Asker }) => Promise<void>;
 
 type Message = RelayJson | EncryptedInboxEnvelope;
 
@@ -40,7 +40,8 @@ export class ArrivalOrder {
 
   /** The messages that wait, and those behind them, by device and conversation. */
   private readonly waiting = new KeyedQueue();
-  private readonly places = new Map<Place, Postpone>();
+  /** Of the messages in hand. */
+  private readonly contexts = new Map<ArrivalContext, Postpone>();
 
   /** A new message into a listed conversation. Of others it may name its thread's root, without which it is stored as well. */
   independentIdOf(incoming: IncomingPayload): string | undefined {
@@ -48,7 +49,7 @@ export class ArrivalOrder {
     if (!record?.sequenceId || record.contentType === MessageContentType.reaction) return undefined;
     const { quoteType, deleteChat } = quoteOf(record);
     if (deleteChat || quoteType === QuoteType.edited || quoteType === QuoteType.deleted) return undefined;
-    const { conversationId } = this.placeOf(record, incoming);
+    const { conversationId } = this.contextOf(record, incoming);
     return this.isFree(conversationId, writerOf(record, incoming)) && this.conversations.isExistById(conversationId)
       ? record.messageId
       : undefined;
@@ -57,12 +58,12 @@ export class ArrivalOrder {
   /** Does the job at once, or when it is the payload's turn. */
   take(incoming: IncomingPayload, job: Job, postpone: Postpone): Promise<void> {
     const message = incoming.decrypt ? (incoming.payload as EncryptedInboxEnvelope) : recordIn(incoming);
-    const patientJob: Job = (readable, road) =>
+    const patientJob: Job = (readable, delivery) =>
       retry(
-        () => job(readable, road),
+        () => job(readable, delivery),
         (error) => {
           if (!isDiskFull(error)) throw error;
-          road.asker.waits();
+          delivery.asker.waits();
         },
       );
     return message ? this.takeMessage(message, incoming, patientJob, postpone) : this.takeOther(incoming, patientJob, postpone);
@@ -70,18 +71,18 @@ export class ArrivalOrder {
 
   /** What still waits there goes with the conversation, or with what was written in it until then. */
   forget(conversationId: string, upTo = Number.MAX_SAFE_INTEGER): void {
-    for (const [place, postpone] of this.places) {
-      if (place.conversationId !== conversationId) continue;
-      place.deletedUpTo = Math.max(upTo, place.deletedUpTo ?? 0);
-      postpone(place);
+    for (const [context, postpone] of this.contexts) {
+      if (context.conversationId !== conversationId) continue;
+      context.deletedUpTo = Math.max(upTo, context.deletedUpTo ?? 0);
+      postpone(context);
     }
   }
 
   private async takeMessage(message: Message, incoming: IncomingPayload, job: Job, postpone: Postpone): Promise<void> {
-    const place = this.placeOf(message, incoming);
+    const context = this.contextOf(message, incoming);
     const writer = writerOf(message, incoming);
     let noted: Promise<void> | undefined;
-    const wait = () => (noted ??= this.noteWait(message, place, postpone));
+    const wait = () => (noted ??= this.noteWait(message, context, postpone));
     let taking: Promise<void>;
     const asker = this.lookUps.asker(message.fromLinkId ?? '', () => {
       // What its writer writes next stays behind it.
@@ -92,29 +93,31 @@ export class ArrivalOrder {
       if (incoming.decrypt) void wait();
       // One that can never be read stands before nobody.
       const plaintext = incoming.decrypt ? await incoming.decrypt() : incoming.plaintext;
-      const start = () => job({ ...incoming, plaintext }, { asker, place });
-      const isNext = !noted && this.isFree(place.conversationId, writer);
+      const start = () => job({ ...incoming, plaintext }, { asker, context });
+      const isNext = !noted && this.isFree(context.conversationId, writer);
       if (!isNext) void wait();
       taking = isNext ? start() : this.waiting.run(writer, () => wait().then(start));
       await taking;
     } catch (error) {
-      // The phone is asked about it by its place.
+      // The phone is asked for it by its context.
       await noted;
       if (!(error instanceof Unproven)) throw error;
-      await this.missedMessages.fetch(message, place);
+      await this.missedMessages.fetch(message, context);
     } finally {
-      this.places.delete(place);
+      this.contexts.delete(context);
     }
   }
 
-  /** From now on others go past it. So it takes along what counts at its place, and hears of what is deleted there. */
-  private async noteWait(message: Message, place: Place, postpone: Postpone): Promise<void> {
-    this.places.set(place, postpone);
-    postpone(place);
-    const following = this.events.idle(place.conversationId).then(() => (place.members ??= this.admission.membersOf(message)));
-    place.lastArrival ??= await this.missedMessages.lastArrivalBefore(message, place.conversationId);
+  /** From now on later messages are taken in before this one. So it takes along what counts now, and hears of what is deleted meanwhile. */
+  private async noteWait(message: Message, context: ArrivalContext, postpone: Postpone): Promise<void> {
+    this.contexts.set(context, postpone);
+    postpone(context);
+    const following = this.events
+      .idle(context.conversationId)
+      .then(() => (context.members ??= this.admission.membersOf(message)));
+    context.lastArrival ??= await this.missedMessages.lastArrivalBefore(message, context.conversationId);
     await following;
-    postpone(place);
+    postpone(context);
   }
 
   /** An event, a receipt, or what the own phone says. */
@@ -136,8 +139,8 @@ export class ArrivalOrder {
     return !this.events.isBusy(conversationId) && !this.waiting.isBusy(writer);
   }
 
-  private placeOf(message: Message, incoming: IncomingPayload): Place {
-    return { conversationId: this.admission.conversationIdOf(message, roadOf(incoming).envelope), ...incoming.place };
+  private contextOf(message: Message, incoming: IncomingPayload): ArrivalContext {
+    return { conversationId: this.admission.conversationIdOf(message, deliveryOf(incoming).envelope), ...incoming.context };
   }
 }
 
@@ -145,7 +148,7 @@ export function isEvent(payload: unknown): payload is EventPayload {
   return isJson(payload) && isJson(payload['data']);
 }
 
-export function roadOf({ topic, payload, plaintext }: IncomingPayload): Road {
+export function deliveryOf({ topic, payload, plaintext }: IncomingPayload): Delivery {
   const { id, suffix } = splitMqttTopic(topic);
   if (suffix === 'ginbox') return { topicGroupId: id };
   return plaintext === undefined ? {} : { envelope: payload as EncryptedInboxEnvelope };

@@ -17,7 +17,7 @@ import { MqttConnectorService, type UpstreamMessage } from '../connection/mqtt-c
 import { PingPongService } from '../connection/ping-pong.service';
 import { GroupEventHandler } from '../events/group-event-handler';
 import { SealedRows } from '../encryption/sealed-rows';
-import { Admission, type Place } from '../incoming/admission';
+import { Admission, type ArrivalContext } from '../incoming/admission';
 import { InboxProcessor } from '../incoming/inbox-processor';
 import { isId } from '../record-shape';
 import { KeyedQueue } from '../keyed-queue';
@@ -26,7 +26,7 @@ import { HISTORY_PAGE_SIZE, historyQuery, SEARCHED_MESSAGES } from '../phone/his
 import { PhonePayloads } from './phone-payloads';
 
 /** With what counted when it came: by the time of the phone's answer its writer may have left. */
-interface MissedMessage extends Place {
+interface MissedMessage extends ArrivalContext {
   /** `ANY` stands for all that the phone has and this device doesn't. */
   readonly messageId: string;
   readonly isGroup: boolean;
@@ -78,14 +78,14 @@ export class MissedMessages {
    * For a record, or the envelope of one, as it came. Resolves when it is noted. What names neither itself nor its conversation is
    * none.
    */
-  async fetch(missed: RelayJson | EncryptedInboxEnvelope, place?: Place): Promise<void> {
+  async fetch(missed: RelayJson | EncryptedInboxEnvelope, context?: ArrivalContext): Promise<void> {
     const { messageId, groupId } = missed;
-    const conversationId = place?.conversationId ?? this.admission.conversationIdOf(missed);
+    const conversationId = context?.conversationId ?? this.admission.conversationIdOf(missed);
     if (!isId(messageId) || !isId(conversationId)) return;
-    const members = place?.members ?? this.admission.membersOf(missed);
-    const lastArrival = place?.lastArrival ?? (await this.lastArrivalBefore(missed, conversationId));
+    const members = context?.members ?? this.admission.membersOf(missed);
+    const lastArrival = context?.lastArrival ?? (await this.lastArrivalBefore(missed, conversationId));
     await this.rows.open();
-    const message = { ...place, messageId, conversationId, isGroup: !!groupId, members, lastArrival };
+    const message = { ...context, messageId, conversationId, isGroup: !!groupId, members, lastArrival };
     if (this.rows.get(rowIdOf(message))) return;
     const listedId = this.listedIdOf(conversationId);
     const isOneOfMany =
@@ -204,8 +204,8 @@ export class MissedMessages {
   }
 
   /** Like any message that comes now, but for who has read it already. Of a reaction nobody tells that, so it makes no noise. */
-  private async take(copy: RelayJson, place: Place): Promise<void> {
-    const admitted = await this.admission.admit(copy, { isPhoneCopy: true, place });
+  private async take(copy: RelayJson, context: ArrivalContext): Promise<void> {
+    const admitted = await this.admission.admit(copy, { isPhoneCopy: true, context });
     if (!admitted) return;
     await this.messageInfoService.saveMsgStatusFromMessageResponsePayload([copy]);
     const isReaction = copy.contentType === MessageContentType.reaction;

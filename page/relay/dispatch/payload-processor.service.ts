@@ -18,12 +18,12 @@ import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { type IncomingPayload, InboxQueue } from '../encryption/inbox-queue';
 import { ConversationPreferences } from '../conversations/conversation-preferences';
 import { EventProcessor } from '../events/event-processor';
-import { ArrivalOrder, isEvent, roadOf } from './arrival-order';
+import { ArrivalOrder, isEvent, deliveryOf } from './arrival-order';
 import { MissedMessages } from './missed-messages';
 import { PhonePayloads } from './phone-payloads';
 import { MessageInfoService } from '../receipts/message-info.service';
 import { isAckPayload } from '../receipts/receipt-rules';
-import { Admission, type Admitted, type Road } from '../incoming/admission';
+import { Admission, type Admitted, type Delivery } from '../incoming/admission';
 import { InboxProcessor } from '../incoming/inbox-processor';
 import { OutgoingMessages } from '../outgoing/outgoing-messages';
 import { changeKindOf } from '../incoming/rules/change-rights';
@@ -67,7 +67,7 @@ export class PayloadProcessorService {
       // Async, so that whatever an envelope holds can fail this one payload alone.
       handle: async (incoming, postpone) => this.order.take(incoming, (...job) => this.dispatch(...job), postpone),
       independentIdOf: (incoming) => this.order.independentIdOf(incoming),
-      missed: (payload, place) => this.missedMessages.fetch(payload as EncryptedInboxEnvelope, place),
+      missed: (payload, context) => this.missedMessages.fetch(payload as EncryptedInboxEnvelope, context),
     });
     void this.missedMessages.resume();
     this.preferences.resume();
@@ -83,28 +83,28 @@ export class PayloadProcessorService {
     this.liveTraffic?.unsubscribe();
   }
 
-  private async dispatch(incoming: IncomingPayload, road: Road = {}): Promise<void> {
+  private async dispatch(incoming: IncomingPayload, delivery: Delivery = {}): Promise<void> {
     const { topic, payload } = incoming;
     if (!isJson(payload)) return;
     const { id, suffix } = splitMqttTopic(topic);
     const ownUserId = this.users.getCurrentUserId();
     switch (suffix) {
       case 'inbox':
-        return id === ownUserId ? this.takeFromInbox(incoming, road) : undefined;
+        return id === ownUserId ? this.takeFromInbox(incoming, delivery) : undefined;
       case 'ginbox':
         // What this device sent comes back to it, and would undo its "Message was deleted".
-        return payload['from'] === ownUserId ? undefined : this.takeFromGroup(payload, { ...road, topicGroupId: id });
+        return payload['from'] === ownUserId ? undefined : this.takeFromGroup(payload, { ...delivery, topicGroupId: id });
       case 'read':
       case 'delivered':
         // This device applied its own receipts when it made them; a late echo would undo "mark as unread".
         if (!isAckPayload(payload) || payload.from === ownUserId) return;
-        return this.messageInfoService.storeMessageInfoFromReadDeliveredPayload(payload, road.asker);
+        return this.messageInfoService.storeMessageInfoFromReadDeliveredPayload(payload, delivery.asker);
       case 'events':
         return isEvent(payload) ? this.takeEvent(payload, id === ownUserId) : undefined;
       case 'relay/downstream':
       case 'relay/live_downstream':
         return id === this.users.getCurrentUserLinkId()
-          ? this.phone.handle(payload as unknown as RelayPayload, road.asker)
+          ? this.phone.handle(payload as unknown as RelayPayload, delivery.asker)
           : undefined;
       case 'call_events':
         return id === ownUserId ? this.callEventsPayload$.next(payload) : undefined;
@@ -117,17 +117,17 @@ export class PayloadProcessorService {
     }
   }
 
-  private async takeFromInbox(incoming: IncomingPayload, asked: Road): Promise<void> {
-    const road = { ...asked, ...roadOf(incoming) };
-    const admitted = await this.admission.admit(incoming.plaintext ?? incoming.payload, road);
+  private async takeFromInbox(incoming: IncomingPayload, asked: Delivery): Promise<void> {
+    const delivery = { ...asked, ...deliveryOf(incoming) };
+    const admitted = await this.admission.admit(incoming.plaintext ?? incoming.payload, delivery);
     if (!admitted) return;
     // A large group's messages are notified when they come on the group's own topic.
     const isLargeGroup = this.conversations.getConversationById(admitted.record.groupId)?.groupCategory === GroupCategory.large;
-    await this.takeIn(admitted, !!road.envelope || !isLargeGroup);
+    await this.takeIn(admitted, !!delivery.envelope || !isLargeGroup);
   }
 
-  private async takeFromGroup(payload: object, road: Road): Promise<void> {
-    const admitted = await this.admission.admit(payload, road);
+  private async takeFromGroup(payload: object, delivery: Delivery): Promise<void> {
+    const admitted = await this.admission.admit(payload, delivery);
     if (admitted) await this.takeIn(admitted);
   }
 

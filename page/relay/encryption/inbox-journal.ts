@@ -2,8 +2,8 @@ import { inject, Injectable } from '@angular/core';
 import { Subject } from 'rxjs';
 import { SealedRows } from './sealed-rows';
 
-/** What is remembered of the place at which an entry came, while others go past it. */
-export interface EntryPlace {
+/** What counted when an entry arrived. It is kept with an entry that is postponed, since later ones are taken in before it. */
+export interface EntryContext {
   readonly conversationId: string;
 }
 
@@ -15,7 +15,7 @@ export interface JournalEntry {
   readonly text: string;
   /** Of an envelope that was postponed. */
   readonly plaintext?: string;
-  readonly place?: EntryPlace;
+  readonly context?: EntryContext;
 }
 
 const PREFIX = 'inbox_';
@@ -76,7 +76,7 @@ export class InboxJournal {
     return this.rows.get(id) !== undefined;
   }
 
-  /** Written at once: what comes after the entry soon changes by what its place would be judged after a restart. */
+  /** Written at once. Later entries soon change groups and rights, and after a restart this one is still judged by what it says itself. */
   update(entry: JournalEntry): void {
     this.rows.put(entry.id, entry);
     this.write();

@@ -7,7 +7,7 @@ import { BehaviorSubject, switchMap, tap } from 'rxjs';
 import { isId } from '../record-shape';
 import { retry } from '../retry';
 import { type CipherMessage, isRefusal, ProtocolError } from '../signal';
-import { type EntryPlace, InboxJournal, type JournalEntry } from './inbox-journal';
+import { type EntryContext, InboxJournal, type JournalEntry } from './inbox-journal';
 import { LookUps } from './look-ups';
 import { type Reading, SignalManagerService } from './signal-manager.service';
 import { TimeSlices } from './time-slices';
@@ -21,14 +21,14 @@ export interface IncomingPayload {
   /** Gives that text once the back end has told about the sender, who has been asked about already. */
   readonly decrypt?: () => Promise<string>;
   /** What it was postponed with, in this run or an earlier one. */
-  readonly place?: EntryPlace;
+  readonly context?: EntryContext;
 }
 
 /**
- * Says that the payload has to wait for something else than this device, so that what comes after it is handled meanwhile. Its
- * place is stored with it, and may be told again when that has changed.
+ * Says that the payload has to wait for something else than this device, so that what comes after it is handled meanwhile. The
+ * context is stored with the payload, and may be told again when it has changed.
  */
-export type Postpone = (place?: EntryPlace) => void;
+export type Postpone = (context?: EntryContext) => void;
 
 export interface PayloadHandler {
   /** Resolves when all that the payload asks for is durable. The last payloads before the program ended may come again. */
@@ -39,7 +39,7 @@ export interface PayloadHandler {
    */
   independentIdOf?(incoming: IncomingPayload): string | undefined;
   /** Told of each message that is lost for good, as it came. Resolves when that is noted. */
-  missed(payload: object, place?: EntryPlace): Promise<void>;
+  missed(payload: object, context?: EntryContext): Promise<void>;
 }
 
 type Payload = Record<string, unknown>;
@@ -117,7 +117,7 @@ export class InboxQueue {
 
   /**
    * Settles when everything that has arrived is taken in, or postponed. What comes meanwhile counts too, since the relay hands over
-   * its backlog bit by bit and nobody says when that ends.
+   * its backlog bit by bit.
    */
   async caughtUp(): Promise<void> {
     // What arrives while the journal is being opened is not in the queue yet.
@@ -129,7 +129,7 @@ export class InboxQueue {
   async idle(conversationId: string): Promise<void> {
     await this.caughtUp();
     // Not for those that come later: strangers could go on for ever.
-    const postponed = [...this.postponed].filter(([{ entry }]) => entry.place?.conversationId === conversationId);
+    const postponed = [...this.postponed].filter(([{ entry }]) => entry.context?.conversationId === conversationId);
     await Promise.all(postponed.map(([, work]) => work));
   }
 
@@ -167,15 +167,15 @@ export class InboxQueue {
   private async takeInNext(handler: PayloadHandler): Promise<void> {
     const run = await this.openNextRun(handler);
     const outcomes = await Promise.all(run.map((opened) => this.begin(opened, handler)));
-    for (const [place, outcome] of outcomes.entries()) if (outcome) await this.settle(run[place], outcome, handler);
+    for (const [index, outcome] of outcomes.entries()) if (outcome) await this.settle(run[index], outcome, handler);
   }
 
   /** Nothing when the entry is postponed, and settled later. */
   private async begin(opened: Opened, handler: PayloadHandler): Promise<Outcome | undefined> {
     if (opened.failure) return opened.failure;
     const { result, rest } = await untilItWaits<Outcome>((waits) => {
-      const postpone: Postpone = (place) => {
-        this.keepForLater(opened, place);
+      const postpone: Postpone = (context) => {
+        this.keepForLater(opened, context);
         waits();
       };
       return handler.handle(opened.incoming, postpone).then(
@@ -217,7 +217,7 @@ export class InboxQueue {
     lastReadings: Map<string, Reading>,
   ): Promise<Opened | undefined> {
     if (!this.journal.has(entry)) return undefined;
-    const { topic, plaintext, place } = entry;
+    const { topic, plaintext, context } = entry;
     const payload = await this.slices.run(() => tryParse(entry.text).value);
     if (!isJson(payload)) {
       this.logger.warn(`InboxQueue: dropped a publication on ${topic} that is no record`);
@@ -230,7 +230,7 @@ export class InboxQueue {
         ? await untilItWaits((waits) => this.read(payload, lastReadings, waits))
         : { result: undefined };
       const incoming: Opened['incoming'] = {
-        ...{ topic, payload, place, plaintext: plaintext ?? reading?.plaintext },
+        ...{ topic, payload, context, plaintext: plaintext ?? reading?.plaintext },
         ...(rest && { decrypt: async () => (opened.reading = await rest).plaintext }),
       };
       const opened: Opened = { entry, reading, incoming, independentId: handler.independentIdOf?.(incoming) };
@@ -240,11 +240,14 @@ export class InboxQueue {
     }
   }
 
-  /** What waits does so deciphered: others are read meanwhile, and a session keeps the keys to few messages from before them. */
-  private keepForLater(opened: Opened, place?: EntryPlace): void {
+  /**
+   * Stores a postponed entry in its deciphered form. Later entries move the session on meanwhile, and a session keeps the keys to only
+   * a few earlier messages.
+   */
+  private keepForLater(opened: Opened, context?: EntryContext): void {
     const { entry, reading } = opened;
-    if (!this.journal.has(entry) || (!reading && !place)) return;
-    opened.entry = { ...entry, ...(reading && { plaintext: reading.plaintext }), ...(place && { place }) };
+    if (!this.journal.has(entry) || (!reading && !context)) return;
+    opened.entry = { ...entry, ...(reading && { plaintext: reading.plaintext }), ...(context && { context }) };
     this.journal.update(opened.entry);
     opened.reading = undefined;
     void reading?.keep();
@@ -256,7 +259,7 @@ export class InboxQueue {
     // The journal is emptied at logout, and nothing may be written after that.
     if (isLost && this.journal.has(entry)) {
       this.logger.error(`InboxQueue: ${idOf(payload['messageId'] ?? payload['id'])} on ${topic} could not be taken in`, error);
-      if (topic.endsWith('inbox')) await handler.missed(payload, entry.place);
+      if (topic.endsWith('inbox')) await handler.missed(payload, entry.context);
     }
     await this.slices.run(() => {
       if (!this.journal.has(entry)) return;

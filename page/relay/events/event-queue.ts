@@ -3,7 +3,7 @@ import { KeyedQueue } from '../keyed-queue';
 
 /**
  * The order of events, by the group, team or conversation that they are about. What is written there comes after the events before
- * it. They themselves wait for no message: one that has to wait takes along what counted at its place.
+ * it. They themselves wait for no message: one that has to wait takes along what counted when it came.
  */
 @Injectable({ providedIn: 'root' })
 export class EventQueue extends KeyedQueue {}

@@ -3,7 +3,7 @@ import { constructSystemMessagePayload } from '@core/messages/message-facts';
 import { type EventPayload, lineIdOf, type RelayJson } from '@core/records';
 import { InboxProcessor } from '../incoming/inbox-processor';
 
-interface Place extends Pick<RelayJson, 'groupId' | 'isEntry'> {
+interface Target extends Pick<RelayJson, 'groupId' | 'isEntry'> {
   conversationId: string;
 }
 
@@ -13,7 +13,7 @@ export class SystemMessages {
   private readonly inbox = inject(InboxProcessor);
 
   /** They take the event's id, so an event that comes twice gives them once. False the second time. */
-  async write(event: EventPayload, texts: string[], { conversationId, groupId, isEntry }: Place): Promise<boolean> {
+  async write(event: EventPayload, texts: string[], { conversationId, groupId, isEntry }: Target): Promise<boolean> {
     let isNew = true;
     for (const [index, text] of texts.entries()) {
       const line = constructSystemMessagePayload(conversationId, lineIdOf(event, index), text, groupId);

@@ -12,7 +12,7 @@ import {
 } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
-import type { EntryPlace } from '../encryption/inbox-journal';
+import type { EntryContext } from '../encryption/inbox-journal';
 import { type Asker, LookUps, unlessItIsGone } from '../encryption/look-ups';
 import { SignalManagerService } from '../encryption/signal-manager.service';
 import { ConversationRows } from '../conversation-rows';
@@ -24,7 +24,7 @@ import { changeKindOf, mayApply, mayDelete, type Standing, standingIn } from './
 import { readRecord } from '../record-shape';
 
 /** How a record came. */
-export interface Road {
+export interface Delivery {
   /** What it was enciphered in. */
   envelope?: EncryptedInboxEnvelope;
   /** The large group on whose topic it came. */
@@ -33,11 +33,11 @@ export interface Road {
   isPhoneCopy?: boolean;
   /** Whoever has to be asked about is asked in its name. */
   asker?: Asker;
-  place?: Place;
+  context?: ArrivalContext;
 }
 
 /** What counts for a message however long it has to wait, over the end of the program too. */
-export interface Place extends EntryPlace {
+export interface ArrivalContext extends EntryContext {
   /** Those of the group's members in whose names it came, and what they might do there then. */
   members?: readonly (Standing & { linkId: string })[];
   /** When the newest message was written that had come before. */
@@ -53,7 +53,7 @@ export interface Admitted {
   stored: RelayJson | null;
 }
 
-type AskingRoad = Road & { asker: Asker };
+type AskingDelivery = Delivery & { asker: Asker };
 
 /** The reason is logged, so it names no content. */
 class Refusal extends Error {}
@@ -76,15 +76,15 @@ export class Admission {
   private readonly loggerService = inject(LoggerService);
 
   /** Nothing when the record is refused, which is logged. Rejects with `Unproven` when only the phone can tell. */
-  async admit(input: unknown, road: Road): Promise<Admitted | undefined> {
+  async admit(input: unknown, delivery: Delivery): Promise<Admitted | undefined> {
     const received = readRecord(input);
     try {
       if (!received) throw new Refusal('malformed');
-      const asker = road.asker ?? this.lookUps.asker(received.fromLinkId);
-      return await this.check(await this.settle(received, { ...road, asker }), { ...road, asker });
+      const asker = delivery.asker ?? this.lookUps.asker(received.fromLinkId);
+      return await this.check(await this.settle(received, { ...delivery, asker }), { ...delivery, asker });
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
-      const id = (received ?? road.envelope ?? (input as Partial<RelayJson> | null))?.messageId;
+      const id = (received ?? delivery.envelope ?? (input as Partial<RelayJson> | null))?.messageId;
       this.loggerService.warn(
         `PayloadProcessorService: refused message ${JSON.stringify(String(id).slice(0, 64))}: ${error.message}`,
       );
@@ -101,7 +101,7 @@ export class Admission {
   }
 
   /** The person in whose name the message came, if they belong to its group, by what has come from the relay so far. */
-  membersOf({ from, fromLinkId, groupId }: RelayJson | EncryptedInboxEnvelope): Place['members'] {
+  membersOf({ from, fromLinkId, groupId }: RelayJson | EncryptedInboxEnvelope): ArrivalContext['members'] {
     if (!groupId) return [];
     const linkId = fromLinkId || from;
     const group = this.conversations.getConversationById(groupId);
@@ -121,17 +121,17 @@ export class Admission {
       .some((linkId) => mayDelete(linkId, record, this.standingOf(linkId, record, conversation)));
   }
 
-  private async settle(received: RelayJson, road: AskingRoad): Promise<RelayJson> {
-    const { envelope, topicGroupId, isPhoneCopy, asker } = road;
+  private async settle(received: RelayJson, delivery: AskingDelivery): Promise<RelayJson> {
+    const { envelope, topicGroupId, isPhoneCopy, asker } = delivery;
     if (received.contentType === MessageContentType.systemMessage) throw new Refusal('system messages are made here');
     if (!received.from || (envelope && envelope.from !== received.from)) throw new Refusal('names another sender');
     if (topicGroupId && topicGroupId !== received.groupId) throw new Refusal('names another group');
     if (!envelope && !topicGroupId && !isPhoneCopy) await this.checkInClear(received, asker);
 
-    const fromLinkId = await this.linkIdOf(received, road);
+    const fromLinkId = await this.linkIdOf(received, delivery);
     if (received.fromLinkId && received.fromLinkId !== fromLinkId) throw new Refusal('names another sender');
 
-    const conversationRefId = received.groupId || (await this.peerOf(received, fromLinkId, road));
+    const conversationRefId = received.groupId || (await this.peerOf(received, fromLinkId, delivery));
     const record = { ...received, fromLinkId, conversationRefId, isGroup: !!received.groupId };
     return record.threadId === conversationRefId ? { ...record, threadId: null, messageThreadId: null } : record;
   }
@@ -146,8 +146,8 @@ export class Admission {
    * A registration that has ended is still known by the key in which it wrote. Nobody else may name their person themselves,
    * save in a large group, where nobody can prove anything.
    */
-  private async linkIdOf({ from, fromLinkId }: RelayJson, road: AskingRoad): Promise<string> {
-    const { envelope, topicGroupId, isPhoneCopy, asker } = road;
+  private async linkIdOf({ from, fromLinkId }: RelayJson, delivery: AskingDelivery): Promise<string> {
+    const { envelope, topicGroupId, isPhoneCopy, asker } = delivery;
     if (isPhoneCopy && fromLinkId) return fromLinkId;
     const linkId = this.knownLinkIdOf(from, envelope) ?? (await this.lookUps.user(from, asker))?.linkId;
     if (!linkId && !topicGroupId) throw new Unproven('the sender is unknown');
@@ -159,7 +159,7 @@ export class Admission {
     return held || !envelope ? held : this.signalManager.formerLinkIdOf(userId);
   }
 
-  private async peerOf(record: RelayJson, linkId: string, { envelope, asker }: AskingRoad): Promise<string> {
+  private async peerOf(record: RelayJson, linkId: string, { envelope, asker }: AskingDelivery): Promise<string> {
     if (linkId !== this.users.getCurrentUserLinkId()) {
       const conversation = this.conversations.getConversationById(linkId);
       if (conversation?.type === 'group') throw new Refusal('names a group as its sender');
@@ -171,7 +171,7 @@ export class Admission {
     return this.lookUps.linkIdOf(receiver, asker);
   }
 
-  private async check(record: RelayJson, { asker, place }: AskingRoad): Promise<Admitted> {
+  private async check(record: RelayJson, { asker, context }: AskingDelivery): Promise<Admitted> {
     const [stored] = await Promise.all([
       this.db.messageTable.getById(record.messageId),
       this.checkReferences(record),
@@ -179,13 +179,13 @@ export class Admission {
       this.receipts.update(record.messageId, () => undefined),
     ]);
     const listed = this.conversations.getConversationById(record.conversationRefId);
-    const then = place?.conversationId === record.conversationRefId ? place.members : undefined;
+    const then = context?.conversationId === record.conversationRefId ? context.members : undefined;
     const standing =
       then?.find(({ linkId }) => linkId === record.fromLinkId) ?? this.standingOf(record.fromLinkId!, record, listed);
     // The user may clear the chat of a group after leaving it.
     const belongsHere = standing.isMember || (standing.isOwnAccount && changeKindOf(record) === 'chatDeletion');
     if (!belongsHere || !mayApply(record, stored, standing)) await this.checkAfresh(record, stored, asker);
-    const isGone = record.createAt <= (place?.deletedUpTo ?? -1);
+    const isGone = record.createAt <= (context?.deletedUpTo ?? -1);
     if (isGone || (changeKindOf(record) === 'message' && this.wasDeleted(record, stored))) throw new Refusal('was deleted');
     return { record: withPossibleTimes(record, stored), stored };
   }

@@ -26,7 +26,7 @@ import { UserState } from '@core/state/user-state';
 import { MessageDeletedError, unlessDeleted } from '@db/db-errors';
 import { DbOperationService } from '@db/db-operation.service';
 import { Drafts } from '@db/drafts';
-import type { Belongings, Placement } from '@db/worker/message-operations';
+import type { Belongings, RowWrite } from '@db/worker/message-operations';
 import { MessageOrderingControlService } from '../connection/message-ordering-control.service';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { InboxQueue } from '../encryption/inbox-queue';
@@ -118,7 +118,7 @@ export class OutgoingMessages {
     return this.inTurn(conversation.id, async () => {
       const record = editRecord(this.origin(conversation), await this.editable(target), text, Date.now(), dropsAttachment);
       const edit = this.mentionNames.setMentionUsersTargetAndSenderInfo(record);
-      const files = dropsAttachment ? placesOfFiles(target.messageId, [MediaType.content, MediaType.thumb]) : [];
+      const files = dropsAttachment ? removalsOf(target.messageId, [MediaType.content, MediaType.thumb]) : [];
       return this.storeAndPublish(edit, conversation, { files, draftId });
     });
   }
@@ -195,7 +195,7 @@ export class OutgoingMessages {
     return this.inTurn(conversation.id, async () => {
       const latest = await Promise.all(targets.map((target) => this.latest(target)));
       const records = latest.map((target) => tombstoneRecord(this.origin(conversation), target, Date.now()));
-      const files = targets.flatMap(({ messageId }) => placesOfFiles(messageId, Object.values(MediaType)));
+      const files = targets.flatMap(({ messageId }) => removalsOf(messageId, Object.values(MediaType)));
       const { rows, leaving } = await this.store(records, conversation, { files });
       this.publish(leaving);
       for (const row of rows) await this.deletion.forgetReactionsTo(row);
@@ -271,7 +271,7 @@ export class OutgoingMessages {
       ...(!record.orderId && !isUploadUnfinished(record) && { isOnItsWay: true }),
     }));
     const rows = await this.pendingTasks.save(copies, () => {
-      const draft = draftId ? this.drafts.placementOf(draftId) : undefined;
+      const draft = draftId ? this.drafts.writeOf(draftId) : undefined;
       return this.db.messageTable.saveTogether(messages, { copies, files, draft });
     });
     await Promise.all(rows.filter((row) => !isUploadUnfinished(row)).map((row) => this.startReceipts(row)));
@@ -346,6 +346,6 @@ export class OutgoingMessages {
 }
 
 /** Empty ones, in which nothing stays. */
-function placesOfFiles(messageId: string, kinds: readonly MediaType[]): Placement<MediaRecord>[] {
+function removalsOf(messageId: string, kinds: readonly MediaType[]): RowWrite<MediaRecord>[] {
   return kinds.map((kind) => ({ id: appendThumbPrefix(messageId, kind) }));
 }

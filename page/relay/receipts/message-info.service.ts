@@ -29,7 +29,7 @@ import { OpenNotifications } from './open-notifications';
 import { PendingTasks } from '../connection/pending-tasks';
 import { ReceiptIntake } from './receipt-intake';
 import { ReceiptPublisher } from './receipt-publisher';
-import { placeOf } from './receipt-rules';
+import { refOf } from './receipt-rules';
 import { ReceiptStore } from './receipt-store';
 import type { FirstUnread } from './unread-messages';
 import { UnreadState } from './unread-state';
@@ -165,7 +165,7 @@ export class MessageInfoService {
 
   /** Stores and announces the mark. Once sent, a message is pending again only after its receipts were reset. */
   saveOwnMessageStatus(message: RelayJson, status: MessageStatus.pending | MessageStatus.sent): Promise<void> {
-    return this.intake.markOwn(placeOf(message), status);
+    return this.intake.markOwn(refOf(message), status);
   }
 
   /** For an own message that the relay has taken, but nobody else. */
@@ -186,7 +186,7 @@ export class MessageInfoService {
 
   /** Another person's message counts as unread, unless an own device has read it already. */
   receivedHere(message: RelayJson): Promise<void> {
-    return this.intake.receivedHere(placeOf(message));
+    return this.intake.receivedHere(refOf(message));
   }
 
   /** With `inThreads`, the replies of all threads of a conversation. */
@@ -225,7 +225,7 @@ export class MessageInfoService {
   /** Of a main line, or of one thread; on request only of what stands at this sequence id or after it. */
   getFirstUnreadMessageDividerId(key: string, exceptIds: readonly string[] = [], from = 0): FirstUnread {
     const { messages } = this.unread;
-    const isMeant = (id: string) => !exceptIds.includes(id) && (messages.placeOf(id)?.sequenceId ?? 0) >= from;
+    const isMeant = (id: string) => !exceptIds.includes(id) && (messages.refOf(id)?.sequenceId ?? 0) >= from;
     return messages.first([...messages.under(key)].filter(isMeant));
   }
 
@@ -247,7 +247,7 @@ export class MessageInfoService {
 
   /** The message counts as read at once. With `storeOnly` nobody is told. Rejects when the receipt can't be written down. */
   async publishMessageReadAck(message: RelayJson, storeOnly = false): Promise<void> {
-    const stored = this.intake.readByMe(placeOf(message), this.users.isMe(message));
+    const stored = this.intake.readByMe(refOf(message), this.users.isMe(message));
     await Promise.all([stored, storeOnly ? undefined : this.publisher.publishRead([message], this.intake.me)]);
   }
 
@@ -275,7 +275,7 @@ export class MessageInfoService {
     return this.pendingTasks.carryOut(order, async () => {
       for (const chunk of getParticipantsChunksList(order.messageIds, READ_CHUNK)) {
         const messages = await this.storedAmong(chunk);
-        const marks = messages.map((message) => this.intake.readByMe(placeOf(message), this.users.isMe(message)));
+        const marks = messages.map((message) => this.intake.readByMe(refOf(message), this.users.isMe(message)));
         await Promise.all([...marks, this.publishRead(messages)]);
       }
     });
@@ -297,16 +297,16 @@ export class MessageInfoService {
     fallback?: { conversationRefId?: string; threadId?: string },
   ): Promise<void> {
     const message = known ?? (await this.db.messageTable.getById(messageId));
-    const place = placeOf(
+    const ref = refOf(
       message ?? { messageId, conversationRefId: fallback?.conversationRefId ?? '', threadId: fallback?.threadId },
     );
-    if (!messageId || !place.conversationRefId) {
+    if (!messageId || !ref.conversationRefId) {
       return this.loggerService.info('MessageInfoService:: markAsUnreadMessage message does not exist in DB', messageId);
     }
     // One that is not held here is new to whoever has its conversation open.
-    if (message) this.dataShareService.markAsUnreadPerConversationMap.set(place.conversationRefId, messageId);
+    if (message) this.dataShareService.markAsUnreadPerConversationMap.set(ref.conversationRefId, messageId);
     // Told any later, a column that shows the message would have read it again.
-    await this.intake.markUnread(place, !!message && this.users.isMe(message), () => this.markAsUnReadChanges$.next(messageId));
+    await this.intake.markUnread(ref, !!message && this.users.isMe(message), () => this.markAsUnReadChanges$.next(messageId));
   }
 
   // Resets
@@ -322,7 +322,7 @@ export class MessageInfoService {
     await this.pendingTasks.save([task]);
     await this.store.reset(message.messageId);
     const wasUnread = this.unread.remove([message.messageId]).length > 0;
-    this.intake.announce(placeOf(message), MessageStatus.sent);
+    this.intake.announce(refOf(message), MessageStatus.sent);
     await this.pendingTasks.finish([task]);
     return wasUnread;
   }
@@ -332,7 +332,7 @@ export class MessageInfoService {
     for (const row of new Map(rows.map((each) => [each.messageId, each])).values()) {
       if (!this.store.peek(row.messageId)) continue;
       this.store.forget(row.messageId);
-      this.intake.announce(placeOf(row), MessageStatus.sent);
+      this.intake.announce(refOf(row), MessageStatus.sent);
     }
   }
 
@@ -403,8 +403,8 @@ export class MessageInfoService {
   }
 
   private followOrder(message: RelayJson): void {
-    const place = this.unread.messages.placeOf(message.messageId);
+    const ref = this.unread.messages.refOf(message.messageId);
     const sequenceId = placedSequenceId(message);
-    if (place && place.sequenceId !== sequenceId) this.unread.add({ ...place, sequenceId });
+    if (ref && ref.sequenceId !== sequenceId) this.unread.add({ ...ref, sequenceId });
   }
 }

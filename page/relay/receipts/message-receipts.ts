@@ -5,8 +5,8 @@ export const AUTHOR = 0;
 /** The `count` in the user's row of a message that was read and marked unread since: the user stays among its readers. */
 export const FORMER_READER = 2;
 
-/** Where a message lies; every status row repeats it. */
-export interface MessagePlace {
+/** Names a message and where it stands. Every status row repeats it. */
+export interface MessageRef {
   messageId: string;
   conversationRefId: string;
   /** The root's id, for a reply. */
@@ -80,7 +80,7 @@ export class MessageReceipts {
   }
 
   /** The two rows that keep the counts. */
-  countRows({ messageId, conversationRefId, threadId }: MessagePlace): MessageStatusRecord[] {
+  countRows({ messageId, conversationRefId, threadId }: MessageRef): MessageStatusRecord[] {
     return [
       createMessageStatusRecord(messageId, READ_COUNT, MessageStatus.read, conversationRefId, null, threadId, this.readCount),
       createMessageStatusRecord(
@@ -111,16 +111,8 @@ export class MessageReceipts {
 }
 
 /** One person's row. Only the user's own has another `count` than 1. */
-export function statusRow(place: MessagePlace, linkId: string, status: MessageStatus, count = 1): MessageStatusRecord {
-  return createMessageStatusRecord(
-    place.messageId,
-    linkId,
-    status,
-    place.conversationRefId,
-    place.sequenceId,
-    place.threadId,
-    count,
-  );
+export function statusRow(ref: MessageRef, linkId: string, status: MessageStatus, count = 1): MessageStatusRecord {
+  return createMessageStatusRecord(ref.messageId, linkId, status, ref.conversationRefId, ref.sequenceId, ref.threadId, count);
 }
 
 function asCount(value: unknown): number {

@@ -8,8 +8,8 @@ import { Subject } from 'rxjs';
 import { Directory } from '../directory';
 import { LookUps } from '../encryption/look-ups';
 import { OpenNotifications } from './open-notifications';
-import { AUTHOR, FORMER_READER, type MessagePlace, type MessageReceipts, statusRow } from './message-receipts';
-import { type Identity, isCountedByBackEnd, placeOf, placeOfReceipt, receiptEffect } from './receipt-rules';
+import { AUTHOR, FORMER_READER, type MessageRef, type MessageReceipts, statusRow } from './message-receipts';
+import { type Identity, isCountedByBackEnd, refOf, refOfReceipt, receiptEffect } from './receipt-rules';
 import { ReceiptStore } from './receipt-store';
 import { UnreadState } from './unread-state';
 
@@ -48,121 +48,121 @@ export class ReceiptIntake {
       fromLinkId: ack.fromLinkId || (await personOf(ack.from)),
       msgOriginatorLinkId: ack.msgOriginatorLinkId || (await personOf(ack.msgOriginator)),
     };
-    const place = placeOfReceipt(receipt, this.me);
+    const ref = refOfReceipt(receipt, this.me);
     switch (receiptEffect(receipt, this.me)) {
       case 'delivered':
-        return this.addPerson(place, receipt.fromLinkId, MessageStatus.delivered);
+        return this.addPerson(ref, receipt.fromLinkId, MessageStatus.delivered);
       case 'read':
-        return this.addPerson(place, receipt.fromLinkId, MessageStatus.read);
+        return this.addPerson(ref, receipt.fromLinkId, MessageStatus.read);
       case 'receivedHere':
-        return this.receivedHere(place);
+        return this.receivedHere(ref);
       case 'readByMe':
-        return this.readByMe(place, receipt.msgOriginatorLinkId === this.me.linkId);
+        return this.readByMe(ref, receipt.msgOriginatorLinkId === this.me.linkId);
     }
   }
 
   async takeAggregate(aggregate: AckAggregate, conversationRefId: string, known?: RelayJson | null): Promise<void> {
     const message = known ?? (await this.db.messageTable.getById(aggregate.message_id));
     if (!message || !isCountedByBackEnd(message, this.conversations.getConversationById(conversationRefId))) return;
-    const place = placeOf({ ...message, conversationRefId });
-    await this.store.update(place.messageId, async (receipts) => {
+    const ref = refOf({ ...message, conversationRefId });
+    await this.store.update(ref.messageId, async (receipts) => {
       const isNews = receipts.report(aggregate.read, aggregate.delivered);
       receipts.isLoaded = true;
       receipts.updatedAt = new Date();
       if (!isNews) return;
-      this.announce(place, receipts.readCount > 0 ? MessageStatus.read : MessageStatus.delivered);
-      await this.store.write(receipts.countRows(place));
+      this.announce(ref, receipts.readCount > 0 ? MessageStatus.read : MessageStatus.delivered);
+      await this.store.write(receipts.countRows(ref));
     });
   }
 
   /** The lists of a message from the phone's history. Where this device knows itself whether the user has read it, that is newer. */
   async takeHistory(message: RelayJson): Promise<void> {
-    const place = placeOf(message);
+    const ref = refOf(message);
     const { linkId: ownLinkId } = this.me;
     const recipients = async (list: unknown) => (await this.linkIdsIn(list)).filter((linkId) => linkId !== message.fromLinkId);
     const [readers, receivers] = await Promise.all([recipients(message.readUsers), recipients(message.deliveredUsers)]);
-    if (message.fromLinkId === ownLinkId) await this.markOwn(place, MessageStatus.sent);
+    if (message.fromLinkId === ownLinkId) await this.markOwn(ref, MessageStatus.sent);
     await Promise.all([
-      ...readers.map((id) => (id === ownLinkId ? this.readEarlier(place) : this.addPerson(place, id, MessageStatus.read))),
-      ...receivers.filter((id) => id !== ownLinkId).map((id) => this.addPerson(place, id, MessageStatus.delivered)),
+      ...readers.map((id) => (id === ownLinkId ? this.readEarlier(ref) : this.addPerson(ref, id, MessageStatus.read))),
+      ...receivers.filter((id) => id !== ownLinkId).map((id) => this.addPerson(ref, id, MessageStatus.delivered)),
     ]);
   }
 
   /** Makes another person's message unread, unless an own device has read it already. */
-  receivedHere(place: MessagePlace): Promise<void> {
-    return this.store.update(place.messageId, async (receipts) => {
+  receivedHere(ref: MessageRef): Promise<void> {
+    return this.store.update(ref.messageId, async (receipts) => {
       if (receipts.isReadByMe || !receipts.addReceiver(this.me.linkId)) return;
-      this.unread.add(place);
-      await this.commit(receipts, place, this.me.linkId, MessageStatus.delivered);
+      this.unread.add(ref);
+      await this.commit(receipts, ref, this.me.linkId, MessageStatus.delivered);
     });
   }
 
   /** The message stops being unread at once, so that nobody reports it as read a second time. */
-  async readByMe(named: MessagePlace, isOwnMessage: boolean): Promise<void> {
+  async readByMe(named: MessageRef, isOwnMessage: boolean): Promise<void> {
     // The receipt for an own one-to-one message does not tell its conversation.
-    const place = this.unread.messages.placeOf(named.messageId) ?? named;
+    const ref = this.unread.messages.refOf(named.messageId) ?? named;
     const { markAsUnreadPerConversationMap: marks } = this.dataShareService;
-    if (marks.get(place.conversationRefId) === place.messageId) marks.delete(place.conversationRefId);
-    this.notifications.close(place.messageId);
-    this.store.of(place.messageId).isReadByMe = true;
-    this.unread.remove([place.messageId]);
+    if (marks.get(ref.conversationRefId) === ref.messageId) marks.delete(ref.conversationRefId);
+    this.notifications.close(ref.messageId);
+    this.store.of(ref.messageId).isReadByMe = true;
+    this.unread.remove([ref.messageId]);
 
-    await this.store.update(place.messageId, async (receipts) => {
+    await this.store.update(ref.messageId, async (receipts) => {
       // Again, since a change that was queued before this one may have made the message unread.
       receipts.isReadByMe = true;
-      this.unread.remove([place.messageId]);
+      this.unread.remove([ref.messageId]);
       if (!isOwnMessage) {
         receipts.addReader(this.me.linkId);
-        await this.commit(receipts, place, this.me.linkId, MessageStatus.read);
+        await this.commit(receipts, ref, this.me.linkId, MessageStatus.read);
       } else if (receipts.ownStatus !== MessageStatus.pending) {
-        await this.store.write([statusRow(place, this.me.linkId, MessageStatus.sent, AUTHOR)]);
+        await this.store.write([statusRow(ref, this.me.linkId, MessageStatus.sent, AUTHOR)]);
       }
     });
   }
 
-  private async readEarlier(place: MessagePlace): Promise<void> {
-    const isKnown = await this.store.update(place.messageId, ({ isReadByMe }) => isReadByMe !== undefined);
-    if (!isKnown) await this.readByMe(place, false);
+  private async readEarlier(ref: MessageRef): Promise<void> {
+    const isKnown = await this.store.update(ref.messageId, ({ isReadByMe }) => isReadByMe !== undefined);
+    if (!isKnown) await this.readByMe(ref, false);
   }
 
   /** The user stays among the readers: no count falls. `whenUnread` is called at once, before the mark is written down. */
-  markUnread(place: MessagePlace, isOwnMessage: boolean, whenUnread: () => void): Promise<void> {
-    return this.store.update(place.messageId, async (receipts) => {
+  markUnread(ref: MessageRef, isOwnMessage: boolean, whenUnread: () => void): Promise<void> {
+    return this.store.update(ref.messageId, async (receipts) => {
       receipts.isReadByMe = false;
-      this.unread.add(place);
+      this.unread.add(ref);
       whenUnread();
       const { linkId } = this.me;
       const count = isOwnMessage ? AUTHOR : receipts.readers.has(linkId) ? FORMER_READER : undefined;
-      await this.store.write([statusRow(place, linkId, MessageStatus.delivered, count)]);
+      await this.store.write([statusRow(ref, linkId, MessageStatus.delivered, count)]);
     });
   }
 
   /** An own message's status, which only rises. */
-  markOwn(place: MessagePlace, status: MessageStatus.pending | MessageStatus.sent): Promise<void> {
-    return this.store.update(place.messageId, async (receipts) => {
+  markOwn(ref: MessageRef, status: MessageStatus.pending | MessageStatus.sent): Promise<void> {
+    return this.store.update(ref.messageId, async (receipts) => {
       if (receipts.ownStatus === MessageStatus.sent) return;
       receipts.ownStatus = status;
-      this.announce(place, status);
-      await this.store.write([statusRow(place, this.me.linkId, status, AUTHOR)]);
+      this.announce(ref, status);
+      await this.store.write([statusRow(ref, this.me.linkId, status, AUTHOR)]);
     });
   }
 
-  announce({ messageId, conversationRefId, threadId }: MessagePlace, status: MessageStatus): void {
+  announce({ messageId, conversationRefId, threadId }: MessageRef, status: MessageStatus): void {
     this.changes$.next({ messageId, conversationRefId, status, threadId });
   }
 
-  private addPerson(place: MessagePlace, linkId: string, status: MessageStatus.delivered | MessageStatus.read): Promise<void> {
-    return this.store.update(place.messageId, async (receipts) => {
+  private addPerson(ref: MessageRef, linkId: string, status: MessageStatus.delivered | MessageStatus.read): Promise<void> {
+    return this.store.update(ref.messageId, async (receipts) => {
       const isNews = status === MessageStatus.read ? receipts.addReader(linkId) : receipts.addReceiver(linkId);
-      if (isNews) await this.commit(receipts, place, linkId, status);
+      if (isNews) await this.commit(receipts, ref, linkId, status);
     });
   }
 
   /** The person's row is enough: only the back end's counts tell of more people than the rows. */
-  private commit(receipts: MessageReceipts, place: MessagePlace, linkId: string, status: MessageStatus): Promise<void> {
+  private commit(receipts: MessageReceipts, ref: MessageRef, linkId: string, status: MessageStatus): Promise<void> {
     receipts.updatedAt = new Date();
-    this.announce(place, status);
-    return this.store.write([statusRow(place, linkId, status)]);
+    this.announce(ref, status);
+    return this.store.write([statusRow(ref, linkId, status)]);
   }
 
   private async linkIdsIn(list: unknown): Promise<string[]> {

@@ -1,11 +1,11 @@
 import { MessagePayloadType, MessageStatus } from '@core/records';
 import { MessageReceipts, statusRow } from './message-receipts';
-import { placeOfReceipt, receiptEffect, type ResolvedReceipt } from './receipt-rules';
+import { refOfReceipt, receiptEffect, type ResolvedReceipt } from './receipt-rules';
 import { UnreadMessages } from './unread-messages';
 
 const me = { userId: 'ana-desk', linkId: 'ana' };
 const { ackDeliver, ackRead } = MessagePayloadType;
-const place = { messageId: 'm', conversationRefId: 'design', threadId: null, sequenceId: 1 };
+const ref = { messageId: 'm', conversationRefId: 'design', threadId: null, sequenceId: 1 };
 
 describe('a receipt', () => {
   it.each<[ResolvedReceipt['type'], string, string, string, string]>([
@@ -20,7 +20,7 @@ describe('a receipt', () => {
     const people = { from, fromLinkId: from.split('-')[0], msgOriginator: author, msgOriginatorLinkId: author };
     const receipt = { type, messageId: 'm', groupId: '', sequenceId: 1, ...people };
     expect(receiptEffect(receipt, me)).toBe(effect);
-    expect(placeOfReceipt(receipt, me)).toEqual({ ...place, conversationRefId });
+    expect(refOfReceipt(receipt, me)).toEqual({ ...ref, conversationRefId });
   });
 });
 
@@ -66,9 +66,9 @@ describe('the counts of a message', () => {
     const before = new MessageReceipts();
     before.addReceiver('ben');
     before.addReceiver('cleo');
-    const people = ['ben', 'cleo'].map((linkId) => statusRow(place, linkId, MessageStatus.delivered));
+    const people = ['ben', 'cleo'].map((linkId) => statusRow(ref, linkId, MessageStatus.delivered));
     const after = new MessageReceipts();
-    after.restore([...before.countRows(place), ...people, statusRow(place, 'ana', MessageStatus.sent, 0)], 'ana');
+    after.restore([...before.countRows(ref), ...people, statusRow(ref, 'ana', MessageStatus.sent, 0)], 'ana');
     expect(['cleo', 'ben!'].map((step) => apply(after, step))).toEqual([false, true]);
     expect([after.readCount, after.deliveredCount, after.ownStatus]).toEqual([1, 1, MessageStatus.sent]);
   });
@@ -77,9 +77,9 @@ describe('the counts of a message', () => {
 describe('unread messages', () => {
   it('count replies under their thread and their conversation, and know the first', () => {
     const unread = new UnreadMessages();
-    unread.add({ ...place, messageId: 'marked', sequenceId: null });
-    unread.add({ ...place, messageId: 'main', sequenceId: 9 });
-    unread.add({ ...place, messageId: 'reply', sequenceId: 5, threadId: 'root' });
+    unread.add({ ...ref, messageId: 'marked', sequenceId: null });
+    unread.add({ ...ref, messageId: 'main', sequenceId: 9 });
+    unread.add({ ...ref, messageId: 'reply', sequenceId: 5, threadId: 'root' });
     expect([unread.count('design'), unread.count('root')]).toEqual([3, 1]);
     expect(unread.first(unread.under('design')).messageId).toBe('main');
     unread.remove('reply');

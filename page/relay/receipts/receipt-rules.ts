@@ -11,7 +11,7 @@ import {
   type RelayJson,
 } from '@core/records';
 import { isId } from '../record-shape';
-import type { MessagePlace } from './message-receipts';
+import type { MessageRef } from './message-receipts';
 
 export interface Identity {
   userId: string;
@@ -34,9 +34,9 @@ export function receiptEffect(receipt: ResolvedReceipt, me: Identity): ReceiptEf
   return receipt.from === me.userId && receipt.msgOriginatorLinkId !== me.linkId ? 'receivedHere' : 'none';
 }
 
-export function placeOfReceipt(receipt: ResolvedReceipt, me: Identity): MessagePlace {
+export function refOfReceipt(receipt: ResolvedReceipt, me: Identity): MessageRef {
   const peer = receipt.fromLinkId === me.linkId ? receipt.msgOriginatorLinkId : receipt.fromLinkId;
-  return placeOf({
+  return refOf({
     messageId: receipt.messageId,
     conversationRefId: receipt.groupId || peer,
     threadId: receipt.threadId || receipt.messageThreadId,
@@ -45,16 +45,16 @@ export function placeOfReceipt(receipt: ResolvedReceipt, me: Identity): MessageP
 }
 
 /** A `threadId` that names the message itself or its conversation means the main line. */
-export function placeOf(
+export function refOf(
   message: Pick<RelayJson, 'messageId' | 'conversationRefId' | 'threadId'> & { sequenceId?: number | null },
-): MessagePlace {
+): MessageRef {
   const { messageId, conversationRefId, sequenceId } = message;
   const threadId = isThreadReply(message) && message.threadId !== conversationRefId ? message.threadId : null;
   return { messageId, conversationRefId, threadId, sequenceId: sequenceId ?? null };
 }
 
 export function constructAckPayloadForMessage(message: RelayJson, type: AckPayload['type'], me: Identity): AckPayload {
-  const { threadId } = placeOf(message);
+  const { threadId } = refOf(message);
   return {
     type,
     messageId: message.messageId,

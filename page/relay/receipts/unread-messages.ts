@@ -1,4 +1,4 @@
-import type { MessagePlace } from './message-receipts';
+import type { MessageRef } from './message-receipts';
 
 export interface FirstUnread {
   messageId: string | null;
@@ -9,29 +9,29 @@ const NONE: ReadonlySet<string> = new Set();
 
 /** The messages that the user has not read. A key is a conversation's id, for its main line, or a thread root's. */
 export class UnreadMessages {
-  private readonly places = new Map<string, MessagePlace>();
+  private readonly refs = new Map<string, MessageRef>();
   private readonly byKey = new Map<string, Set<string>>();
   private readonly repliesByConversation = new Map<string, Set<string>>();
 
-  add(place: MessagePlace): void {
-    this.remove(place.messageId);
-    this.places.set(place.messageId, place);
-    addTo(this.byKey, place.threadId ?? place.conversationRefId, place.messageId);
-    if (place.threadId) addTo(this.repliesByConversation, place.conversationRefId, place.messageId);
+  add(ref: MessageRef): void {
+    this.remove(ref.messageId);
+    this.refs.set(ref.messageId, ref);
+    addTo(this.byKey, ref.threadId ?? ref.conversationRefId, ref.messageId);
+    if (ref.threadId) addTo(this.repliesByConversation, ref.conversationRefId, ref.messageId);
   }
 
   /** Gives where the message lay, or nothing when it was not unread. */
-  remove(messageId: string): MessagePlace | undefined {
-    const place = this.places.get(messageId);
-    if (!place) return undefined;
-    this.places.delete(messageId);
-    removeFrom(this.byKey, place.threadId ?? place.conversationRefId, messageId);
-    removeFrom(this.repliesByConversation, place.conversationRefId, messageId);
-    return place;
+  remove(messageId: string): MessageRef | undefined {
+    const ref = this.refs.get(messageId);
+    if (!ref) return undefined;
+    this.refs.delete(messageId);
+    removeFrom(this.byKey, ref.threadId ?? ref.conversationRefId, messageId);
+    removeFrom(this.repliesByConversation, ref.conversationRefId, messageId);
+    return ref;
   }
 
-  placeOf(messageId: string): MessagePlace | undefined {
-    return this.places.get(messageId);
+  refOf(messageId: string): MessageRef | undefined {
+    return this.refs.get(messageId);
   }
 
   under(key: string): ReadonlySet<string> {
@@ -44,8 +44,8 @@ export class UnreadMessages {
   }
 
   /** Everything unread under a key; for a conversation, its threads included. */
-  allOf(key: string): MessagePlace[] {
-    return [...this.under(key), ...this.repliesIn(key)].map((id) => this.places.get(id)!);
+  allOf(key: string): MessageRef[] {
+    return [...this.under(key), ...this.repliesIn(key)].map((id) => this.refs.get(id)!);
   }
 
   count(key: string): number {
@@ -56,14 +56,14 @@ export class UnreadMessages {
   first(messageIds: Iterable<string>): FirstUnread {
     let first: FirstUnread = { messageId: null, sequenceId: null };
     for (const messageId of messageIds) {
-      const { sequenceId } = this.places.get(messageId)!;
+      const { sequenceId } = this.refs.get(messageId)!;
       if (!first.sequenceId || (sequenceId && sequenceId < first.sequenceId)) first = { messageId, sequenceId };
     }
     return first;
   }
 
   clear(): void {
-    for (const map of [this.places, this.byKey, this.repliesByConversation]) map.clear();
+    for (const map of [this.refs, this.byKey, this.repliesByConversation]) map.clear();
   }
 }
 

@@ -5,8 +5,8 @@ import { ThreadUnreadCounts } from '@core/conversations/thread-unread-counts';
 import type { ThreadRecord } from '@core/records';
 import { DbOperationService } from '@db/db-operation.service';
 import { Subject } from 'rxjs';
-import type { MessagePlace } from './message-receipts';
-import { placeOf } from './receipt-rules';
+import type { MessageRef } from './message-receipts';
+import { refOf } from './receipt-rules';
 import { ReceiptStore } from './receipt-store';
 import { UnreadMessages } from './unread-messages';
 
@@ -39,22 +39,22 @@ export class UnreadState {
   /** Takes in what the last run left unread. */
   async restore(): Promise<void> {
     const rows = await this.db.messageStatusTable.getAllUnreadMsgStatus();
-    const places = rows.filter(({ messageId }) => !this.receipts.peek(messageId)?.isReadByMe).map(placeOf);
-    for (const place of places) this.messages.add(place);
+    const refs = rows.filter(({ messageId }) => !this.receipts.peek(messageId)?.isReadByMe).map(refOf);
+    for (const ref of refs) this.messages.add(ref);
     for (const conversation of this.conversations.list) conversation.updateUnreadCount(this.messages.count(conversation.id));
-    this.announcePlaces(places);
+    this.announceAll(refs);
   }
 
-  add(place: MessagePlace): void {
-    this.messages.add(place);
-    this.announcePlaces([place]);
+  add(ref: MessageRef): void {
+    this.messages.add(ref);
+    this.announceAll([ref]);
   }
 
   /** Gives where those lay that were unread. */
-  remove(messageIds: Iterable<string>): MessagePlace[] {
-    const places = [...messageIds].flatMap((messageId) => this.messages.remove(messageId) ?? []);
-    this.announcePlaces(places);
-    return places;
+  remove(messageIds: Iterable<string>): MessageRef[] {
+    const refs = [...messageIds].flatMap((messageId) => this.messages.remove(messageId) ?? []);
+    this.announceAll(refs);
+    return refs;
   }
 
   announce(key: string, isThread = false): void {
@@ -64,9 +64,9 @@ export class UnreadState {
     this.changes$.next({ convoId: key, count, unreadCountInThread: this.messages.repliesIn(key).size });
   }
 
-  private announcePlaces(places: MessagePlace[]): void {
-    for (const threadId of new Set(places.map((place) => place.threadId))) if (threadId) this.announce(threadId, true);
-    for (const conversationId of new Set(places.map((place) => place.conversationRefId))) this.announce(conversationId);
+  private announceAll(refs: MessageRef[]): void {
+    for (const threadId of new Set(refs.map((ref) => ref.threadId))) if (threadId) this.announce(threadId, true);
+    for (const conversationId of new Set(refs.map((ref) => ref.conversationRefId))) this.announce(conversationId);
   }
 
   private async recountThread(id: string): Promise<void> {

@@ -76,7 +76,7 @@ export class MessagePaging {
   /** The column stands where it should: from now on scrolling brings further pages. */
   completeInitialLoad(): void {
     this.state.initialMsgLoadCompleted.set(true);
-    this.scroll.keepPlace();
+    this.scroll.keepPosition();
   }
 
   /** Settles when no page is under way. */
@@ -210,7 +210,7 @@ export class MessagePaging {
       }
       if (!isCurrent()) return false;
       this.loading.set(null);
-      this.scroll.keepPlace();
+      this.scroll.keepPosition();
       return true;
     };
     this.loading.set(kind);

@@ -177,8 +177,8 @@ export class PhoneHistory {
    */
   private nextToAskFrom(messageId: string): string {
     const known = this.window.messages().filter(isKnownToPhone);
-    const place = known.findIndex((message) => message.messageId === messageId);
-    return known[2 * (place + 1)]?.messageId ?? '';
+    const index = known.findIndex((message) => message.messageId === messageId);
+    return known[2 * (index + 1)]?.messageId ?? '';
   }
 
   /** What is older than the window is paged in from the store, like any other page. */

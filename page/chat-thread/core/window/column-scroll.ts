@@ -11,7 +11,7 @@ const IN_VIEW_PX = 10;
 const SCROLL_END_MS = 100;
 
 /** Where the reader is. */
-interface Place {
+interface ReadingPosition {
   scrollTop: number;
   /** The zoom that it was measured at: another one moves it by part of a pixel. */
   pixelRatio: number;
@@ -41,7 +41,7 @@ export class ColumnScroll {
   private scroller?: HTMLElement;
   private head?: HTMLElement;
   private readonly rowElements = new Map<string, HTMLElement>();
-  private place?: Place;
+  private position?: ReadingPosition;
   /** The drawing after which the column will stand at its bottom. */
   private awaitedForBottom?: Promise<void>;
 
@@ -51,15 +51,15 @@ export class ColumnScroll {
 
   /** Takes the scrolling element and the one inside it, and what a thread has above its replies; the result lets go of them. */
   attach(scroller: HTMLElement, content: HTMLElement, head?: HTMLElement): () => void {
-    const keepPlace = () => this.keepPlace();
-    const sizes = new ResizeObserver(keepPlace);
+    const keepPosition = () => this.keepPosition();
+    const sizes = new ResizeObserver(keepPosition);
     sizes.observe(scroller);
     sizes.observe(content);
-    scroller.addEventListener('scroll', keepPlace, { passive: true });
+    scroller.addEventListener('scroll', keepPosition, { passive: true });
     [this.scroller, this.head] = [scroller, head];
     return () => {
       sizes.disconnect();
-      scroller.removeEventListener('scroll', keepPlace);
+      scroller.removeEventListener('scroll', keepPosition);
       if (this.scroller === scroller) this.scroller = this.head = undefined;
     };
   }
@@ -130,7 +130,7 @@ export class ColumnScroll {
   async scrollToBottom(): Promise<void> {
     const drawing = (this.awaitedForBottom = this.rendered());
     await drawing;
-    this.keepPlace();
+    this.keepPosition();
     if (this.awaitedForBottom === drawing) this.awaitedForBottom = undefined;
   }
 
@@ -141,13 +141,14 @@ export class ColumnScroll {
   }
 
   /** Makes up for whatever moved the rows since the last call. The list calls it around drawing other rows. */
-  keepPlace(): void {
-    const { scroller, place } = this;
+  keepPosition(): void {
+    const { scroller, position } = this;
     if (!scroller?.clientHeight) return;
     const end = scroller.scrollHeight - scroller.clientHeight;
     // Content that shrank has made the browser cut the position; that was not the reader's doing.
-    const scrollTop = place && place.scrollTop > end && scroller.scrollTop >= end - 1 ? place.scrollTop : scroller.scrollTop;
-    const anchor = place?.anchors.find(({ row }) => row.isConnected);
+    const scrollTop =
+      position && position.scrollTop > end && scroller.scrollTop >= end - 1 ? position.scrollTop : scroller.scrollTop;
+    const anchor = position?.anchors.find(({ row }) => row.isConnected);
 
     let target = scrollTop;
     // A thread without replies is read from its top, and a root must not move under the hand that writes in it.
@@ -162,7 +163,7 @@ export class ColumnScroll {
 
   private notePlace(scroller: HTMLElement): void {
     const contentTop = contentTopOf(scroller);
-    this.place = {
+    this.position = {
       scrollTop: scroller.scrollTop,
       pixelRatio: devicePixelRatio,
       lastRow: this.isDrawnAtBottom(AT_BOTTOM_PX) ? this.lastRow() : undefined,
@@ -177,9 +178,9 @@ export class ColumnScroll {
 
   /** The reader has not scrolled since the column stood at its bottom, and its last row is still the same. */
   private staysAtBottom(scrollTop?: number): boolean {
-    const { place } = this;
-    if (!place?.lastRow || place.lastRow !== this.lastRow()) return false;
-    return place.scrollTop === scrollTop || place.pixelRatio !== devicePixelRatio;
+    const { position } = this;
+    if (!position?.lastRow || position.lastRow !== this.lastRow()) return false;
+    return position.scrollTop === scrollTop || position.pixelRatio !== devicePixelRatio;
   }
 
   private measureRowsInView(): MeasuredRow[] {

@@ -23,13 +23,13 @@ export class MessageScroller {
 
   constructor() {
     const [window, scroll] = [inject(MessageWindow), inject(ColumnScroll)];
-    const keepPlaceAtNewRows = () => {
+    const keepPositionAtNewRows = () => {
       // A list that is empty, or about to be, has no place to keep, and measuring it would hold up the next page.
-      if (window.feed().length > 0 && this.element.querySelector('app-message-list-row')) untracked(() => scroll.keepPlace());
+      if (window.feed().length > 0 && this.element.querySelector('app-message-list-row')) untracked(() => scroll.keepPosition());
     };
     // Before the drawing too: a scroll whose event is still to come would be lost if the list gets shorter.
-    effect(keepPlaceAtNewRows);
-    afterRenderEffect(keepPlaceAtNewRows);
+    effect(keepPositionAtNewRows);
+    afterRenderEffect(keepPositionAtNewRows);
   }
 
   protected copyAsPlainText(event: ClipboardEvent): void {

@@ -1,7 +1,7 @@
 import type { ThreadRecord } from '../message/thread';
 
 /** Where a thread stands in every list of threads. */
-export interface ThreadPlace {
+export interface ThreadRank {
   pinned: number;
   lastMsgUpdateTime: number;
   modifiedAt: number;
@@ -9,7 +9,7 @@ export interface ThreadPlace {
 }
 
 /** Read from the end, since the conversation's id has dashes of its own. */
-export function threadPlaceOf(sortingId = ''): ThreadPlace {
+export function threadRankOf(sortingId = ''): ThreadRank {
   const [pinned = 0, lastMsgUpdateTime = 0, modifiedAt = 0] = sortingId
     .split('-')
     .slice(-3)
@@ -18,18 +18,18 @@ export function threadPlaceOf(sortingId = ''): ThreadPlace {
 }
 
 /** Below zero when `a` comes first: pinned threads, then the newest. */
-export function compareThreadPlaces(a: ThreadPlace, b: ThreadPlace): number {
+export function compareThreadRanks(a: ThreadRank, b: ThreadRank): number {
   const byText = Number(b.sortingId > a.sortingId) - Number(b.sortingId < a.sortingId);
   return b.pinned - a.pinned || b.lastMsgUpdateTime - a.lastMsgUpdateTime || b.modifiedAt - a.modifiedAt || byText;
 }
 
 export function comesAfter(sortingId: string | undefined, other: string | undefined): boolean {
-  return compareThreadPlaces(threadPlaceOf(sortingId), threadPlaceOf(other)) > 0;
+  return compareThreadRanks(threadRankOf(sortingId), threadRankOf(other)) > 0;
 }
 
 export function inThreadOrder<Thread extends Pick<ThreadRecord, 'sortingId'>>(threads: Iterable<Thread>): Thread[] {
   return [...threads]
-    .map((thread) => ({ thread, place: threadPlaceOf(thread.sortingId) }))
-    .sort((a, b) => compareThreadPlaces(a.place, b.place))
+    .map((thread) => ({ thread, rank: threadRankOf(thread.sortingId) }))
+    .sort((a, b) => compareThreadRanks(a.rank, b.rank))
     .map(({ thread }) => thread);
 }

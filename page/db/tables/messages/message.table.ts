@@ -1,7 +1,7 @@
 import { type Observable, Subject } from 'rxjs';
 import { type Holdings, type MediaRecord, MessageContentType, type ReactionRecord, type RelayJson } from '@core/records';
 import { type HistoryBound, messageRange, TableName } from '../../stores';
-import type { Belongings, Placement, SavedMessage } from '../../worker/message-operations';
+import type { Belongings, RowWrite, SavedMessage } from '../../worker/message-operations';
 import type { LastMessage } from '../../worker/message-places';
 import type { Unsent } from '../../worker/new-beginning';
 import type { RowRepair } from '../../worker/row-repair';
@@ -93,7 +93,7 @@ export class MessageTable extends WorkerTable<TableName.messageDB> {
   /** Answers the row as it is stored afterwards, null when there is none. Fields that change nothing are not announced. */
   async updateFieldsInMessageDB(
     fields: Partial<RelayJson> & { messageId: string },
-    files?: readonly Placement<MediaRecord>[],
+    files?: readonly RowWrite<MediaRecord>[],
   ): Promise<RelayJson | null> {
     if (!fields?.messageId) {
       this.loggerService.warn('MessageTable::updateFieldsInMessageDB skipped due to missing messageId');

@@ -54,7 +54,7 @@ export class DragSelection {
     return [...this.selected().values()]
       .map((ticked) => this.window.findLoadedMessageById(ticked.messageId) ?? ticked)
       .filter((ticked) => canShowDragForwardHandle(ticked, this.state.facts()))
-      .sort((a, b) => (this.placeOf(a) < this.placeOf(b) ? -1 : 1));
+      .sort((a, b) => (this.orderOf(a) < this.orderOf(b) ? -1 : 1));
   }
 
   /** Tells whether there was a selection. */
@@ -88,7 +88,7 @@ export class DragSelection {
   }
 
   /** The root of a thread comes first, then its attachments, then the rest. */
-  private placeOf({ messageId, layout, sortingId }: RelayJson): string {
+  private orderOf({ messageId, layout, sortingId }: RelayJson): string {
     if (this.state.isCurrentThreadRootMessage(messageId)) return '0';
     return `${layout === MessageLayout.note ? 1 : 2}${sortingId}`;
   }

@@ -17,14 +17,14 @@ export class DropTargets {
   private readonly element = inject<ElementRef<Element>>(ElementRef).nativeElement;
 
   /** No `computed`: one that only passing readers ask would keep the columns of earlier ones in memory. */
-  readonly ownsDragForwardSession = () => this.service.session()?.sourcePlace === this.element;
+  readonly ownsDragForwardSession = () => this.service.session()?.sourceArea === this.element;
 
   /** The pointer is over this column, or over its row in the sidebar; or a drop on it waits for its answer. */
   readonly isPointedAt = computed(() => {
     if (this.service.askedColumnId() === this.state.getColumnFocusId()) return true;
     const target = this.service.hoverTarget();
     const isOnRow = target?.mode === 'forward' && !target.columnId && target.conversationId === this.state.conversationId();
-    return this.service.pendingPlace() === this.element || (isOnRow && target.threadId === this.state.getCurrentThreadRootId());
+    return this.service.pendingArea() === this.element || (isOnRow && target.threadId === this.state.getCurrentThreadRootId());
   });
 
   /** Messages are deleted where they come from, and forwarded to another column. */
@@ -33,7 +33,7 @@ export class DropTargets {
     if (!session) return null;
     if (this.ownsDragForwardSession()) return session.canDelete ? 'delete' : null;
     const { state } = this;
-    const isPending = this.service.pendingPlace() === this.element && session.sourceColumnId !== state.getColumnFocusId();
+    const isPending = this.service.pendingArea() === this.element && session.sourceColumnId !== state.getColumnFocusId();
     return isPending &&
       this.forwardService.isAllowForwadingMessage(state.currentSelectedConversation(), state.getCurrentThreadRootId())
       ? 'forward'
@@ -41,7 +41,7 @@ export class DropTargets {
   });
 
   constructor() {
-    this.service.registerPlace((hit, session) => this.resolveDragForwardTarget(hit, session));
+    this.service.registerArea((hit, session) => this.resolveDragForwardTarget(hit, session));
   }
 
   /** The bubble or tile of a message that is on screen; of two, the one around `near`. */

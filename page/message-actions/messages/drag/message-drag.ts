@@ -14,7 +14,7 @@ import {
   type DragStart,
   type Drop,
   DropActions,
-  type DropPlace,
+  type DropPoint,
 } from '@message-actions/drag-forward';
 import { MessageDeletion } from '../message-deletion';
 import { MessageMenu } from '../message-menu';
@@ -78,7 +78,7 @@ export class MessageDrag {
         conversationId: state.conversationId(),
         threadId: state.getCurrentThreadRootId(),
         sourceColumnId: state.getColumnFocusId(),
-        sourcePlace: this.element,
+        sourceArea: this.element,
         canDelete: messages.every((dragged) => this.menu.canDeleteMessageWithMenuRules(dragged)),
       },
       caption: captionOfMessages(messages, getDragForwardPreviewSnippet(message, this.users)),
@@ -103,7 +103,7 @@ export class MessageDrag {
       .finally(() => this.service.askedColumnId.set(null));
   }
 
-  private async handleDragForwardDelete(dragged: readonly RelayJson[], at: DropPlace, signal: AbortSignal): Promise<boolean> {
+  private async handleDragForwardDelete(dragged: readonly RelayJson[], at: DropPoint, signal: AbortSignal): Promise<boolean> {
     const isSingle = dragged.length === 1;
     const text = isSingle ? 'Delete this message?' : `Delete ${dragged.length} messages?`;
     const option = isSingle ? 'Include attachments' : 'Include attachments for all';
@@ -114,7 +114,7 @@ export class MessageDrag {
   }
 
   /** Rights and messages may have gone since the drag began. */
-  private async delete(dragged: readonly RelayJson[], at: DropPlace, includeAttachments: boolean): Promise<void> {
+  private async delete(dragged: readonly RelayJson[], at: DropPoint, includeAttachments: boolean): Promise<void> {
     const conversation = this.state.currentSelectedConversation();
     const stored = await Promise.all(dragged.map(({ messageId }) => this.messageTable.getById(messageId).catch(() => null)));
     const messages = stored.flatMap((message) => (message && this.menu.canDeleteMessageWithMenuRules(message) ? message : []));
