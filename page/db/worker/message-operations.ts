@@ -1,15 +1,11 @@
 import {
-  DELIVERED_COUNT,
   type DraftRecord,
   type Holdings,
   isTombstone,
   isUploadUnfinished,
   joinedNote,
   type MediaRecord,
-  MessageStatus,
-  type MessageStatusCounts,
   type PendingPublication,
-  READ_COUNT,
   type ReactionRecord,
   type RelayJson,
 } from '@core/records';
@@ -29,7 +25,7 @@ import {
 import { beginAnew, type Unsent } from './new-beginning';
 import { noteHeldSince } from './order-repair';
 import { indexNotes } from './note-index';
-import { byPrefixes, bySortingId, statusesOfConversation, statusesOfMessage } from './queries';
+import { byPrefixes, bySortingId } from './queries';
 import { repairRows } from './row-repair';
 import { type ThreadChanges, ThreadHappenings } from './thread-rows';
 import { isNote } from './update-hooks';
@@ -210,39 +206,6 @@ export function messageOperations(db: AppDatabase) {
       const end = messageRange(query.convId).upperBound;
       const upTo = query.sortingId < end ? query.sortingId : end;
       return db.messages.where('sortingId').between(query.convId, upTo, false, true).delete();
-    },
-  };
-}
-
-/** The user's own rows at "delivered" are the unread messages. */
-export function statusOperations(db: AppDatabase) {
-  return {
-    getMsgStatusListByMsgId: ({ query }: { query: { messageId: string } }) =>
-      statusesOfMessage(db.msgStatus, query.messageId).toArray(),
-    resetMessageStatus: ({ query }: { query: { messageId: string } }) =>
-      statusesOfMessage(db.msgStatus, query.messageId).delete(),
-
-    getUnreadMsgStatusByConvId: ({ query }: { query: { convId: string; userId: string } }) =>
-      db.msgStatus
-        .where('[conversationRefId+userId+messageStatus]')
-        .equals([query.convId, query.userId, MessageStatus.delivered])
-        .toArray(),
-
-    getAllUnreadMsgStatus: ({ query }: { query: { userId: string } }) =>
-      db.msgStatus.where('[userId+messageStatus]').equals([query.userId, MessageStatus.delivered]).toArray(),
-
-    /** In spite of its name it takes the user's own rows too. Answers the deleted rows. */
-    deleteMsgStatusByConvoIdWithoutMyLinkedId: ({ query }: { query: { convoId: string } }) =>
-      db.transaction('rw', db.msgStatus, async () => {
-        const rows = await statusesOfConversation(db.msgStatus, query.convoId).toArray();
-        await db.msgStatus.bulkDelete(rows.map(({ id }) => id));
-        return rows;
-      }),
-
-    getMessageReadDeliveredCountFromServer: async ({ query }: { query: { messageId: string } }): Promise<MessageStatusCounts> => {
-      const ids = [READ_COUNT, DELIVERED_COUNT].map((kind) => `${query.messageId}_${kind}`);
-      const [messageReadCount, messageDeliveredCount] = await db.msgStatus.bulkGet(ids);
-      return { messageReadCount, messageDeliveredCount };
     },
   };
 }

@@ -5,7 +5,8 @@ import { deletionOperations } from './deletion-operations';
 import { genericOperations } from './generic-operations';
 import { holdingsOperations } from './holdings';
 import { lookupOperations } from './lookup-operations';
-import { messageOperations, type MessageSave, putMessages, saveMessages, statusOperations } from './message-operations';
+import { messageOperations, type MessageSave, putMessages, saveMessages } from './message-operations';
+import { receiptOperations } from './receipt-operations';
 import { signalOperations } from './signal-operations';
 import { threadOperations } from './thread-operations';
 
@@ -17,7 +18,7 @@ export function createOperations<Row>(db: AppDatabase, dbName: TableName) {
   return {
     ...genericOperations<Row>(db, dbName),
     ...messageOperations(db),
-    ...statusOperations(db),
+    ...receiptOperations(db),
     ...threadOperations(db),
     ...lookupOperations(db),
     ...signalOperations(db),
