@@ -17,7 +17,7 @@ import { type Asker, LookUps, unlessItIsGone } from '../encryption/look-ups';
 import { SignalManagerService } from '../encryption/signal-manager.service';
 import { ConversationRows } from '../conversation-rows';
 import { ConversationService } from '../conversations/conversation.service';
-import { ReceiptStore } from '../receipts/receipt-store';
+import { MessageInfoService } from '../receipts/message-info.service';
 import { RecentDeletions } from './recent-deletions';
 import { withPossibleTimes } from './rules/arrival';
 import { changeKindOf, mayApply, mayDelete, type Standing, standingIn } from './rules/change-rights';
@@ -71,7 +71,7 @@ export class Admission {
   private readonly conversationRows = inject(ConversationRows);
   private readonly lookUps = inject(LookUps);
   private readonly signalManager = inject(SignalManagerService);
-  private readonly receipts = inject(ReceiptStore);
+  private readonly messageInfoService = inject(MessageInfoService);
   private readonly deletions = inject(RecentDeletions);
   private readonly loggerService = inject(LoggerService);
 
@@ -175,8 +175,8 @@ export class Admission {
     const [stored] = await Promise.all([
       this.db.messageTable.getById(record.messageId),
       this.checkReferences(record),
-      // Read now, beside the others, so that storing the message need not wait for it.
-      this.receipts.update(record.messageId, () => undefined),
+      // Now, beside the others, so that storing the message need not wait for it.
+      this.messageInfoService.loadReceipts(record.messageId),
     ]);
     const listed = this.conversations.getConversationById(record.conversationRefId);
     const then = context?.conversationId === record.conversationRefId ? context.members : undefined;

@@ -125,6 +125,11 @@ export class MessageInfoService {
 
   // The counts of a message
 
+  /** Reads ahead what is stored of a message that may never be shown. */
+  loadReceipts(messageId: string): Promise<void> {
+    return this.store.update(messageId, () => undefined);
+  }
+
   /** Loads a message's stored receipts, its pending or sent mark included; tells whether its counts are known. */
   hydrateAggregatedCounts(messageId: string): Promise<boolean> {
     this.store.keep(messageId);
