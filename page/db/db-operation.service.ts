@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { LoggerService } from '@core/logging/logger.service';
-import type { ConversationRow, RelayJson } from '@core/records';
+import type { ConversationRow, RecentDeletionsRecord, RelayJson } from '@core/records';
 import { DbPlatform } from './channel/db-platform';
 import { DbWorker } from './channel/db-worker';
 import { DataMigrations, type DataVersions } from './migrations/data-migrations';
@@ -87,11 +87,11 @@ export class DbOperationService {
   }
 
   /**
-   * Removes a message with its receipts, media, reactions, labels and search rows; its replies stay. Passes a failure on.
-   * Answers the ids of the messages that went: reactions are messages too.
+   * Removes a message with its receipts, media, reactions, labels and search rows; its replies stay. What is given of `deletions`
+   * is stored in the same step. Passes a failure on. Answers the ids of the messages that went: reactions are messages too.
    */
-  deleteSingleMessage(messageId: string): Promise<string[]> {
-    return this.messageTable.deleteWithDependents(messageId);
+  deleteSingleMessage(messageId: string, deletions?: RecentDeletionsRecord): Promise<string[]> {
+    return this.messageTable.deleteWithDependents(messageId, deletions);
   }
 
   /**

@@ -11,6 +11,7 @@ import type {
   MessageStatusRecord,
   PendingTask,
   ReactionRecord,
+  RecentDeletionsRecord,
   RelayJson,
   SearchIndexRecord,
   SignalStoreRecord,
@@ -55,7 +56,7 @@ export interface Rows {
   contacts: ContactRecord;
   users: User;
   medias: MediaRecord;
-  versions: VersionRecord | HoldingsRecord | HeldSinceRecord | DeletedHistoryRecord;
+  versions: VersionRecord | HoldingsRecord | HeldSinceRecord | DeletedHistoryRecord | RecentDeletionsRecord;
   downloads: DownloadState;
   msgStatus: MessageStatusRecord;
   pendingTasks: PendingTask;

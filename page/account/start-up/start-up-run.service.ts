@@ -8,6 +8,7 @@ import { Drafts } from '@db/drafts';
 import { TextSearchService } from '@db/search/text-search.service';
 import { MessageOrderingControlService } from '@relay/connection/message-ordering-control.service';
 import { SignalManagerService } from '@relay/encryption/signal-manager.service';
+import { RecentDeletions } from '@relay/incoming/recent-deletions';
 import { AuthService } from '../auth/auth.service';
 import { ContactService } from '../directory/contact.service';
 import { DirectoryLists } from '../directory/directory-lists.service';
@@ -43,6 +44,7 @@ export class StartUpRun {
   private readonly updateOffer = inject(UpdateOffer);
   private readonly db = inject(DbOperationService);
   private readonly drafts = inject(Drafts);
+  private readonly recentDeletions = inject(RecentDeletions);
   private readonly textSearch = inject(TextSearchService);
   private readonly storedConversations = inject(StoredConversations);
   private readonly userService = inject(UserService);
@@ -139,7 +141,8 @@ export class StartUpRun {
   /** Needs the migrated database. Users come first, since conversations name them. */
   private async loadWhatIsStored(): Promise<void> {
     const users = this.memberSync.fetchUsersFromDb();
-    await Promise.all([users, this.storedConversations.loadAllConvoFromDB(users), this.drafts.load()]);
+    const conversations = this.storedConversations.loadAllConvoFromDB(users);
+    await Promise.all([users, conversations, this.drafts.load(), this.recentDeletions.load()]);
     setTimeout(() => void this.textSearch.buildIndexes(), SEARCH_INDEX_DELAY_MS);
   }
 

@@ -92,11 +92,14 @@ describe('data migrations', () => {
       const flags = ['ContactStoreCompletedStatus', 'conversationStoreCompletedStatus', 'isGroupFetchingCompleted'];
       for (const flag of flags) localStorage.setItem(flag, 'true');
       Object.assign(localStorage, { contact_version: '7', unprocessed_messages: '0', encrypted_messages: '2' });
+      const deleters = [['m001', ['ana']]];
+      localStorage.setItem('recent_deletions', JSON.stringify(deleters));
       await db.performDbMigration();
       expect(db.holdings()).toMatchObject({
         ...{ hasContacts: true, hasConversations: isThere, hasGroups: isThere },
         ...{ contactVersion: 7, hasMissedMessages: true, isHistoryUnwanted: false },
       });
+      expect(await db.versionTable.getRecentDeletions()).toEqual(deleters);
     },
   );
 

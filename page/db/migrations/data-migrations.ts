@@ -3,7 +3,7 @@ import { inject } from '@angular/core';
 import { getPlatformNameForUpdate } from '@core/device/platform';
 import { firstValueFrom } from 'rxjs';
 import { LoggerService } from '@core/logging/logger.service';
-import type { UpdateDescriptor } from '@core/records';
+import { type RecentDeletionsRecord, tryParse, type UpdateDescriptor } from '@core/records';
 import { TableName } from '../stores';
 import type { VersionTable } from '../tables/device/version.table';
 import type { MessageTable } from '../tables/messages/message.table';
@@ -118,6 +118,9 @@ export class DataMigrations {
       hasMissedMessages: numberIn('unprocessed_messages') + numberIn('encrypted_messages') > 0,
       isHistoryUnwanted: isTrue('history_unwanted'),
     });
+    const deletions = tryParse(localStorage.getItem('recent_deletions'));
+    const deleters = deletions.value as RecentDeletionsRecord['deleters'] | null;
+    if (deletions.isValid && deleters) await this.versionTable.saveRecentDeletions({ id: 'recentDeletions', deleters });
     this.loggerService.log('DbMigrationService:- v15 rows as they are now', repair);
   }
 }

@@ -1,4 +1,4 @@
-import type { RelayJson, ThreadRecord } from '@core/records';
+import type { RecentDeletionsRecord, RelayJson, ThreadRecord } from '@core/records';
 import { type HistoryBound, isWithin, messageRange, threadRange } from '../stores';
 import type { AppDatabase } from './app-database';
 import { deletedUntil } from './message-places';
@@ -18,8 +18,9 @@ export function deletionOperations(db: AppDatabase) {
 
   return {
     /** A thread can outlive a root that was never stored here, and then goes by what its replies say of that. */
-    deleteSingleMessage: ({ query: { messageId } }: { query: { messageId: string } }) =>
+    deleteSingleMessage: ({ query: { messageId }, payload }: { query: { messageId: string }; payload?: RecentDeletionsRecord }) =>
       atomically(async () => {
+        if (payload) await db.versions.put(payload);
         const message = (await db.messages.get(messageId)) ?? { messageId };
         await statusesOfMessage(db.msgStatus, messageId).delete();
         const messageIds = await deleteMessages(db, [messageId]);

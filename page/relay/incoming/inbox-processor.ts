@@ -166,9 +166,12 @@ export class InboxProcessor {
   }
 
   private async deleteMessage(record: RelayJson, stored: RelayJson | null): Promise<void> {
-    this.recentDeletions.remember(record.messageId, record.fromLinkId!);
-    if (!stored) return this.deletion.dropFromPreview(record);
-    await this.deletion.deleteSingleMessage(record.messageId);
+    const deletions = this.recentDeletions.remember(record.messageId, record.fromLinkId!);
+    if (!stored) {
+      await this.db.versionTable.saveRecentDeletions(deletions);
+      return this.deletion.dropFromPreview(record);
+    }
+    await this.deletion.deleteSingleMessage(record.messageId, deletions);
     this.messageInfoService.publishMessageDeliveredStatus(record);
   }
 

@@ -9,6 +9,7 @@ import {
   MessageContentType,
   type PendingChatDeletion,
   quoteOf,
+  type RecentDeletionsRecord,
   type RelayJson,
 } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
@@ -43,10 +44,10 @@ export class MessageDeletionService {
 
   private readonly histories = new KeyedQueue();
 
-  /** Its replies stay. Whatever shows it hears of this on `singleMessageDelete$`. */
-  async deleteSingleMessage(messageId: string): Promise<void> {
+  /** Its replies stay. Whatever shows it hears of this on `singleMessageDelete$`. Stores what is given of `deletions` with it. */
+  async deleteSingleMessage(messageId: string, deletions?: RecentDeletionsRecord): Promise<void> {
     const message = await this.db.messageTable.getById(messageId);
-    const messageIds = await this.db.deleteSingleMessage(messageId);
+    const messageIds = await this.db.deleteSingleMessage(messageId, deletions);
     if (message) {
       this.threads.removeMessage(message);
       await this.forget(message.conversationRefId, messageIds);

@@ -1,7 +1,7 @@
-import { Injectable } from '@angular/core';
-import { tryParse } from '@core/records';
+import { inject, Injectable } from '@angular/core';
+import type { RecentDeletionsRecord } from '@core/records';
+import { DbOperationService } from '@db/db-operation.service';
 
-const STORAGE_KEY = 'recent_deletions';
 const MAX_MESSAGES = 500;
 
 /**
@@ -10,21 +10,23 @@ const MAX_MESSAGES = 500;
  */
 @Injectable({ providedIn: 'root' })
 export class RecentDeletions {
-  private readonly deleters = new Map(storedEntries());
+  private readonly db = inject(DbOperationService);
+  private deleters = new Map<string, string[]>();
 
-  remember(messageId: string, linkId: string): void {
+  /** Call it before anything is taken in. */
+  async load(): Promise<void> {
+    this.deleters = new Map(await this.db.versionTable.getRecentDeletions());
+  }
+
+  /** Counts at once. Answers what is to be stored in one step with the deletion. */
+  remember(messageId: string, linkId: string): RecentDeletionsRecord {
     this.deleters.set(messageId, [...new Set([...this.deletersOf(messageId), linkId])]);
     if (this.deleters.size > MAX_MESSAGES) this.deleters.delete(this.deleters.keys().next().value!);
-    localStorage.setItem(STORAGE_KEY, JSON.stringify([...this.deleters]));
+    return { id: 'recentDeletions', deleters: [...this.deleters] };
   }
 
   /** Link ids. Whether one of them had the right shows only once the message is there. */
   deletersOf(messageId: string): string[] {
     return this.deleters.get(messageId) ?? [];
   }
-}
-
-function storedEntries(): [string, string[]][] {
-  const { value } = tryParse(localStorage.getItem(STORAGE_KEY));
-  return Array.isArray(value) ? (value as [string, string[]][]) : [];
 }

@@ -88,6 +88,13 @@ export interface DeletedHistoryRecord {
   time: number;
 }
 
+/** Who deleted which messages lately, as their rows can't tell. */
+export interface RecentDeletionsRecord {
+  id: 'recentDeletions';
+  /** The latest last. */
+  deleters: [messageId: string, linkIds: string[]][];
+}
+
 /** One attempt to save an attachment to the disk. */
 export interface DownloadState {
   id: string;

@@ -1,6 +1,6 @@
 import { inject, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
-import type { Holdings, VersionRecord } from '@core/records';
+import type { Holdings, RecentDeletionsRecord, VersionRecord } from '@core/records';
 import { DbWorker } from '../../channel/db-worker';
 import { TableName } from '../../stores';
 import { WorkerTable } from '../worker-table';
@@ -38,6 +38,16 @@ export class VersionTable extends WorkerTable<TableName.versionDB> {
 
   updateDBVersion(version: number): Promise<VersionRecord> {
     return this.putRow({ id: 'dbVersion', version }, 'VersionTable::Webworker Error occur while updating db version');
+  }
+
+  async getRecentDeletions(): Promise<RecentDeletionsRecord['deleters']> {
+    const row = await this.send('get', { query: { id: 'recentDeletions' } }, 'VersionTable:- error in getRecentDeletions');
+    return row?.id === 'recentDeletions' ? row.deleters : [];
+  }
+
+  /** For a deletion that takes no row along: any other stores them itself. */
+  async saveRecentDeletions(deletions: RecentDeletionsRecord): Promise<void> {
+    await this.putRow(deletions, 'VersionTable:- error in saveRecentDeletions');
   }
 
   /** Empties all of the stores, or none. */

@@ -1,5 +1,12 @@
 import { type Observable, Subject } from 'rxjs';
-import { type Holdings, type MediaRecord, MessageContentType, type ReactionRecord, type RelayJson } from '@core/records';
+import {
+  type Holdings,
+  type MediaRecord,
+  MessageContentType,
+  type ReactionRecord,
+  type RecentDeletionsRecord,
+  type RelayJson,
+} from '@core/records';
 import { type HistoryBound, messageRange, TableName } from '../../stores';
 import type { Belongings, RowWrite, SavedMessage } from '../../worker/message-operations';
 import type { LastMessage } from '../../worker/message-places';
@@ -247,9 +254,10 @@ export class MessageTable extends WorkerTable<TableName.messageDB> {
   }
 
   /** See `DbOperationService.deleteSingleMessage`. */
-  async deleteWithDependents(messageId: string): Promise<string[]> {
+  async deleteWithDependents(messageId: string, deletions?: RecentDeletionsRecord): Promise<string[]> {
+    const deletion = { query: { messageId }, payload: deletions };
     const failureText = 'MessageTable:- error during delete message';
-    const { messageIds, ...threads } = await this.write('deleteSingleMessage', { query: { messageId } }, failureText);
+    const { messageIds, ...threads } = await this.write('deleteSingleMessage', deletion, failureText);
     this.threadTable.announce(threads);
     return messageIds;
   }

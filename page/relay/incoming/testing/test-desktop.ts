@@ -46,6 +46,7 @@ import { type EncryptionJob, SequentialTaskService } from '../../publishing/sequ
 import { MessageInfoService } from '../../receipts/message-info.service';
 import { MessageThreadService } from '../../threads/message-thread.service';
 import { PayloadProcessorService } from '../../dispatch/payload-processor.service';
+import { RecentDeletions } from '../recent-deletions';
 
 /** A registration's person is its id up to the first "-". Ben owns the group, Dov is not in it, and Cleo has no keys. */
 const REGISTRATIONS = ['ana', 'ana-desk', 'ana-laptop', 'ben', 'ben-desk', 'cleo', 'dov'];
@@ -97,8 +98,6 @@ export class TestDesktop {
   private constructor(readonly userId: string) {}
 
   static async start(userId = 'ana-desk'): Promise<TestDesktop> {
-    localStorage.clear();
-    localStorage.setItem('max_sequence_id', '1');
     onTestFinished(() => localStorage.clear());
     const desktop = new TestDesktop(userId);
     onTestFinished(() => desktop.injector?.destroy());
@@ -128,9 +127,11 @@ export class TestDesktop {
     return this.get(ConversationListModel).getConversationById(id);
   }
 
-  /** Everything in memory is lost; the stores stay. */
+  /** As after a kill: the database stays. Of local storage the last seconds are lost, which is all of a test. */
   async restart(): Promise<void> {
     this.injector?.destroy();
+    localStorage.clear();
+    localStorage.setItem('max_sequence_id', '1');
     const providers = [{ provide: INJECTOR_SCOPE, useValue: 'root' }, ...this.providers()];
     this.injector = createEnvironmentInjector(providers, TestBed.inject(EnvironmentInjector));
     const users = this.get(UserState);
@@ -138,6 +139,7 @@ export class TestDesktop {
     users.setCurrentUserId(this.userId);
     for (const id of REGISTRATIONS) users.setOrUpdateUserInState(id, userOf(id));
     for (const row of await this.db.conversationTable.getAllConversation()) conversations.addOrUpdate(row);
+    await this.get(RecentDeletions).load();
     this.info.subcriptions();
     this.get(MessageThreadService).init();
     this.get(PayloadProcessorService).init();
