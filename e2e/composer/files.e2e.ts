@@ -7,7 +7,7 @@ import { contentOf, MessageLayout, quoteOf, type RelayJson } from '@core/records
 import { ARTICLE } from '../../backend/pages/preview-pages';
 import { projectPath, sample } from '../../backend/project';
 import { Column } from '../support/column';
-import { attach, editorOf, send, write } from '../support/composer';
+import { attach, attachAs, editorOf, send, write } from '../support/composer';
 import { storedRow } from '../support/database';
 import { drag, tick } from '../support/dragging';
 import type { Program } from '../support/program';
@@ -137,6 +137,35 @@ test('files of every kind arrive in their order and whole, though their column h
   column = await Column.open(page, ben);
 });
 
+test('at its actual size a photo or film keeps every pixel and tells nothing else; as a document it is the very file', async () => {
+  const taken = { IFD0: { Artist: 'Ana' }, IFD3: { GPSLatitudeRef: 'N', GPSLatitude: '52/1 31/1 12/1' } };
+  const picture = sharp({ create: { width: 1600, height: 1200, channels: 3, background: 'grey' } }).withExif(taken);
+  const photo = onDisk('photo.jpg', await picture.jpeg().toBuffer());
+  const phones = Buffer.concat([readFileSync(projectPath('e2e/shell/red-and-blue.heic')), Buffer.from('Exif')]);
+  const pictures = [photo, onDisk('screen.png', await picture.png().toBuffer()), onDisk('phone.heic', phones)];
+  const files = [...pictures, samplePath('lake.mp4')];
+  await attach(column.root, ...files);
+  await column.root.getByLabel('Actual size').check();
+  await send(column.root, '');
+  const sent = await arrived(4);
+  expect(sent.map(({ contentType }) => contentType)).toEqual(['Image', 'Image', 'Image', 'Video']);
+  const [film, ...bare] = (await Promise.all(sent.map((message) => open(message, message.contentUrls?.[0])))).reverse();
+  const facts = await Promise.all(bare.reverse().map((bytes) => sharp(bytes).metadata()));
+  expect(facts.map(({ format, width, exif }) => [format, width, exif])).toEqual([
+    ['jpeg', 1600, undefined],
+    ['png', 1600, undefined],
+    ['jpeg', 128, undefined],
+  ]);
+  expect(film.includes('udta')).toBe(false);
+
+  await attachAs('Document', column.root, ...files);
+  expect(await column.root.getByLabel('Actual size').count()).toBe(0);
+  await send(column.root, '');
+  const documents = await arrived(4);
+  expect(documents.map(({ contentType }) => contentType)).toEqual(['File', 'File', 'File', 'File']);
+  for (const [index, path] of files.entries()) await expectContent(documents[index], readFileSync(path));
+});
+
 test('a file answers a picture, is replaced and taken away in edits, and goes into a thread', async () => {
   const { page } = shared.desktop;
   const [question] = await shared.backend.control.write({ from: ben, to: ana, text: 'And yours?', attach: 'picture' });
@@ -152,7 +181,7 @@ test('a file answers a picture, is replaced and taken away in edits, and goes in
   const [reply, second, large] = await arrived(3);
   expect([quoteOf(reply).sourceMessageId, quoteOf(second)]).toEqual([question.messageId, {}]);
   await expectContent(reply, sample('lake.jpg'));
-  await expectContent(large, film);
+  expect((await open(large, large.contentUrls?.[0])).length).toBe(film.length);
   await button(rowOf(large, there), 'Play video').click();
   const player = there.page.locator('video');
   await expect.poll(() => player.evaluate(({ readyState }: HTMLVideoElement) => readyState)).toBeGreaterThan(0);

@@ -25,12 +25,16 @@ export async function send(within: Page | Locator, ...texts: string[]): Promise<
   }
 }
 
-/** Chooses files from the disk by way of the composer's attach button. */
-export async function attach(within: Page | Locator, ...paths: string[]): Promise<void> {
+/** Chooses files from the disk by way of the composer's attach button. They may be of any kind: only the system's dialog sorts them. */
+export function attach(within: Page | Locator, ...paths: string[]): Promise<void> {
+  return attachAs('Photo', within, ...paths);
+}
+
+export async function attachAs(entry: string, within: Page | Locator, ...paths: string[]): Promise<void> {
   const page = editorOf(within).page();
   await within.getByRole('button', { name: 'Attach file' }).click();
   const chooser = page.waitForEvent('filechooser');
-  await page.getByRole('menuitem', { name: 'Document', exact: true }).click();
+  await page.getByRole('menuitem', { name: entry, exact: true }).click();
   await (await chooser).setFiles(paths);
   await within.locator('app-file-tile').first().waitFor();
 }

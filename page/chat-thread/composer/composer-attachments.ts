@@ -1,7 +1,6 @@
 import { computed, DOCUMENT, inject, Injectable } from '@angular/core';
-import { MessageContentType } from '@core/records';
 import { Drafts } from '@db/drafts';
-import { kindOfFile } from '@media';
+import { chooseAsDocuments, isMedia } from '@media';
 import { Alerts } from '@ui/overlays';
 import { ChatThreadState } from '../core';
 import { ComposerEditor } from './composer-editor';
@@ -25,12 +24,10 @@ export class ComposerAttachments {
   private picker?: HTMLInputElement;
 
   readonly canAcceptComposerFileDrops = this.composer.canWrite;
-  readonly shouldShowComposerActualSizeToggle = computed(() =>
-    this.composer.draftFiles().some((file) => [MessageContentType.image, MessageContentType.video].includes(kindOfFile(file))),
-  );
+  readonly shouldShowComposerActualSizeToggle = computed(() => this.composer.draftFiles().some((file) => isMedia(file)));
 
   /** Opens the system's file dialog. Answers whether files were chosen; call it while a press is being handled. */
-  async pickFiles(accept = ''): Promise<boolean> {
+  async pickFiles({ accept = '', areDocuments = false } = {}): Promise<boolean> {
     const isCurrent = this.state.sameSwitch();
     const picker = (this.picker = Object.assign(this.document.createElement('input'), { type: 'file', multiple: true, accept }));
     await new Promise((resolve) => {
@@ -39,6 +36,7 @@ export class ComposerAttachments {
     });
     if (this.picker === picker) this.picker = undefined;
     const files = isCurrent() ? [...(picker.files ?? [])] : [];
+    if (areDocuments) chooseAsDocuments(files);
     this.attachFilesToComposer(files);
     return files.length > 0;
   }

@@ -21,6 +21,11 @@ export async function getCompressedImage(file: Blob, type = file.type): Promise<
   return { ...compressed, thumbnail: thumbnail.picture };
 }
 
+/** For sending at its actual size, without what it tells beside. */
+export function getWholeImage(file: Blob, type: string): Promise<ScaledPicture> {
+  return scalePicture(file, { type, quality: 0.95 });
+}
+
 export function generateImageThumb(file: Blob): Promise<ScaledPicture> {
   return scalePicture(file, THUMBNAIL);
 }

@@ -7,7 +7,7 @@ import { Alerts, type AlertText } from '@ui/overlays';
 import { type LaneName, MediaFetchQueueService } from '../loading/media-fetch-queue.service';
 import { AttachmentRows, type WaitingMessage } from './attachment-rows';
 import { AttachmentPreparation } from './preparation/attachment-preparation';
-import { isPlainFile, kindOfFile, previewAtHand, previewOf } from './preparation/chosen-files';
+import { isPlainFile, kindOfFile, preparationOf, previewAtHand, previewOf } from './preparation/chosen-files';
 import { ShellMedia } from './preparation/shell-media';
 import { type FileType, type OnProgress, UploadAddresses } from './upload-addresses';
 import { SMALL_BYTES, type Transfer, UploadQueue } from './upload-queue';
@@ -54,12 +54,13 @@ export class FileUploadService {
     const absoluteFilePath = await this.shell.pathOf(file);
     // With its size, a picture's bubble has its final shape from the start.
     const { picture = null, width, height } = (await previewAtHand(file)) ?? {};
+    const preparation = preparationOf(file, isActualSize);
     const waiting: RelayJson = {
       ...record,
-      contentType: kindOfFile(file),
+      contentType: preparation === 'as it is' ? Type.file : kindOfFile(file),
       contentJson: { name: file.name, type: file.type, size: file.size, width, height },
       uploadStatus: 'pending',
-      preparation: isActualSize ? 'actual size' : 'smaller',
+      preparation,
       absoluteFilePath,
     };
     return this.rows.waiting(waiting, { thumbnail: picture, content: absoluteFilePath ? null : file });
@@ -110,9 +111,9 @@ export class FileUploadService {
     // A film takes long to convert, and has its picture meanwhile.
     if (chosen && row.contentType === Type.video && !row.isThumbExists)
       await this.rows.update(row, {}, { thumbnail: await previewOf(chosen) }, signal);
-    const isActualSize = row.preparation === 'actual size';
-    const prepare = () => this.preparation.prepare({ name, type, path, read }, isActualSize, signal);
-    const prepared = await this.lanes.run(prepare, { lane: isActualSize ? 'conversion' : laneFor(type) });
+    const { preparation } = row;
+    const prepare = () => this.preparation.prepare({ name, type, path, read }, preparation, signal);
+    const prepared = await this.lanes.run(prepare, { lane: preparation === 'smaller' ? laneFor(type) : 'conversion' });
     const { contentType, content, file, thumbnail, isShowable } = prepared;
     const kept = isShowable || !path || file.size <= MAX_COPIED_BYTES ? file : null;
     const fields = { contentType, contentJson: content, preparation: undefined, isContentExists: !!kept && isShowable };

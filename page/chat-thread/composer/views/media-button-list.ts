@@ -19,7 +19,7 @@ import { ComposerState } from '../composer-state';
 const PICKERS = [
   { label: 'Photo', icon: imageOutline, accept: 'image/*, .heic, .heif' },
   { label: 'Video', icon: videocamOutline, accept: 'video/*' },
-  { label: 'Document', icon: documentOutline, accept: '' },
+  { label: 'Document', icon: documentOutline, areDocuments: true },
   { label: 'Audio', icon: headsetOutline, accept: 'audio/*' },
 ];
 
@@ -78,11 +78,11 @@ export class MediaButtonList {
   }
 
   private entries(): MenuItem<() => void>[] {
-    const files = PICKERS.map(({ label, icon, accept }, index) => ({
+    const files = PICKERS.map(({ label, icon, ...choice }, index) => ({
       label,
       icon,
       isPreselected: index === 0,
-      value: () => void this.attachments.pickFiles(accept),
+      value: () => void this.attachments.pickFiles(choice),
     }));
     const note = { label: 'Note', icon: documentTextOutline, value: () => this.actions.onAddNoteClick() };
     return this.state.facts().hasNoteEntry ? [note, ...files] : files;

@@ -72,6 +72,9 @@ export interface RelayJson extends MessageFields, LocalMessageFields {
   quoteJson?: string | MessageQuote;
 }
 
+/** How a file is to be sent. At "actual size" a picture or film loses only what tells where and by whom it was taken. */
+export type Preparation = 'smaller' | 'actual size' | 'as it is';
+
 /** What only this device knows of a message. Never published, never believed of an incoming record. */
 export interface LocalMessageFields {
   sortingId?: string;
@@ -95,7 +98,7 @@ export interface LocalMessageFields {
   uploadStatus?: 'pending' | 'inProgress' | 'completed' | 'failed';
   absoluteFilePath?: string;
   /** The file on its way up is still as it was chosen: how it is to be sent. */
-  preparation?: 'smaller' | 'actual size';
+  preparation?: Preparation;
   /** What an edit puts another file in place of, until that file is up. */
   replaced?: { message: RelayJson; thumbnail: Blob | null; content: Blob | null };
   /** The text of an edit whose file did not get up. The next edit begins with it. */

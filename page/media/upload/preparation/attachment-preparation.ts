@@ -1,9 +1,9 @@
 import { inject, Injectable } from '@angular/core';
-import { generateImageThumb, isHeicFile, type ScaledPicture } from '@core/files/pictures';
+import { generateImageThumb, getWholeImage, isHeicFile, type ScaledPicture } from '@core/files/pictures';
 import { LoggerService } from '@core/logging/logger.service';
-import { type MessageContent, MessageContentType as Type } from '@core/records';
+import { type MessageContent, MessageContentType as Type, type Preparation } from '@core/records';
 import { getDeviceId } from '@core/device/stored-keys';
-import { isMoving, isPlainFile, previewOf, smallerCopyOf } from './chosen-files';
+import { isMoving, isPlainFile, previewOf, smallerCopyOf, typeOfCopy } from './chosen-files';
 import { generateVideoThumb, getAudioOrVideoDuration } from './media-utils';
 import { filmWithoutNotes } from './film-notes';
 import { pictureWithoutNotes } from './picture-notes';
@@ -40,11 +40,11 @@ export class AttachmentPreparation {
   private readonly loggerService = inject(LoggerService);
 
   /** Rejects only when the file can't be read, and after an abort: a picture or film that can't be decoded becomes a plain file. */
-  async prepare(original: Original, isActualSize: boolean, signal: AbortSignal): Promise<PreparedFile> {
+  async prepare(original: Original, preparation: Preparation = 'smaller', signal: AbortSignal): Promise<PreparedFile> {
     signal.throwIfAborted();
     let reading: Promise<File> | undefined;
     const read = () => (reading ??= original.read().then(withType));
-    const form = await this.formOf({ ...original, read }, isActualSize, signal).catch(async (error): Promise<Form> => {
+    const form = await this.formOf({ ...original, read }, preparation, signal).catch(async (error): Promise<Form> => {
       signal.throwIfAborted();
       const file = await read();
       this.loggerService.warn('FileUploadService: the file could not be decoded, uploading as file..', error);
@@ -52,7 +52,7 @@ export class AttachmentPreparation {
     });
     const { contentType, thumb, size, type } = form;
     const isFilm = form.file.type.startsWith('video/');
-    const file = isFilm && !isActualSize ? await filmWithoutNotes(form.file) : form.file;
+    const file = isFilm && preparation !== 'as it is' ? await filmWithoutNotes(form.file) : form.file;
     const { width, height } = thumb ?? USUAL_SIZE;
     const content: MessageContent = {
       type: type ?? file.type,
@@ -71,7 +71,9 @@ export class AttachmentPreparation {
     return { contentType, content, file, thumbnail, isShowable: contentType !== Type.file && !(await isHeicFile(file)) };
   }
 
-  private async formOf(original: Original, isActualSize: boolean, signal: AbortSignal): Promise<Form> {
+  private async formOf(original: Original, preparation: Preparation, signal: AbortSignal): Promise<Form> {
+    if (preparation === 'as it is') return { contentType: Type.file, file: await original.read() };
+    const isActualSize = preparation === 'actual size';
     const { path } = original;
     const type = original.type || (await original.read()).type;
     if (type.startsWith('video/') && !isPlainFile({ type })) {
@@ -82,9 +84,9 @@ export class AttachmentPreparation {
     if (isPlainFile(file)) return { contentType: Type.file, file };
     if (await isMoving(file)) return { contentType: Type.giphy, file, thumb: await generateImageThumb(file) };
     if (!file.type.startsWith('image/')) return { contentType: file.type.startsWith('audio/') ? Type.audio : Type.file, file };
-    return isActualSize
-      ? { contentType: Type.image, file, thumb: await generateImageThumb(file) }
-      : this.pictureOf(file, path, signal);
+    if (!isActualSize) return this.pictureOf(file, path, signal);
+    const bare = await pictureWithoutNotes(file).catch(() => wholeCopyOf(file));
+    return { contentType: Type.image, file: bare, thumb: await generateImageThumb(bare) };
   }
 
   private async pictureOf(original: File, path: string, signal: AbortSignal): Promise<Form> {
@@ -93,7 +95,7 @@ export class AttachmentPreparation {
     const fromShell = async () => smallerCopyOf((await this.convert('image', { name, type, path }, signal)) ?? original, type);
     const smaller = (await isHeicFile(original)) ? fromShell() : smallerCopyOf(original).catch(fromShell);
     const { picture, thumbnail, width, height } = await smaller;
-    const copy = new File([picture], nameFor(name, picture.type), { type: picture.type });
+    const copy = fileOf(picture, name);
     const isSmaller = picture.size < original.size || !SHOWN_EVERYWHERE.test(type);
     const file = isSmaller ? copy : await pictureWithoutNotes(original).catch(() => copy);
     return { contentType: Type.image, file, size: original.size, thumb: { picture: thumbnail, width, height } };
@@ -112,6 +114,12 @@ export class AttachmentPreparation {
   }
 }
 
+/** Every pixel, encoded anew. */
+async function wholeCopyOf(original: File): Promise<File> {
+  const { picture } = await getWholeImage(original, typeOfCopy(original.type));
+  return fileOf(picture, original.name);
+}
+
 /** Reads the file's beginning in any case, which fails for a folder and for a file that is gone. */
 async function withType(file: File): Promise<File> {
   const head = await (file.size > 0 ? file.slice(0, TELLING_BYTES) : file).arrayBuffer();
@@ -125,7 +133,9 @@ async function durationOf(file: File): Promise<number | null> {
   return kind === 'audio' || kind === 'video' ? getAudioOrVideoDuration(file, kind).catch(() => null) : null;
 }
 
-/** The name with the extension of the type that the encoder wrote. */
-function nameFor(name: string, type: string): string {
-  return `${name.replace(/(?<=.)\.[^.]*$/, '')}.${type === 'image/jpeg' ? 'jpg' : type.split('/')[1]}`;
+/** Its name has the extension of the type that the encoder wrote. */
+function fileOf(picture: Blob, originalName: string): File {
+  const { type } = picture;
+  const name = `${originalName.replace(/(?<=.)\.[^.]*$/, '')}.${type === 'image/jpeg' ? 'jpg' : type.split('/')[1]}`;
+  return new File([picture], name, { type });
 }

@@ -4,7 +4,7 @@ import { generatePdfImage, generateTxtFilePreviewImage } from '@core/files/file-
 import { dataURLtoBlob } from '@core/files/data-url';
 import { generateImageThumb, getCompressedImage, PHOTOS_AT_A_TIME, type ScaledPicture } from '@core/files/pictures';
 import { extensionOf } from '@core/messages/file-icons';
-import { MessageContentType as Type } from '@core/records';
+import { MessageContentType as Type, type Preparation } from '@core/records';
 import { isMacPlatform } from '@core/device/platform';
 import { KeyedQueue } from '@relay/keyed-queue';
 import { generateVideoThumb } from './media-utils';
@@ -26,6 +26,7 @@ interface Preview extends Partial<ScaledPicture> {
 }
 
 const OTHERS_AT_A_TIME = 3;
+const documents = new WeakSet<File>();
 const previews = new WeakMap<File, Promise<Preview | null>>();
 const smallerCopies = new WeakMap<File, ReturnType<typeof getCompressedImage>>();
 const makings = new KeyedQueue();
@@ -38,6 +39,20 @@ export function kindOfFile({ type, name }: File): Type {
   if (!type && HEIC_EXTENSIONS.includes(extension)) return Type.image;
   if (type === 'video/quicktime' || extension === 'mov') return isMacPlatform() ? Type.video : Type.file;
   return getFileContentType(type);
+}
+
+/** Whoever chooses a picture or film as a document wants to send the very file. */
+export function chooseAsDocuments(files: readonly File[]): void {
+  for (const file of files) documents.add(file);
+}
+
+export function isMedia(file: File): boolean {
+  return !documents.has(file) && [Type.image, Type.video].includes(kindOfFile(file));
+}
+
+export function preparationOf(file: File, isActualSize: boolean): Preparation {
+  if (documents.has(file)) return 'as it is';
+  return isActualSize ? 'actual size' : 'smaller';
 }
 
 /** It is sent byte for byte. */
@@ -86,7 +101,7 @@ export function smallerCopyOf(picture: File, originalType = picture.type): Retur
   return copy;
 }
 
-function typeOfCopy(originalType: string, type: string): string {
+export function typeOfCopy(originalType: string, type = originalType): string {
   if (PHOTO.test(originalType)) return 'image/jpeg';
   // As small, and what can be seen through stays so.
   return originalType === 'image/avif' ? 'image/webp' : type;

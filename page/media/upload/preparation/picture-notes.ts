@@ -1,7 +1,7 @@
 import { orientationIn } from '@core/files/orientation';
 
-/** How the notes begin that a PNG or WebP can hold. */
-const NOTES = /eXIf|EXIF|XMP |adobe\.xmp|Raw profile/;
+/** How the notes begin that pictures of other kinds than JPEG can hold. */
+const NOTES = /eXIf|EXIF|Exif|XMP |adobe\.xmp|Raw profile/;
 
 /** Markers of a JPEG's segments. Marker and length take two bytes each. */
 const [START_OF_SCAN, EXIF, COMMENT] = [0xffda, 0xffe1, 0xfffe];
