@@ -1,8 +1,10 @@
 import { inject, Injectable } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
+import { ConversationListChangeEvent as Change } from '@core/conversations/conversation-list-event';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { LoggerService } from '@core/logging/logger.service';
 import type { Preferences } from '@core/records';
+import type { Subscription } from 'rxjs';
 import { PreferenceDirectory } from '../directory';
 import { unlessItIsGone } from '../encryption/look-ups';
 import { ConversationRows } from '../conversation-rows';
@@ -19,20 +21,39 @@ export class ConversationPreferences {
   private readonly directory = inject(PreferenceDirectory);
   private readonly loggerService = inject(LoggerService);
 
-  /** Resolves after the first try. Where that fails, what was `told` counts until there is an answer. */
-  async renew(conversation: Conversation, told?: Preferences): Promise<void> {
-    conversation.awaitsPreferences = true;
-    try {
-      await this.ask(conversation);
-    } catch {
-      await this.rows.save(conversation.updateUserPreference(told));
-      this.insist(conversation);
-    }
+  private readonly firstTries = new WeakMap<Conversation, Promise<void>>();
+  private newcomers?: Subscription;
+
+  /**
+   * Asks for what an earlier run did not get, and from now on about each chat that turns up. What is set for a group comes with its
+   * record.
+   */
+  start(): void {
+    for (const conversation of this.conversations.list) if (conversation.awaitsPreferences) this.insist(conversation);
+    this.newcomers = this.conversations.subject.subscribe(({ type, data }) => {
+      if (type === Change.Added && data.isOneToOne()) void this.renew(data);
+    });
   }
 
-  /** Asks for what an earlier run did not get. */
-  resume(): void {
-    for (const conversation of this.conversations.list) if (conversation.awaitsPreferences) this.insist(conversation);
+  stop(): void {
+    this.newcomers?.unsubscribe();
+  }
+
+  /** Resolves after the first try. Where that fails, what was `told` counts until there is an answer. */
+  renew(conversation: Conversation, told?: Preferences): Promise<void> {
+    conversation.awaitsPreferences = true;
+    const firstTry = this.ask(conversation).catch(async () => {
+      await this.rows.save(conversation.updateUserPreference(told));
+      this.insist(conversation);
+    });
+    this.firstTries.set(conversation, firstTry);
+    return firstTry;
+  }
+
+  /** Resolves when no first try is under way. */
+  async settled(conversationId: string): Promise<void> {
+    const conversation = this.conversations.getConversationById(conversationId);
+    if (conversation) await this.firstTries.get(conversation);
   }
 
   private insist(conversation: Conversation): void {
@@ -43,8 +64,9 @@ export class ConversationPreferences {
   }
 
   private async ask(conversation: Conversation): Promise<void> {
+    const { id } = conversation;
     const subject = conversation.isOneToOne() ? 'user' : 'group';
-    const answer = await this.directory.getUserPreferencesV2(conversation.id, subject).catch(unlessItIsGone);
+    const answer = await this.directory.getUserPreferencesV2(id, subject).catch(unlessItIsGone);
     conversation.awaitsPreferences = false;
     await this.rows.save(conversation.updateUserPreference(answer?.success));
   }

@@ -19,7 +19,6 @@ import { PingPongService } from '../connection/ping-pong.service';
 import { Directory, GroupDirectory } from '../directory';
 import { isId, readRecord } from '../record-shape';
 import { ConversationRows } from '../conversation-rows';
-import { ConversationPreferences } from './conversation-preferences';
 
 /** Asks the phone for its conversations, lists those that turn up later, and keeps each one's last message current. */
 @Injectable({ providedIn: 'root' })
@@ -32,7 +31,6 @@ export class ConversationService {
   private readonly pingPongService = inject(PingPongService);
   private readonly directory = inject(Directory);
   private readonly groups = inject(GroupDirectory);
-  private readonly preferences = inject(ConversationPreferences);
   private readonly loggerService = inject(LoggerService);
 
   private conversationQueryMessageId: string | null = null;
@@ -123,8 +121,6 @@ export class ConversationService {
       merged.push(...(await Promise.all(chunk.map((entry) => this.merge(entry)))));
     // One that has left the list meanwhile must not return with the next start.
     const listed = merged.filter((conversation) => !!conversation).filter(({ id }) => this.conversations.isExistById(id));
-    // Before they are stored, so that their rows tell what is awaited. Those of a group came with its record.
-    for (const conversation of listed) if (conversation.type !== 'group') void this.preferences.renew(conversation);
     // A line comes by its event.
     const lastMessages = listed.flatMap(({ phoneLastMessageObj: last }) => (last?.from ? last : []));
     const rows = listed.map((conversation) => conversation.mapToDbInterface());

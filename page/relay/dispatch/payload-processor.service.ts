@@ -70,7 +70,7 @@ export class PayloadProcessorService {
       missed: (payload, context) => this.missedMessages.fetch(payload as EncryptedInboxEnvelope, context),
     });
     void this.missedMessages.resume();
-    this.preferences.resume();
+    this.preferences.start();
     this.liveTraffic = this.mqttConnectorService.mqttPayload$.subscribe((incoming) => {
       this.dispatch(incoming).catch((error: unknown) =>
         this.loggerService.error(`PayloadProcessorService: could not process a payload on ${incoming.topic}`, error),
@@ -80,6 +80,7 @@ export class PayloadProcessorService {
 
   destroy(): void {
     this.inboxQueue.stop();
+    this.preferences.stop();
     this.liveTraffic?.unsubscribe();
   }
 

@@ -1,6 +1,8 @@
 import { MessageContentType as Kind, MessagePayloadType, QuoteType, type RelayJson } from '@core/records';
 import { Subject } from 'rxjs';
 import { eventually, TestDesktop } from '../incoming/testing/test-desktop';
+import { PreferenceDirectory } from '../directory';
+import { MessageDeletionService } from '../incoming/message-deletion.service';
 import { limitBursts } from './limit-bursts';
 import { type Notice, noticeFor, type NotificationFacts } from './notification-rules';
 import { notificationBody, notificationTitle } from './notification-texts';
@@ -121,6 +123,21 @@ describe('NotificationService', () => {
     await desk.receipt(MessagePayloadType.ackRead, 'ana', seen);
     catchUp();
     await eventually(() => expect(shown.map(({ options }) => options.body)).toEqual(['Not seen']));
+  });
+
+  it('does not tell of a muted chat that turns up again after its deletion', async () => {
+    const desk = await TestDesktop.start();
+    desk.get(NotificationService).init();
+    await desk.receive(desk.message());
+    await eventually(() => expect(shown).toHaveLength(1));
+    await desk.get(MessageDeletionService).deleteConversation('ben');
+    const answered = new Promise((resolve) => setTimeout(resolve, 50));
+    vi.spyOn(desk.get(PreferenceDirectory), 'getUserPreferencesV2').mockImplementation((id) =>
+      answered.then(() => ({ success: { muted: id === 'ben' } })),
+    );
+    await desk.receive(desk.message(), desk.message({ from: 'cleo', msg: 'Not muted' }));
+    await eventually(() => expect(shown.at(-1)!.options.body).toBe('Not muted'));
+    expect([shown.length, desk.conversation('ben')!.muted]).toEqual([2, true]);
   });
 
   it('does not show the text of a message that was deleted while its notification was held back', async () => {

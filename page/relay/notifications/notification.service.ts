@@ -16,6 +16,7 @@ import { isMacPlatform } from '@core/device/platform';
 import { getAppName } from '@core/device/stored-keys';
 import { DbOperationService } from '@db/db-operation.service';
 import { buffer, debounceTime, mergeAll, mergeMap, Subject, Subscription } from 'rxjs';
+import { ConversationPreferences } from '../conversations/conversation-preferences';
 import { Directory } from '../directory';
 import { InboxQueue } from '../encryption/inbox-queue';
 import { MessageInfoService } from '../receipts/message-info.service';
@@ -59,6 +60,7 @@ export class NotificationService {
   private readonly directory = inject(Directory);
   private readonly messageInfoService = inject(MessageInfoService);
   private readonly inboxQueue = inject(InboxQueue);
+  private readonly preferences = inject(ConversationPreferences);
   private readonly sources = inject(NotificationSources);
   private readonly open = inject(OpenNotifications);
   private readonly announcer = inject(LiveAnnouncer);
@@ -78,7 +80,8 @@ export class NotificationService {
       .pipe(
         mergeMap(async (message) => {
           // What has been read elsewhere since says so behind it. But whoever goes on sending silences nobody.
-          await Promise.race([this.inboxQueue.caughtUp(), new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT_MS))]);
+          const known = Promise.all([this.inboxQueue.caughtUp(), this.preferences.settled(message.conversationRefId)]);
+          await Promise.race([known, new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT_MS))]);
           const notice = await this.noticeFor(message).catch(drop(message));
           return notice ? [{ message, notice }] : [];
         }),
