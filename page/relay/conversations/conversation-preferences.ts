@@ -2,22 +2,26 @@ import { inject, Injectable } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListChangeEvent as Change } from '@core/conversations/conversation-list-event';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
+import { constructConversationFromUser } from '@core/conversations/conversation-records';
 import { LoggerService } from '@core/logging/logger.service';
 import type { Preferences } from '@core/records';
+import { UserState } from '@core/state/user-state';
 import type { Subscription } from 'rxjs';
-import { PreferenceDirectory } from '../directory';
+import { Directory, PreferenceDirectory } from '../directory';
 import { unlessItIsGone } from '../encryption/look-ups';
 import { ConversationRows } from '../conversation-rows';
 import { retry } from '../retry';
 
 /**
- * What the person has set for a conversation, as the back end has it. The conversation's row says while an answer is missing, so
- * whatever fails or is cut off is asked for again, at the next start too.
+ * What the person has set for a conversation, as the back end has it, and whom it is with. The conversation's row says while an answer
+ * is missing, so whatever fails or is cut off is asked for again, at the next start too.
  */
 @Injectable({ providedIn: 'root' })
 export class ConversationPreferences {
   private readonly conversations = inject(ConversationListModel);
   private readonly rows = inject(ConversationRows);
+  private readonly users = inject(UserState);
+  private readonly people = inject(Directory);
   private readonly directory = inject(PreferenceDirectory);
   private readonly loggerService = inject(LoggerService);
 
@@ -65,8 +69,10 @@ export class ConversationPreferences {
 
   private async ask(conversation: Conversation): Promise<void> {
     const { id } = conversation;
-    const subject = conversation.isOneToOne() ? 'user' : 'group';
-    const answer = await this.directory.getUserPreferencesV2(id, subject).catch(unlessItIsGone);
+    const isChat = conversation.isOneToOne();
+    const person = isChat && (this.users.getUserFromState(id) ?? (await this.people.fetchUser(id)));
+    if (person) conversation.initOrUpdate(constructConversationFromUser(person));
+    const answer = await this.directory.getUserPreferencesV2(id, isChat ? 'user' : 'group').catch(unlessItIsGone);
     conversation.awaitsPreferences = false;
     await this.rows.save(conversation.updateUserPreference(answer?.success));
   }

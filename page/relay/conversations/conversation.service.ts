@@ -84,17 +84,20 @@ export class ConversationService {
     await this.rows.save(conversation);
   }
 
-  /** The listed conversation, else one made from the back end's group or user and listed; nothing when that fails. */
-  async getConversation(id: string, isGroup: boolean): Promise<Conversation | undefined> {
+  /**
+   * The listed conversation, else one made from the back end's group or user and listed; nothing when there is none. While the back end
+   * can't tell, the `makeshift` is listed, if there is one.
+   */
+  async getConversation(id: string, isGroup: boolean, makeshift?: ConversationRecord): Promise<Conversation | undefined> {
     const listed = this.conversations.getConversationById(id);
     if (listed) return listed;
     try {
       if (isGroup) return this.listGroup(await this.fetchGroup(id));
-      const user = await this.directory.getUserDetails(id);
+      const user = this.users.getUserFromState(id) ?? (await this.directory.fetchUser(id));
       return user ? this.conversations.addOrUpdate(constructConversationFromUser(user)) : undefined;
     } catch (error) {
       this.loggerService.error('ConversationService: could not fetch conversation', id, error);
-      return undefined;
+      return makeshift && this.conversations.addOrUpdate(makeshift);
     }
   }
 
@@ -129,7 +132,9 @@ export class ConversationService {
 
   private async merge(entry: PhoneConversation): Promise<Conversation | undefined> {
     const lastMessage = readRecord(entry.lastMessageObj);
-    const conversation = await this.getConversation(entry.id, entry.type === 'group' || !!lastMessage?.groupId);
+    const isGroup = entry.type === 'group' || !!lastMessage?.groupId;
+    const stranger = constructConversationFromUser({ linkId: entry.id, fullName: 'Unknown Contact', phone: '', photo: '' });
+    const conversation = await this.getConversation(entry.id, isGroup, isGroup ? undefined : stranger);
     if (!conversation) return undefined;
     // The phone may answer before it hears that the chat was deleted here.
     if (lastMessage && lastMessage.createAt > (await this.db.messageTable.deletedUntil(entry.id))) {

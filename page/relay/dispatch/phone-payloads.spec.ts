@@ -26,7 +26,7 @@ describe("the phone's list of conversations", () => {
     const payloads = [
       { id: 'ben', type: 'oneToOne', lastMessageObj: desk.message({ msg: 'See you' }) },
       { id: 'weekend', type: 'group', lastMessageObj: desk.message({ groupId: 'weekend' }) },
-      { id: 'nobody', type: 'oneToOne' },
+      { id: 'gone', type: 'oneToOne' },
       null,
     ];
     const answer = {
@@ -63,6 +63,19 @@ describe("the phone's list of conversations", () => {
     await desk.fromPhone({ ...answer, payloads: [{ id: 'ben', type: 'oneToOne' }] });
     await desk.restart();
     await eventually(() => expect(desk.conversation('ben')!.archived).toBe(true));
+  });
+
+  it('brings the chat with a stranger while nobody can say who that is, and their name as soon as somebody can', async () => {
+    desk.get(ConversationService).publishConversationQueryToRelay();
+    const [[{ messageId }]] = desk.connector.publishToRelayUpstream.mock.calls;
+    desk.isBackEndDown = true;
+    const answer = { messageType: Type.response, queryType: QueryType.conversation, messageId, senderId: 'ana-desk' };
+    const lastMessageObj = desk.message({ from: 'eve-desk', msg: 'See you' });
+    await desk.fromPhone({ ...answer, payloads: [{ id: 'eve', type: 'oneToOne', lastMessageObj }] });
+    expect(desk.conversation('eve')).toMatchObject({ name: 'Unknown Contact', lastMessage: 'See you' });
+    desk.isBackEndDown = false;
+    await desk.restart();
+    await eventually(() => expect(desk.conversation('eve')).toMatchObject({ name: 'Eve', lastMessage: 'See you' }));
   });
 });
 
