@@ -1,3 +1,5 @@
+import { constructConvoJsonFromGroupDetail } from '@core/conversations/conversation-records';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import {
   EventActionType as Action,
   type ConversationRecord,
@@ -6,7 +8,6 @@ import {
   GroupCategory,
   MessagePayloadType,
   MessageStatus,
-  QueryType,
   QuoteType,
   RelayMessageType,
   type User,
@@ -96,12 +97,22 @@ describe('an event of a group', () => {
     await eventually(() => expect(states.slice(-2)).toEqual([MessageStatus.sent, MessageStatus.pending]));
   });
 
-  it('that brings the user into a large group has the phone asked for what went past', async () => {
-    desk.groups.set('fleet', { id: 'fleet', groupCategory: GroupCategory.large, members: ['ben', 'ana', 'ana-desk'] });
+  it('that brings the user into a large group has the phone asked for all that went past, though the group was changed since', async () => {
+    const fleet = { id: 'fleet', groupCategory: GroupCategory.large, members: ['ben', 'ana', 'ana-desk'] };
+    const page = Array.from({ length: 25 }, () => desk.message({ groupId: 'fleet' })).reverse();
+    const [newest, oldest] = [page[0], page[24]];
+    desk.groups.set('fleet', fleet);
+    desk.get(ConversationListModel).addOrUpdate(constructConvoJsonFromGroupDetail({ ...fleet, modifiedAt: newest.createAt + 1 }));
     const data = { action_type: Action.memberAdded, updated_by: 'ben', group_id: 'fleet', target_user_id_list: ['ana'] };
-    await desk.event(EventType.groupUpdated, data);
-    const query = expect.objectContaining({ queryType: QueryType.message, groupRefId: 'fleet', lastMessageId: '' }) as never;
-    await eventually(() => expect(desk.connector.publishToRelayUpstream).toHaveBeenCalledWith(query));
+    await desk.event(EventType.groupUpdated, data, 'e1', oldest.createAt - 1);
+    const queryAfter = (lastMessageId: string) =>
+      desk.connector.publishToRelayUpstream.mock.calls
+        .map(([query]) => query)
+        .find((query) => query.groupRefId === 'fleet' && query.lastMessageId === lastMessageId);
+    await eventually(() => expect(queryAfter('')).toBeDefined());
+    const answer = { ...queryAfter('')!, messageType: RelayMessageType.response, senderId: 'ana-desk' };
+    await desk.fromPhone({ ...answer, payloads: page });
+    await eventually(() => expect(queryAfter(oldest.messageId)).toBeDefined());
   });
 
   it('tells a name once, however many renames have led to it', async () => {

@@ -64,7 +64,8 @@ export class GroupEventHandler {
     const isMyEntry = isOwnEntry(event, this.ownLinkId);
 
     const listed = this.conversations.getConversationById(groupId);
-    const lastArrival = listed?.lastMessageObj?.createAt ?? 0;
+    // What is last there may be from after the entry, be it a change of the group or what the phone has told already.
+    const lastArrival = Math.min(listed?.lastMessageObj?.createAt ?? 0, event.time ?? Infinity);
     if (listed) applyEvent(listed, event);
     if (isGroupMemberRemovedEvent(event) && namesMe) {
       this.mqttConnectorService.unSubscribeGroupTopicsOnGroupLeave(groupId);
