@@ -289,32 +289,43 @@ it('attaches a note to a task, where it stays when it is edited', async () => {
 it('makes a note of a message in another conversation, and keeps it through a full disk', async () => {
   const { page, backend } = shared;
   const column = await Column.open(page, design);
-  const writeGateCode = () => backend.control.write({ from: ben, to: design, text: 'The gate code is on the board' });
-  const [{ messageId }] = await writeGateCode();
-  const addToNote = async () => {
-    await column.row('The gate code is on the board').locator('.vm-bubble').click({ button: 'right' });
+  const gateCode = 'The gate code is on the board';
+  const receive = async (text: string) => (await backend.control.write({ from: ben, to: design, text }))[0].messageId;
+  const addToNote = async (text: string) => {
+    await column.row(text).locator('.vm-bubble').click({ button: 'right' });
     await choose('Add to note');
-    await noteWindow().getByText('The gate code is on the board').waitFor();
+    await noteWindow().getByText(text).waitFor();
   };
-  await addToNote();
-  await description(noteWindow()).pressSequentially('Never mind');
-  await press('Escape');
-  await noteWindow().waitFor({ state: 'detached' });
-  await addToNote();
-  await expect.poll(() => description(noteWindow()).textContent()).toBe('Never mind');
-
-  // What is written outlasts its message, in the window and behind it.
-  await backend.control.delete({ person: ben, messageId });
-  await noteWindow().getByText('The gate code is on the board').waitFor({ state: 'detached' });
-  await press('Escape');
-  await noteWindow().waitFor({ state: 'detached' });
+  const leave = async () => {
+    await press('Escape');
+    await noteWindow().waitFor({ state: 'detached' });
+  };
   await openBlankNote(column.root);
-  expect(await description(noteWindow()).textContent()).toBe('Never mind');
-  await button(noteWindow(), 'Close Modal').click();
-  await noteWindow().waitFor({ state: 'detached' });
+  await type('Oil the hinges');
+  await leave();
+  const messageIds = [await receive('The key is under the mat'), await receive(gateCode)];
+  await addToNote('The key is under the mat');
+  await type('Bad place');
+  await leave();
+  await addToNote(gateCode);
+  await type('Never mind');
+  await leave();
+  await addToNote(gateCode);
+  await expect.poll(() => title(noteWindow()).inputValue()).toBe('Never mind');
 
-  await writeGateCode();
-  await addToNote();
+  // What is written outlasts its message, in the window and behind it, and takes no other note's place.
+  for (const messageId of messageIds) await backend.control.delete({ person: ben, messageId });
+  await noteWindow().getByText(gateCode).waitFor({ state: 'detached' });
+  await leave();
+  for (const written of ['Never mind', 'Oil the hinges', 'Bad place', '']) {
+    await openBlankNote(column.root);
+    expect(await title(noteWindow()).inputValue()).toBe(written);
+    await button(noteWindow(), 'Close Modal').click();
+    await noteWindow().waitFor({ state: 'detached' });
+  }
+
+  await receive(gateCode);
+  await addToNote(gateCode);
   await title(noteWindow()).fill('Getting in');
   await button(noteWindow(), 'Add people').click();
   await page.getByRole('option', { name: /Ben Ode/ }).click();
@@ -332,8 +343,8 @@ it('makes a note of a message in another conversation, and keeps it through a fu
   await new Column(page, weekend).row('Getting in').locator('app-attachment-card').waitFor();
   const [saved, attachments] = await cleosNoteWithAttachments(weekend, 'Getting in');
   expect(contentOf(saved).followers).toEqual([ana]);
-  expect(attachments.map(({ msg }) => msg)).toEqual(['The gate code is on the board']);
-  expect((await heldBy(cleo, design)).map((message) => contentOf(message).details)).not.toContain('Never mind');
+  expect(attachments.map(({ msg }) => msg)).toEqual([gateCode]);
+  expect((await heldBy(cleo, design)).map((message) => contentOf(message).title)).not.toContain('Never mind');
 });
 
 it('lets a plain member write a note in a thread where only threads are open to all', async () => {

@@ -38,6 +38,7 @@ it('keeps begun texts, answers, edits and notes over a restart, without their fi
     expect.objectContaining({ id: 'ben', msg: 'yes, that o', quoted: null }),
     expect.objectContaining({ id: 'dov', msg: 'begun before', edit: null }),
     expect.objectContaining({ id: 'm003', msg: 'and me', noteTexts: null }),
+    expect.objectContaining({ id: 'message', note: { ...note, isOrphan: true } }),
     expect.objectContaining({ id: 'thread' }),
   ]);
 

@@ -1,7 +1,7 @@
 import { inject, Injectable, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { LoggerService } from '@core/logging/logger.service';
-import type { DraftRecord, NoteContentJson, RelayJson } from '@core/records';
+import type { DraftRecord, RelayJson } from '@core/records';
 import { ClosingWork } from '@core/state/closing-work';
 import { DataShareService } from '@core/state/data-share.service';
 import { Subject } from 'rxjs';
@@ -22,9 +22,7 @@ export interface DraftEdit {
   readonly replacement: DraftFiles | null;
 }
 
-export interface DraftNote {
-  readonly content: NoteContentJson;
-  readonly conversationId: string;
+export interface DraftNote extends NonNullable<DraftRecord['note']> {
   readonly files: readonly File[];
 }
 
@@ -112,17 +110,18 @@ export class Drafts {
       quoted,
       noteTexts,
       edit: edit && { message: edit.message, text: edit.text },
-      note: note && { content: note.content, conversationId: note.conversationId },
+      note: note && { content: note.content, conversationId: note.conversationId, isOrphan: note.isOrphan },
     };
     return { id, row };
   }
 
-  /** Whatever repeats a deleted message goes. An answer that was begun stays, without its quote. */
+  /** Whatever repeats a deleted message goes. An answer or a new note that was begun stays, without that message. */
   forgetMessages(messageIds: readonly string[]): void {
     const deleted = new Set(messageIds);
     for (const [id, { quoted, edit, note, noteTexts }] of this.messageDraft()) {
       if (quoted && deleted.has(quoted.messageId)) this.setDraft(id, { quoted: null });
-      if ((note || noteTexts) && deleted.has(id)) this.setDraft(id, { note: null, noteTexts: null });
+      if ((note || noteTexts) && deleted.has(id))
+        this.setDraft(id, { note: note && { ...note, isOrphan: true }, noteTexts: null });
       if (!edit || !deleted.has(edit.message.messageId)) continue;
       this.setDraft(id, { edit: null });
       this.withdrawn$.next(id);

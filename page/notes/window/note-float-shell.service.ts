@@ -1,7 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import type { Conversation } from '@core/conversations/conversation';
-import { isTombstone, type NoteContentJson, type RelayJson } from '@core/records';
-import { DbOperationService } from '@db/db-operation.service';
+import type { NoteContentJson, RelayJson } from '@core/records';
 import { Drafts } from '@db/drafts';
 import { Overlays } from '@ui/overlays';
 
@@ -18,7 +17,6 @@ export interface NotesModalSaveData {
 export class NoteFloatShellService {
   private readonly overlays = inject(Overlays);
   private readonly drafts = inject(Drafts);
-  private readonly messageTable = inject(DbOperationService).messageTable;
   /** It comes ahead of its first use: the keys after the click would go to the chat while it is loaded. */
   private readonly window = import('./notes-modal.component');
 
@@ -29,6 +27,7 @@ export class NoteFloatShellService {
   async open(conversation: Conversation, draftId: string, srcMessage?: RelayJson): Promise<NotesModalSaveData | undefined> {
     const { NotesModalComponent } = await this.window;
     void this.overlays.dismissModal('programmatic', NOTES_MODAL);
+    if (draftId === conversation.id && !this.drafts.getMsgDraftFromMap(draftId).note) this.adoptAny(draftId);
     const dialog = this.overlays.open<NotesModalSaveData>(NotesModalComponent, {
       id: NOTES_MODAL,
       ariaLabel: 'New note',
@@ -37,16 +36,19 @@ export class NoteFloatShellService {
     });
     const { data, role } = await dialog.didDismiss;
     if (role === 'cancel') this.drafts.setDraft(draftId, { note: null });
-    else if (!data && srcMessage) await this.moveFromDeleted(srcMessage, conversation.id);
+    else if (!data && srcMessage) this.adopt(draftId, conversation.id);
     return data;
   }
 
-  /** A note whose message was deleted meanwhile goes on as a blank one, unless another has been begun there. */
-  private async moveFromDeleted({ messageId }: RelayJson, conversationId: string): Promise<void> {
-    const { note } = this.drafts.getMsgDraftFromMap(messageId);
-    const source = await this.messageTable.getById(messageId);
-    if (!note || (source && !isTombstone(source))) return;
-    this.drafts.setDraft(messageId, { note: null });
-    if (!this.drafts.getMsgDraftFromMap(conversationId).note) this.drafts.setDraft(conversationId, { note });
+  private adoptAny(conversationId: string): void {
+    for (const [id, { note }] of this.drafts.all()) if (note?.conversationId === conversationId) this.adopt(id, conversationId);
+  }
+
+  /** A note whose message was deleted goes on as the conversation's blank one. Another that was begun there comes after it. */
+  private adopt(id: string, conversationId: string): void {
+    const [{ note }, { note: begun }] = [id, conversationId].map((each) => this.drafts.getMsgDraftFromMap(each));
+    if (!note?.isOrphan) return;
+    this.drafts.setDraft(conversationId, { note: { ...note, isOrphan: false } });
+    this.drafts.setDraft(id, { note: begun && { ...begun, isOrphan: true } });
   }
 }

@@ -61,12 +61,15 @@ export class NotesModalComponent {
   protected readonly icons = { attachOutline, chevronDownOutline, closeOutline };
   protected readonly formatBytes = formatBytes;
   private readonly blank = newNoteContent(this.ownLinkId);
-  /** The draft goes with the message that the note is made from, and what is written here stays. */
-  private readonly note = linkedSignal<DraftNote | null, DraftNote>({
-    source: () => this.drafts.getMsgDraftFromMap(this.draftId()).note,
-    computation: (draft, earlier) =>
-      draft ?? earlier?.value ?? { content: this.blank, conversationId: this.conversation().id, files: [] },
-  });
+  private readonly note = computed<DraftNote>(
+    () =>
+      this.drafts.getMsgDraftFromMap(this.draftId()).note ?? {
+        content: this.blank,
+        conversationId: this.conversation().id,
+        files: [],
+        isOrphan: this.srcMessage() !== this.shownSource(),
+      },
+  );
   protected readonly noteContentJson = computed(() => this.note().content);
   protected readonly attachmentFiles = computed(() => this.note().files);
   protected readonly currentSelectedConversation = computed(
@@ -84,11 +87,7 @@ export class NotesModalComponent {
   constructor() {
     inject(DataShareService)
       .singleMessageDelete$.pipe(takeUntilDestroyed())
-      .subscribe((messageId) => {
-        if (messageId !== this.shownSource()?.messageId) return;
-        this.shownSource.set(undefined);
-        this.keep({});
-      });
+      .subscribe((messageId) => this.shownSource.update((source) => (source?.messageId === messageId ? undefined : source)));
     // Before the editor, which would paste the files' names.
     const { nativeElement } = inject<ElementRef<HTMLElement>>(ElementRef);
     nativeElement.addEventListener('paste', (event) => this.attachFiles(this.givenFiles.take(event)), { capture: true });

@@ -147,8 +147,8 @@ export interface DraftRecord {
   quoted: RelayJson | null;
   /** An edit that is not finished. */
   edit: { message: RelayJson; text: string } | null;
-  /** A new note that is not posted, and where it is meant to go. */
-  note?: { content: NoteContentJson; conversationId: string } | null;
+  /** A new note that is not posted, and where it is meant to go. An orphan was begun at a message that is deleted. */
+  note?: { content: NoteContentJson; conversationId: string; isOrphan?: boolean } | null;
   /** What is being typed into the note of this id, or was saved and is not stored with it yet, and what that held before. */
   noteTexts?: (NoteTexts & { before?: NoteTexts; isSaved?: boolean }) | null;
 }
