@@ -1,5 +1,5 @@
 import type { Locator, Page } from 'playwright-core';
-import type { DraftRecord } from '@core/records';
+import type { DraftRecord, GroupListPage, Success } from '@core/records';
 import { storedRows } from '../relay/observations';
 import { chooseInListMenu, shownColumns } from '../support/chat-page';
 import { Column } from '../support/column';
@@ -164,6 +164,44 @@ test('a small group is made by keys, a large one in a team; they open at once an
   await page.getByRole('menuitem', { name: 'Delete chat', exact: true }).click();
   await button(page, 'Yes').click();
   for (const each of [row, second.row(kites.id)]) await each.waitFor({ state: 'detached' });
+});
+
+test('a group that is begun while another one is being made has people of its own, and a refused one is there again', async () => {
+  const { page, backend } = shared;
+  const order = async (person: string, name: string) => {
+    await chooseInListMenu(page, 'New group');
+    await dialog(page).getByRole('option', { name: person }).click();
+    await button(page, 'Next (1)').click();
+    await page.getByLabel('Group name').fill(name);
+    await button(page, 'Create').click();
+  };
+  await backend.control.switch('delay', 3000, { match: '/v2/group', times: 1 });
+  await order('Cleo Marsh', 'Surprise for Ben');
+  await press(page, 'Escape');
+  await order('Ben Ode', 'Lunch with Ben');
+  const rowOf = (name: string) => new Sidebar(page).root.getByText(name, { exact: true }).first();
+  for (const name of ['Lunch with Ben', 'Surprise for Ben']) await rowOf(name).waitFor();
+  const memberships = async () => {
+    const { body } = await backend.control.request({ person: ana, method: 'GET', path: '/v2/group/group-list' });
+    const groups = (body as Success<GroupListPage>).success.group_list;
+    return groups.filter(({ group_name }) => group_name.endsWith(' Ben')).map(({ group_name, members }) => [group_name, members]);
+  };
+  await expect.poll(memberships).toEqual([
+    ['Lunch with Ben', expect.arrayContaining([ben])],
+    ['Surprise for Ben', expect.arrayContaining([cleo])],
+  ]);
+  expect((await memberships())[1][1]).not.toContain(ben);
+
+  await backend.control.switch('delay', 1000, { match: '/v2/group', times: 1 });
+  await backend.control.switch('status', 500, { match: '/v2/group' });
+  await order('Ben Ode', 'Rafts');
+  await press(page, 'Escape');
+  await toastShown(page, 'Group creation failed.');
+  await chooseInListMenu(page, 'New group');
+  await button(page, 'Next (1)').click();
+  expect(await page.getByLabel('Group name').inputValue()).toBe('Rafts');
+  await button(page, 'Back').click();
+  await button(page, 'Cancel').click();
 });
 
 test('somebody is found by their address, and nobody stands there for another one', async () => {

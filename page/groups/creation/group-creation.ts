@@ -28,6 +28,7 @@ export class GroupCreation {
   private readonly conversations = inject(ConversationListModel);
   private readonly loggerService = inject(LoggerService);
 
+  /** Of the next group. Once that is ordered, another one is begun here; only a failure brings it back. */
   private draft = new GroupDraft();
 
   /** A group that this desktop has made, to be opened once it is listed. */
@@ -35,29 +36,33 @@ export class GroupCreation {
 
   /** The picker, then the form, and back again as often as the person likes. "Cancel" throws away what was entered, Escape keeps it. */
   async newGroupHandler(teamId?: string): Promise<void> {
+    const { draft } = this;
     let role: string | undefined;
     do {
-      const { data: members, role: end } = await this.picker.pickFirstMembers(this.draft.members);
+      const { data: members, role: end } = await this.picker.pickFirstMembers(draft.members);
       if (end === 'cancel') this.draft = new GroupDraft();
       if (!members) return;
-      role = await this.openNewGroupModal(teamId);
+      role = await this.openNewGroupModal(draft, teamId);
     } while (role === 'back');
   }
 
-  private async openNewGroupModal(teamId?: string): Promise<string | undefined> {
-    this.draft.groupName.update((name) => name.trim());
-    const inputs = { draft: this.draft, teamId, create: () => this.createGroup(teamId) };
+  private async openNewGroupModal(draft: GroupDraft, teamId?: string): Promise<string | undefined> {
+    draft.groupName.update((name) => name.trim());
+    const inputs = { draft, teamId, create: () => this.createGroup(draft, teamId) };
     return (await this.overlays.open(NewGroupComponent, { ariaLabel: 'New group', isForm: true, inputs }).didDismiss).role;
   }
 
   /** Gives the group's id once it is listed. It opens, unless the person has gone on elsewhere. None if it failed, which is said. */
-  private async createGroup(teamId?: string): Promise<string | undefined> {
+  private async createGroup(draft: GroupDraft, teamId?: string): Promise<string | undefined> {
     const mayOpen = this.keyboard.claim();
-    this.requests.tell(CREATING);
-    const creation = this.orders.place(this.draft.entered(), teamId).finally(() => this.toasts.dismiss(CREATING));
-    const groupId = await this.requests.attempt(creation, CREATION_FAILURE, 'Group created.');
-    if (!groupId) return undefined;
     this.draft = new GroupDraft();
+    this.requests.tell(CREATING);
+    const creation = this.orders.place(draft.entered(), teamId).finally(() => this.toasts.dismiss(CREATING));
+    const groupId = await this.requests.attempt(creation, CREATION_FAILURE, 'Group created.');
+    if (!groupId) {
+      if (this.draft.isBlank()) this.draft = draft;
+      return undefined;
+    }
     if (mayOpen()) this.newCreatedGroupId$.next(groupId);
     await this.list(groupId);
     return groupId;
