@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { note } from '../../backend/device/drafts';
 import { Column } from '../support/column';
 import { send, write } from '../support/composer';
-import { holdings, storedRow } from '../support/database';
+import { deleteStoredRow, holdings, storedRow } from '../support/database';
 import {
   chatPageOpen,
   confirmProfile,
@@ -105,6 +105,7 @@ describe('a signed-in start', () => {
     await write(cleos.root, ' sharp');
     await expect.poll(async () => JSON.stringify(await storedRow(desktop.page, 'drafts', cleo))).toContain('sharp');
 
+    await deleteStoredRow(desktop.page, 'versions', 'heldSince');
     await desktop.page.evaluate(() => localStorage.setItem('lastOffline', '1'));
     await desktop.page.reload();
     await desktop.page.getByText('Some data failed to be processed last time').waitFor();

@@ -65,3 +65,13 @@ it('drops all or nothing when the disk is full, and keeps what waits for its upl
     ['upload', false],
   ]);
 });
+
+it('does not ask again about an absence that was made good, though a crash has brought its entry back', async () => {
+  const { db } = setUpDirectory();
+  await db.versionTable.noteHoldings({ isHistoryUnwanted: true });
+  const resynchronisation = TestBed.inject(Resynchronisation);
+  await resynchronisation.carryOut();
+  setLastAppCloseTime(1);
+  await resynchronisation.carryOut();
+  expect(db.holdings().hasMissedMessages).toBe(false);
+});

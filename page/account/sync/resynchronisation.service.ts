@@ -43,7 +43,7 @@ export class Resynchronisation {
   /** Belongs before the relay is reached: that ends an absence, and what is missed from then on may still come from the phone. */
   async carryOut(): Promise<void> {
     if (this.db.holdings().isHistoryUnwanted) return this.clearHistory();
-    if (isLastLoginOld()) await this.noteMissedMessages();
+    if (isLastLoginOld(await this.db.versionTable.getHeldSince())) await this.noteMissedMessages();
     this.hasLosses = !!this.db.holdings().hasMissedMessages;
   }
 

@@ -47,10 +47,13 @@ export function removeAccountKeys(): void {
   for (const [key, value] of kept) if (value !== null) localStorage.setItem(key, value);
 }
 
-/** The device was closed or offline for so long that the relay no longer holds its messages. */
-export function isLastLoginOld(): boolean {
+/**
+ * The device was closed or offline for so long that the relay no longer holds its messages. An absence from before `heldSince` is made
+ * good, though a crash can bring its entry back.
+ */
+export function isLastLoginOld(heldSince = 0): boolean {
   const now = Date.now();
-  const lastSeen = Math.min(getLastAppCloseTime() ?? now, getLastOfflineTime() ?? now);
+  const lastSeen = Math.max(heldSince, Math.min(getLastAppCloseTime() ?? now, getLastOfflineTime() ?? now));
   return Math.abs(now - lastSeen) >= environment.maxAllowedTimeDiffSinceLastAppUse * HOUR;
 }
 

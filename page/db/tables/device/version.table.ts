@@ -40,6 +40,12 @@ export class VersionTable extends WorkerTable<TableName.versionDB> {
     return this.putRow({ id: 'dbVersion', version }, 'VersionTable::Webworker Error occur while updating db version');
   }
 
+  /** Since when this device holds whatever is written; 0 while that isn't known. */
+  async getHeldSince(): Promise<number> {
+    const row = await this.send('get', { query: { id: 'heldSince' } }, 'VersionTable:- error in getHeldSince');
+    return row?.id === 'heldSince' ? row.time : 0;
+  }
+
   async getRecentDeletions(): Promise<RecentDeletionsRecord['deleters']> {
     const row = await this.send('get', { query: { id: 'recentDeletions' } }, 'VersionTable:- error in getRecentDeletions');
     return row?.id === 'recentDeletions' ? row.deleters : [];
