@@ -93,6 +93,7 @@ export function readersBy(patterns: typeof PATTERNS) {
       code: never,
       fences: onlyAt(patterns.codeFence),
       link: onlyAt(atStart(patterns.namedLink)),
+      codespan: onlyAt(patterns.inlineCode),
       del: onlyAt(patterns.strike),
       // Standard Markdown would drop the cells that stand under no heading.
       table(source): Tokens.Table | undefined {

@@ -33,6 +33,8 @@ export const RULES = {
   ],
   /** Right after it no format begins. */
   endOfWord: [[/[\p{LC}\p{N}\p{Pe}\p{Sc}%/.*]\p{Ps}*/u, 'f(*x*)']],
+  /** It ends in its line: in a program, lines between backticks are a text of several lines. */
+  inlineCode: [[/(?<fence>`+)[^`\n](?:.*[^`\n])?\k<fence>(?!`)/, 'a `b\nc` `d`', '<div>a `b</div><div>c` <code>d</code></div>']],
   /** A single one is an ornament, or means "about". */
   strike: [[/~~/, '~5~ ~~a~~', '<div>~5~ <s>a</s></div>']],
 
@@ -149,6 +151,7 @@ export function patternsOf(rules: Rules) {
     words: rules.word.map(([pattern]) => pattern),
     idleSigns: new RegExp(oneOf('idleSign'), 'gu'),
     beginningOfFormat: new RegExp(`(?<!${oneOf('endOfWord')})[*_]`, 'uy'),
+    inlineCode: new RegExp(`^${oneOf('inlineCode')}`),
     strike: new RegExp(`^${oneOf('strike')}`),
     plainLine: new RegExp(`^${oneOf('plainLine')}`),
     gapAbove: new RegExp(oneOf('gapAbove')),
