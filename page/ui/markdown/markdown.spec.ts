@@ -360,7 +360,7 @@ describe('whatever stands in the editor', () => {
     '>',
   ];
   const PLACES = ['%', '%a', 'a%', '%a%', 'a%b%c', '1%2%3', '% a', 'a % b % c', '  %a% b', '(%a%)', '\\%a\\%', 'a%</p><p>%b'];
-  const FORMATTED = ['<strong>a</strong>', 'b<em>(c)</em>d', '<s>1</s>2', 'e<code>f</code>g'];
+  const FORMATTED = ['<strong>a</strong>', 'b<em>(c)</em>d', '<s>1</s>2', 'e<code>f</code>g', '<em>h (i</em>)'];
 
   it.each(SIGNS)('reads the same with %j in it, here and there, and is sent unchanged after an edit', (sign) => {
     for (const place of PLACES) {

@@ -153,6 +153,11 @@ export function readersBy(patterns: typeof PATTERNS) {
       tokenizer: {
         ...noTables,
         escape: never,
+        // By hand, too, one can only write formats that end in their line. In the next one of a program may be another pointer.
+        emStrong(source, masked, before) {
+          const rest = source.length - source.split('\n', 1)[0].length;
+          return rest > 0 && this.emStrong(source.slice(0, -rest), masked.slice(0, -rest), before);
+        },
         heading(source) {
           const above = this.lexer.state.lastToken?.raw ?? '';
           return patterns.gapAbove.test(above) && patterns.gapBelow.test(source) ? false : undefined;
