@@ -97,9 +97,11 @@ export const RULES = {
 
   /** Lines that begin no list and no heading. */
   plainLine: [
-    [/ {0,3}(?:[*+-]|\d+[.)]|#+) *(?:\n|$)/, '*\n##'],
+    [/ {0,3}(?:[*+-]|\d+[.)]|#[# ]*) *(?:\n|$)/, '*\n# ###'],
     [/ \*/, ' * Does it.'],
     [/ {0,3}\+/, '+ 1 guest'],
+    // A line that was taken out of an indented program.
+    [/- {4}/, '-    return a'],
     [/ {0,3}\* \{/, '* { x: 1 }'],
     [/ {0,3}[*-] [*-](?:\s|$)/, '* * * * * backup'],
     [/ {0,3}0\d/, '007. Bond'],
@@ -123,7 +125,7 @@ export const RULES = {
   /** Marked, indented or empty: so a list goes on. */
   restOfList: [
     [/[ \t]/, '- a\n  b', '<ul><li><div>a</div><div>b</div></li></ul>'],
-    [/[*+-](?:[ \t\n]|$)/, '- a\n- b', '<ul><li><div>a</div></li><li><div>b</div></li></ul>'],
+    [/(?:[*+]|-(?! {4}))(?:[ \t\n]|$)/, '- a\n- b', '<ul><li><div>a</div></li><li><div>b</div></li></ul>'],
     [/\d+[.)](?:[ \t\n]|$)/, '1. a\n2. b', '<ol><li><div>a</div></li><li><div>b</div></li></ol>'],
     [/\n|$/, '- a\n\n- b', '<ul><li><div>a</div></li><li><div>b</div></li></ul>'],
   ],
