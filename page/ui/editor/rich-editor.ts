@@ -45,7 +45,7 @@ export class RichEditor {
       element,
       injectCSS: false,
       enablePasteRules: false,
-      enableInputRules: [TypedMarks.name, TypedMarkers.name, 'codeBlock', 'blockquote', 'heading'],
+      enableInputRules: [TypedMarks.name, TypedMarkers.name, 'blockquote', 'heading'],
       extensions: [
         StarterKit.configure({
           link: false,

@@ -1,4 +1,4 @@
-import { Extension, InputRule, wrappingInputRule } from '@tiptap/core';
+import { Extension, InputRule, textblockTypeInputRule, wrappingInputRule } from '@tiptap/core';
 
 /**
  * The marker of an item, typed where the editor has put one already: it takes that one's place. So "17. " begins a list of its own
@@ -8,6 +8,8 @@ export const TypedMarkers = Extension.create({
   name: 'typedMarkers',
   addInputRules() {
     return [
+      // Not "```npm install```", which would lose its first word, nor "~~~ party ~~~".
+      textblockTypeInputRule({ find: /^```\s$/, type: this.editor.schema.nodes['codeBlock'] }),
       // Not "007. Bond".
       wrappingInputRule({
         find: /^(0|[1-9]\d{0,8})\.\s$/,
