@@ -40,6 +40,12 @@ export function adaptPastedHtml(html: string, findPerson: FindPerson): string {
   for (const raised of body.querySelectorAll(RAISED)) writeIn(RAISED_SIGNS, raised);
   for (const lowered of body.querySelectorAll(LOWERED)) writeIn(LOWERED_SIGNS, lowered);
   if (!isFromEditor) adaptCode(body);
+  // Of a message, whose lines may begin with blanks. Before a link or a format these stay only in a paragraph.
+  for (const line of body.querySelectorAll('.vm-text__line')) {
+    const own = body.ownerDocument.createElement('p');
+    own.append(...line.childNodes);
+    line.replaceWith(own);
+  }
   adaptTables(body);
   adaptItems(body);
   adaptNumbers(body);

@@ -114,6 +114,12 @@ it.each([
     'x',
     'Ask @[cleo]',
   ],
+  [
+    'a message with blanks before its link',
+    '<div style="white-space: pre-wrap"><div class="vm-text__line">  <a href="https://a.test">https://a.test</a> b</div></div>',
+    'x',
+    '  https://a.test b',
+  ],
   ['a mention of no member', '<p data-pm-slice="0 0 []"><span data-type="mention" data-id="ben">@Cleo</span>', 'x', '@Cleo'],
   ['paths', '', 'C:\\Projekte\\_alt\\x.txt \\*a\\*', 'C:\\\\Projekte\\\\\\_alt\\\\x.txt \\\\\\*a\\\\\\*'],
   [
