@@ -86,6 +86,9 @@ it('lets a task be toggled and edited at the top of its thread, for every member
   const task = await receiveTask({ title: 'Book a boat', priority: 'HIGH', labels: ['trip'] });
   await column.row('Book a boat').locator('app-note-details-preview').click();
   await description(hero()).waitFor();
+  await press('Escape');
+  await column.row('Book a boat').locator('app-note-kind').click();
+  await description(hero()).waitFor();
   await hero().getByRole('checkbox', { name: 'Done' }).click();
   await button(hero(), 'Remove trip').click();
   await button(hero(), 'Add date').click();
