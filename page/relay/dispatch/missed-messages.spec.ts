@@ -1,6 +1,7 @@
 import {
   EventType,
   MessageContentType,
+  orderIdBehind,
   QueryType,
   QuoteType,
   type RelayJson,
@@ -8,6 +9,7 @@ import {
   type RelayPayload,
 } from '@core/records';
 import { PingPongService } from '../connection/ping-pong.service';
+import { InboxJournal } from '../encryption/inbox-journal';
 import { SealedRows } from '../encryption/sealed-rows';
 import { SystemMessages } from '../events/system-messages';
 import { eventually, TestDesktop } from '../incoming/testing/test-desktop';
@@ -72,6 +74,28 @@ describe('a message that no key in use proves', () => {
     await answer(1, reaction, message);
     await eventually(() => expect(missed()).toEqual([]));
     expect([heard, desk.conversation('ben')?.lastMessageId]).toEqual([[message.messageId], reaction.messageId]);
+  });
+
+  it('comes oldest first, as what nobody could watch come, and the lines written here meanwhile stand where the phone has them', async () => {
+    const [line, ...texts] = Array.from({ length: 31 }, (_, index) => desk.message({ msg: `Text ${index}` }));
+    const event = { id: line.messageId, type: EventType.userPreferenceUpdate, data: {} };
+    await desk.get(SystemMessages).write(event, ['You unblocked Ben'], { conversationId: 'ben' });
+    const arrivals: string[] = [];
+    let isBacklog = false;
+    desk.get(InboxJournal).backlog$.subscribe((handedOver) => {
+      isBacklog = true;
+      void handedOver.then(() => (isBacklog = false));
+    });
+    desk.db.messageTable.onMessageDbChanges().subscribe(({ msg }) => arrivals.push(isBacklog ? msg : `${msg}, live`));
+    desk.get(MissedMessages).fetchSince('ben', false, 0);
+    const atPhone = texts.toSpliced(10, 0, { ...line, from: '', fromLinkId: '', orderId: orderIdBehind(line, texts[9]) });
+    await answer(1, ...atPhone.slice(6).toReversed());
+    await answer(2, ...atPhone.slice(0, 6).toReversed());
+    await eventually(() => expect(missed()).toEqual([]));
+    const order = atPhone.map(({ from, msg }) => (from ? msg : 'You unblocked Ben'));
+    expect([...new Set(arrivals)]).toEqual(order);
+    expect(await desk.texts('ben')).toEqual(order);
+    expect(isBacklog).toBe(false);
   });
 
   it('brings its sender along when that account is gone', async () => {

@@ -15,10 +15,13 @@ import { DbOperationService } from '@db/db-operation.service';
 import { distinctUntilChanged, filter, firstValueFrom, type Observable, takeUntil } from 'rxjs';
 import { MqttConnectorService, type UpstreamMessage } from '../connection/mqtt-connector.service';
 import { PingPongService } from '../connection/ping-pong.service';
+import { ConversationService } from '../conversations/conversation.service';
 import { GroupEventHandler } from '../events/group-event-handler';
+import { InboxJournal } from '../encryption/inbox-journal';
 import { SealedRows } from '../encryption/sealed-rows';
 import { Admission, type ArrivalContext } from '../incoming/admission';
 import { InboxProcessor } from '../incoming/inbox-processor';
+import { updateMessageAfterSyncFromMobile } from '../incoming/stored-form';
 import { isId } from '../record-shape';
 import { KeyedQueue } from '../keyed-queue';
 import { MessageInfoService } from '../receipts/message-info.service';
@@ -49,9 +52,11 @@ const MOST_ROWS = 100;
 @Injectable({ providedIn: 'root' })
 export class MissedMessages {
   private readonly rows = inject(SealedRows);
+  private readonly journal = inject(InboxJournal);
   private readonly users = inject(UserState);
   private readonly conversations = inject(ConversationListModel);
   private readonly db = inject(DbOperationService);
+  private readonly conversationService = inject(ConversationService);
   private readonly connector = inject(MqttConnectorService);
   private readonly pingPong = inject(PingPongService);
   private readonly phone = inject(PhonePayloads);
@@ -62,6 +67,8 @@ export class MissedMessages {
 
   /** By conversation id. */
   private readonly searches = new KeyedQueue();
+  /** Settles when all copies that the phone has handed over are stored. */
+  private takings = Promise.resolve();
 
   constructor() {
     inject(GroupEventHandler).enteredLargeGroup$.subscribe((entry) => this.fetchSince(entry.groupId, true, entry.lastArrival));
@@ -175,22 +182,36 @@ export class MissedMessages {
     const missing = new Set(messages.map(({ messageId }) => messageId));
     const lastArrival = Math.min(...messages.map((message) => message.lastArrival ?? 0));
     const { conversationId, isGroup } = messages[0];
+    const copies: RelayJson[] = [];
     let lastMessageId = '';
     for (let searched = 0; searched < SEARCHED_MESSAGES; searched += HISTORY_PAGE_SIZE) {
       const query = historyQuery(conversationId, isGroup, lastMessageId);
       const { payloads, itemCount, oldestId } = await this.ask(query, this.phone.messageResponsePayload$);
-      // Its chat may have been deleted before the phone heard of it. One that came after that stays, whenever it was written.
-      const deletedUntil = missing.has(ANY) ? await this.db.messageTable.deletedUntil(conversationId) : 0;
-      for (const copy of payloads.toReversed()) {
-        const meant = messages.filter(({ messageId }) => messageId === copy.messageId || messageId === ANY);
-        const members = meant.flatMap((message) => message.members ?? []);
-        const deletedUpTo = Math.min(...meant.map((message) => (message.messageId ? (message.deletedUpTo ?? 0) : deletedUntil)));
-        if (meant.length > 0) await this.take(copy, { conversationId, members, deletedUpTo });
-        missing.delete(copy.messageId);
-      }
+      copies.push(...payloads);
+      for (const { messageId } of payloads) missing.delete(messageId);
       const oldestTime = payloads.at(-1)?.createAt ?? Infinity;
-      if (missing.size === 0 || itemCount < HISTORY_PAGE_SIZE || oldestTime < lastArrival) return;
+      if (missing.size === 0 || itemCount < HISTORY_PAGE_SIZE || oldestTime < lastArrival) break;
       lastMessageId = oldestId;
+    }
+    const taking = this.takeAll(copies.toReversed(), messages);
+    this.takings = Promise.allSettled([this.takings, taking]).then(() => undefined);
+    this.journal.backlog$.next(this.takings);
+    await taking;
+  }
+
+  /** Oldest first, or what is being read would move away under those that come above it. */
+  private async takeAll(copies: RelayJson[], messages: MissedMessage[]): Promise<void> {
+    const { conversationId } = messages[0];
+    for (const copy of copies) {
+      const meant = messages.filter(({ messageId }) => messageId === copy.messageId || messageId === ANY);
+      if (meant.length === 0) continue;
+      const members = meant.flatMap((message) => message.members ?? []);
+      // Its chat may have been deleted before the phone heard of it. One that came after that stays, whenever it was written.
+      const deletedUntil = meant.some(({ messageId }) => messageId === ANY)
+        ? await this.db.messageTable.deletedUntil(conversationId)
+        : 0;
+      const deletedUpTo = Math.min(...meant.map((message) => (message.messageId ? (message.deletedUpTo ?? 0) : deletedUntil)));
+      await (copy.from ? this.take(copy, { conversationId, members, deletedUpTo }) : this.placeLine(copy));
     }
   }
 
@@ -210,6 +231,16 @@ export class MissedMessages {
     await this.messageInfoService.saveMsgStatusFromMessageResponsePayload([copy]);
     const isReaction = copy.contentType === MessageContentType.reaction;
     await this.inbox.processInboxPayload(admitted, !isReaction && !this.messageInfoService.isReadByMe(copy.messageId));
+  }
+
+  /** This device wrote it when it heard of the event, which may have been before the messages above it came. */
+  private async placeLine(copy: RelayJson): Promise<void> {
+    const { messageId } = copy;
+    const line = await this.db.messageTable.getById(messageId);
+    if (!line) return;
+    const { orderId, sortingId } = updateMessageAfterSyncFromMobile(copy, line);
+    const placed = await this.db.messageTable.updateFieldsInMessageDB({ messageId, orderId, sortingId });
+    if (placed) await this.conversationService.constructLastMessageForConversation(placed, placed.conversationRefId);
   }
 }
 

@@ -32,7 +32,7 @@ export class InboxJournal {
   private readonly rows = inject(SealedRows);
 
   readonly appended$ = new Subject<JournalEntry>();
-  /** The relay hands over what it has kept. Settles when that is all. */
+  /** The relay, or the phone, hands over what it has kept. Settles when that is all. */
   readonly backlog$ = new Subject<Promise<void>>();
 
   private lastNumber?: number;
