@@ -198,4 +198,16 @@ test('of a long list only a stretch is drawn, and the arrows and the wheel reach
 
   await scrollTo(60 * 66);
   await expect.poll(async () => Promise.all((await rows.all()).map(isInView))).toContain(true);
+
+  // The list goes to the row of a chat that is opened by its name, and back to the top with it when somebody writes there.
+  await scrollTo(0);
+  await page.getByRole('button', { name: 'New chat' }).click();
+  await page.keyboard.type('Cleo');
+  await page.getByRole('dialog').getByText('Cleo Marsh').click();
+  const row = new Sidebar(page).row(cleo);
+  await expect.poll(() => isInView(row)).toBe(true);
+  expect(await list.evaluate(({ scrollTop }) => scrollTop)).toBeGreaterThan(66);
+  await send(new Column(page, cleo).root, 'Who is in?');
+  await expect.poll(() => list.evaluate(({ scrollTop }) => scrollTop)).toBe(0);
+  expect(await isInView(row)).toBe(true);
 });

@@ -44,6 +44,8 @@ export class ListKeyboard {
   private readonly isVisible = signal(false);
   /** Something in the list has the focus, or had it last. */
   private holdsKeyboard = true;
+  /** The list was scrolled to a chat that was opened from elsewhere, such as "New chat". */
+  private detour?: { list: Element; from: number; to: number };
 
   private readonly rowKeys = computed(() => {
     const rows = this.sections.convoListItems().filter(({ type }) => type === 'row');
@@ -85,10 +87,9 @@ export class ListKeyboard {
       .subscribe(({ id }) => {
         this.release();
         this.goTo(id);
-        const reveal = () => this.entryElement(this.currentKey())?.scrollIntoView({ block: 'nearest' });
         // Afterwards it would lay out a column that is only half drawn.
-        if (this.entryElement(this.currentKey())?.checkVisibility()) reveal();
-        else this.afterDrawing(reveal);
+        if (this.entryElement(this.currentKey())?.checkVisibility()) this.reveal();
+        else this.afterDrawing(() => this.reveal());
       });
 
     this.search.ended$.pipe(takeUntilDestroyed()).subscribe((by) => {
@@ -108,7 +109,7 @@ export class ListKeyboard {
     let formerKeys: string[] = [];
     effect(() => {
       const keys = this.rowKeys();
-      untracked(() => this.holdsKeyboard && this.replaceCurrent(formerKeys));
+      untracked(() => (this.holdsKeyboard ? this.replaceCurrent(formerKeys) : this.endDetour(formerKeys)));
       formerKeys = keys;
     });
   }
@@ -225,6 +226,32 @@ export class ListKeyboard {
     if (index < 0 || keys.includes(formerKeys[index])) return;
     const next = keys.at(Math.min(index, keys.length - 1)) ?? this.sequence().at(0);
     if (next) this.currentKey.set(next);
+  }
+
+  private reveal(): void {
+    const entry = this.entryElement(this.currentKey());
+    const list = entry?.closest('.vm-scroll');
+    if (!entry || !list) return;
+    const from = list.scrollTop;
+    entry.scrollIntoView({ block: 'nearest' });
+    const to = list.scrollTop;
+    this.detour = Math.abs(to - from) > entry.offsetHeight ? { list, from, to } : undefined;
+  }
+
+  /**
+   * The first words take a chat's row to the top, and the list goes back with it. Whoever has scrolled since then, or points at the
+   * rows, keeps them in their places.
+   */
+  private endDetour(formerKeys: string[]): void {
+    const key = this.currentKey() ?? '';
+    if (!this.detour || this.rowKeys().indexOf(key) === formerKeys.indexOf(key)) return;
+    const { list, from, to } = this.detour;
+    this.detour = undefined;
+    if (list.scrollTop !== to || list.matches(':hover')) return;
+    this.afterDrawing(() => {
+      list.scrollTop = from;
+      this.reveal();
+    });
   }
 
   /** The way back from a column leads to its row. */
