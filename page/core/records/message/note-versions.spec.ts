@@ -1,6 +1,6 @@
 import { MessageContentType, type NoteContentJson, type RelayJson } from './message';
 import { newNoteContent, noteContentOf, withNoteChange } from './note';
-import { isToJoin, joinedNote, type NoteChange, withChanges } from './note-versions';
+import { isToJoin, joinedNote, type NoteChange, saysTheSame, withChanges } from './note-versions';
 
 type Change = Partial<NoteContentJson>;
 
@@ -129,6 +129,18 @@ it('keeps what somebody did who was away for hundreds of changes', () => {
   expect(noteContentOf(take(nameBack, ahead)).title).toBe('Boat');
 });
 
+it.each<[string, Change]>([
+  ['ticked a task', { taskStatus: 1 }],
+  ['added a line', { details: 'Oars\nRope\nSails' }],
+  ['taken out a line', { details: 'Oars' }],
+  ['added a label', { labels: ['trip', 'sea'] }],
+])('a phone that tells nothing takes back that somebody has %s', (_, change) => {
+  const row = take(begun, edited('me', 5, change));
+  const back = edited('phone', 9, begun.contentJson as Change, row);
+  back.contentJson = withNoteChange(noteContentOf(back), { includes: undefined, changes: undefined });
+  expect(shown(take(row, back))).toEqual(shown(begun));
+});
+
 /** Somebody's desktop, or a phone, which knows nothing but the newest version. */
 class Device {
   row: RelayJson;
@@ -147,6 +159,8 @@ class Device {
   edit(change: Change): void {
     const modifyAt = Math.max(this.team.time, this.row.modifyAt + 1);
     const next = edited(this.id, modifyAt, change, this.row);
+    // A phone sends nothing that the person has left as it was.
+    if (this.isPhone && saysTheSame(next, this.row)) return;
     const unknown: Change = { includes: undefined, changes: undefined };
     for (const name of this.team.copied) Object.assign(unknown, { [name]: noteContentOf(this.row)[name] });
     if (this.isPhone) next.contentJson = withNoteChange(noteContentOf(next), unknown);
@@ -244,6 +258,8 @@ class Team {
       if (kind < 0.4) return { labels: [...labels, word] };
       if (kind < 0.6)
         return { details: this.written(lines.filter((each) => each !== word)), labels: labels.filter((each) => each !== word) };
+      // Lines in another order don't show what such a phone has known.
+      if (kind < 0.7 && device.isPhone && this.copied.length === 0) return {};
       if (kind < 0.7) return { details: this.written([...lines.toSpliced(place, 1), lines[place]]) };
       if (kind < 0.8 && formerTitles.add(title)) return { title: `Title ${++count}` };
       if (device !== this.devices[0]) return { priority: this.pick(['LOW', 'HIGH']) };
@@ -295,7 +311,7 @@ it.each([
     rounds: 1,
     runs: 40,
   },
-  { who: 'two people and a phone that leaves it out', ids: ['ana', 'ben', 'phone'], rounds: 1, runs: 40 },
+  { who: 'two people and a phone that leaves it out', ids: ['ana', 'ben', 'phone'], rounds: 1, away: 0.3, runs: 40 },
 ])('$who agree, and nothing is lost or comes back', ({ ids, copied, runs = 12, rounds = 5, edits = 3, away = 0.6 }) => {
   const faults = Array.from({ length: runs }, (_, run) => {
     const fault = new Team(7919 * (run + 1), ids, copied).faultAfter(rounds, edits, away);

@@ -105,7 +105,7 @@ function read(note: Version, others: readonly NoteChange[] = []) {
   // Phones copy unread what the version that they have edited tells. If that was their own, it is later than all that it names.
   const isTold = (change: Sent) => change.modifyAt <= includes[change.from] || (change.from === from && change.modifyAt > latest);
   // Or they leave it out.
-  const origin = latest ? BEGINNING : nearest(from, parts, all);
+  const origin = latest ? BEGINNING : nearest(note, parts, all);
   const knows = (change: Sent) => isTold(change) || compareAge(change, origin) <= 0;
 
   const known = all.filter(knows);
@@ -121,19 +121,22 @@ function read(note: Version, others: readonly NoteChange[] = []) {
   return { note, parts, knows, includes: { ...times, ...includes, [from]: modifyAt }, changes: united([...known, change]) };
 }
 
-/** Up to which change others' work went into a version that doesn't tell: the note was most like it then. */
-function nearest(from: string, parts: Parts, changes: readonly NoteChange[]): Sent {
-  const own = latestOf(changes.filter((change) => change.from === from));
+/**
+ * Up to which change others' work went into a version that doesn't tell: the note was most like it then. But its author has changed
+ * something. So where it is just as before somebody's change, that was taken back.
+ */
+function nearest({ from, modifyAt }: Sent, parts: Parts, changes: readonly NoteChange[]): Sent {
+  const own = latestOf(changes.filter((change) => change.from === from && change.modifyAt < modifyAt));
   // Numbers and indentations follow from other lines, and would count these twice.
   const different = new Set([...parts.keys()].filter((mark) => !mark.endsWith(ROOM)));
   const apply = (mark: string, change: NoteChange) =>
     mark.endsWith(ROOM) || valueOf(parts, mark) === change.parts[mark] ? different.delete(mark) : different.add(mark);
   for (const [mark, change] of own) apply(mark, change);
 
-  let [origin, least] = [BEGINNING, different.size];
+  let [origin, least] = [BEGINNING, different.size || Infinity];
   for (const change of changes.filter((each) => each.from !== from)) {
     for (const mark of Object.keys(change.parts)) if (compareAge(own.get(mark) ?? BEGINNING, change) <= 0) apply(mark, change);
-    if (different.size <= least) [origin, least] = [change, different.size];
+    if (different.size > 0 && different.size <= least) [origin, least] = [change, different.size];
   }
   return origin;
 }
