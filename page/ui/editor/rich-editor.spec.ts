@@ -153,6 +153,12 @@ it.each([
 it.each([
   ['below', '- rope\n- tent', '- rope\n- tent\n- lamp', '*   rope\n*   tent!\n*   lamp'],
   ['above', '- rope\n- tent', '- map\n- rope\n- tent', '*   map\n*   rope\n*   tent!'],
+  [
+    'above and below',
+    '1. rope\n2. tent\n3. lamp',
+    'For two\n\n1. rope\n2. tent\n3. lamp\n4. map',
+    'For two\n\n1.  rope\n2.  tent\n3.  lamp!\n4.  map',
+  ],
   ['the same once more', 'tent\n\ntent', 'tent\n\ntent\n\ntent', 'tent\n\ntent!\n\ntent'],
 ])('keeps the caret at its word when somebody else writes %s', (_, before, after, written) => {
   const editor = createEditor();

@@ -1,7 +1,7 @@
 import { type ChainedCommands, createDocument, Editor } from '@tiptap/core';
 import { Placeholder } from '@tiptap/extensions';
 import type { Node } from '@tiptap/pm/model';
-import { EditorState, Selection } from '@tiptap/pm/state';
+import { EditorState, Selection, TextSelection } from '@tiptap/pm/state';
 import { Decoration, DecorationSet } from '@tiptap/pm/view';
 import StarterKit from '@tiptap/starter-kit';
 import { toEditorHtml } from '../markdown/editor-html';
@@ -117,7 +117,7 @@ export class RichEditor {
   }
 
   /**
-   * Takes over what somebody else has made of the text. The caret stays with its word, unless that stands within the change.
+   * Takes over what somebody else has made of the text. The caret stays with its word, unless its line has been changed.
    * The host hears nothing.
    */
   follow(markdown: string): void {
@@ -129,6 +129,12 @@ export class RichEditor {
     // Beside letters that repeat, the two searches pass each other.
     const overlap = Math.max(start - Math.min(end.a, end.b), 0);
     const change = state.tr.replace(start, end.a + overlap, doc.slice(start, end.b + overlap));
+    // Between two changes, the caret's line has been replaced with itself.
+    const { parent, parentOffset } = state.selection.$head;
+    if (!change.selection.$head.parent.eq(parent))
+      doc.nodesBetween(start, end.b + overlap, (node, place) => {
+        if (node.eq(parent)) change.setSelection(TextSelection.create(change.doc, place + 1 + parentOffset));
+      });
     view.dispatch(change.setMeta('preventUpdate', true).setMeta('addToHistory', false));
   }
 
