@@ -191,6 +191,27 @@ test.each<[string, () => unknown, () => unknown]>([
   },
 );
 
+test('whoever has read on on the phone while the line was dead is led to what is still unread', async () => {
+  const { control } = shared.backend;
+  const column = await Column.open(shared.page, design);
+  const before = await write(ben, design, 'Before', 25);
+  await expect.poll(() => column.scrollTo('bottom').then(column.idsOnScreen)).toContain(before.at(-1));
+  await control.switch('offline', 'broker');
+  const readThere = await write(ben, design, 'Read there', 40);
+  const heldThere = async () => (await control.history({ person: ana, conversation: design })).map(({ messageId }) => messageId);
+  await expect.poll(heldThere).toContain(readThere.at(-1));
+  await control.read({ person: ana, conversation: design });
+  const ids = await write(ben, design, 'Unread', 40);
+  await control.reset('offline');
+
+  await expect.poll(column.idsOnScreen).toContain(ids[0]);
+  await column.row('Unread 1').getByText('New Messages').waitFor();
+  await receiptsHaveArrived();
+  expect(await acknowledged(ben, MessagePayloadType.ackRead)).not.toContain(ids.at(-1));
+  await control.read({ person: ana, conversation: design });
+  await expect.poll(() => column.scrollTo('bottom').then(column.idsOnScreen)).toContain(ids.at(-1));
+});
+
 const windowIs = (state: string) =>
   shared.page.waitForFunction((state) => localStorage.getItem('browser_window') === state, state);
 

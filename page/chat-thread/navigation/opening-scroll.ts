@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { KeyboardOwner } from '@ui/keyboard';
+import { merge } from 'rxjs';
 import { ChangeQueue, ChatThreadState, ColumnScroll, LatestMessages, MessagePaging, UnreadDivider } from '../core';
 import { MessageJump } from './message-jump';
 import { ThreadReplies } from './thread-view/thread-replies';
@@ -20,7 +21,9 @@ export class OpeningScroll {
 
   constructor() {
     this.replies.attachmentsExpanded$.pipe(takeUntilDestroyed()).subscribe(() => void this.maybeRevealThreadAttachmentUnread());
-    this.state.returned$.pipe(takeUntilDestroyed()).subscribe(() => void this.landOnMissed());
+    merge(this.state.returned$, this.queue.caughtUp$)
+      .pipe(takeUntilDestroyed())
+      .subscribe(() => void this.landOnMissed());
   }
 
   /** To the first unread message; in a thread also to its first unread attachment, before the replies if it stands among them. */
@@ -52,10 +55,12 @@ export class OpeningScroll {
   /** Not from under the hand that is pressing something. */
   private async landOnMissed(): Promise<void> {
     await this.keyboard.pressEnded();
-    const missedId = this.queue.takeMissed();
-    if (!missedId) return;
-    this.unread.updateUnreadMessageDividerId();
-    await this.landOn(missedId);
+    const missed = this.queue.takeMissed();
+    if (!missed) return;
+    const firstId = this.unread.firstUnreadSince(missed.messageId);
+    if (firstId === missed.lastSeenId) return; // the column has opened there
+    if (firstId) this.unread.showLineAbove(firstId);
+    await this.landOn(firstId);
   }
 
   /** To a message; without one, or when it is not stored, to the newest. */

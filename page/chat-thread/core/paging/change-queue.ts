@@ -4,12 +4,10 @@ import { LoggerService } from '@core/logging/logger.service';
 import { quoteOf, QuoteType, type RelayJson } from '@core/records';
 import { DbOperationService } from '@db/db-operation.service';
 import { UserState } from '@core/state/user-state';
-import { PAGE_SIZE } from '@db/stores';
 import { InboxQueue } from '@relay/encryption/inbox-queue';
-import { distinctUntilChanged, filter } from 'rxjs';
+import { filter, Subject } from 'rxjs';
 import { ChatThreadState } from '../chat-thread-state';
 import { ReadReceipts } from '../receipts/read-receipts';
-import { UnreadDivider } from '../receipts/unread-divider';
 import { ColumnScroll } from '../window/column-scroll';
 import { MessageWindow } from '../window/message-window';
 import { sortKeyOf } from '../window/stored-order';
@@ -20,6 +18,12 @@ interface Change {
   message: RelayJson;
   /** Written while nobody could watch it come. */
   isLate: boolean;
+}
+
+/** The first message that came late or unwatched while the column stood at its end, and the one that was last until then. */
+interface Missed {
+  messageId: string;
+  lastSeenId: string;
 }
 
 /**
@@ -34,7 +38,6 @@ export class ChangeQueue {
   private readonly paging = inject(MessagePaging);
   private readonly latest = inject(LatestMessages);
   private readonly receipts = inject(ReadReceipts);
-  private readonly unread = inject(UnreadDivider);
   private readonly inboxQueue = inject(InboxQueue);
   private readonly users = inject(UserState);
   private readonly loggerService = inject(LoggerService);
@@ -44,10 +47,10 @@ export class ChangeQueue {
   private isWorking = false;
   private openedAt = 0;
   private readonly sentIds = new Set<string>();
-  /** The first message that came while the column stood at its end and nobody watched, and the one that was last until then. */
-  private missed?: { messageId: string; lastSeenId: string };
-  /** Where what comes late begins, or where the column has opened or was led to while it comes. */
-  private firstLateId: string | null = null;
+  private missed?: Missed;
+
+  /** What came late is all there, also what was read elsewhere meanwhile, and somebody watches. */
+  readonly caughtUp$ = new Subject<void>();
 
   constructor() {
     inject(DbOperationService)
@@ -62,9 +65,7 @@ export class ChangeQueue {
         this.messageQueue.push({ message, isLate });
         void this.work();
       });
-    this.inboxQueue.isCatchingUp$
-      .pipe(distinctUntilChanged(), filter(Boolean), takeUntilDestroyed())
-      .subscribe(() => (this.firstLateId = null));
+    this.inboxQueue.isCatchingUp$.pipe(takeUntilDestroyed()).subscribe(() => void this.work());
     this.window.removed$.pipe(takeUntilDestroyed()).subscribe((removedId) => {
       this.messageQueue = this.messageQueue.filter(({ message }) => message.messageId !== removedId);
     });
@@ -81,17 +82,18 @@ export class ChangeQueue {
 
   start(): void {
     this.isHeld = false;
-    this.firstLateId = this.state.unreadMessageDividerId();
+    // Where the column opens while messages are caught up with may turn out to have been read elsewhere.
+    const firstId = this.state.unreadMessageDividerId();
+    if (firstId && this.inboxQueue.isCatchingUp$.value) this.missed = { messageId: firstId, lastSeenId: firstId };
     void this.work();
   }
 
   /** Where whoever comes back to the end of the column reads on; null when nothing came, or they have scrolled away since. */
-  takeMissed(): string | null {
+  takeMissed(): Missed | null {
     const { missed } = this;
     this.missed = undefined;
     const isStillThere = this.scroll.rowsInView().some(({ messageId }) => messageId === missed?.lastSeenId);
-    if (!missed || !isStillThere) return null;
-    return (this.firstLateId = missed.messageId);
+    return missed && isStillThere ? missed : null;
   }
 
   private async work(): Promise<void> {
@@ -102,6 +104,7 @@ export class ChangeQueue {
       else this.takeNext();
     }
     this.isWorking = false;
+    if (this.missed && !this.inboxQueue.isCatchingUp$.value && this.state.isWatched()) this.caughtUp$.next();
   }
 
   private takeNext(): void {
@@ -114,10 +117,11 @@ export class ChangeQueue {
   }
 
   private processMessagePayloadFromQueue({ message, isLate }: Change): void {
-    const isOwnSend = this.takeAsOwnSend(message) && !isLate;
+    const isOwnSend = this.takeAsOwnSend(message);
     const isLoaded = !!this.window.findLoadedMessageById(message.messageId);
-    const isFollowing = !isLoaded && this.follows(isOwnSend);
-    if (this.window.standsAside(message)) return this.takeAside(message, isFollowing && !isLate);
+    // What comes in a heap would pass unread.
+    const isFollowing = !isLoaded && !isLate && this.follows(isOwnSend);
+    if (this.window.standsAside(message)) return this.takeAside(message, isFollowing);
     const place = this.window.placeOf(message);
     if (isLoaded) {
       if (place === 'inside') this.window.checkStateAndPushMessagesIntoChats(message);
@@ -129,15 +133,13 @@ export class ChangeQueue {
       const newest = this.window.newest();
       if (newest && sortKeyOf(message) < sortKeyOf(newest)) {
         this.window.checkStateAndPushMessagesIntoChats(message);
-      } else if (isFollowing && isLate) {
-        void this.followLate(message);
       } else {
         if (newest && !isFollowing && this.standsAtEnd())
           this.missed ??= { messageId: message.messageId, lastSeenId: newest.messageId };
         this.paging.append(message, { isFollowing });
       }
     }
-    if (isFollowing && !isLate && place !== 'before') this.follow(message);
+    if (isFollowing && place !== 'before') this.follow(message);
   }
 
   /** A new attachment that shows among the replies is followed like one of them. */
@@ -148,23 +150,8 @@ export class ChangeQueue {
 
   private follow(message: RelayJson): void {
     this.missed = undefined;
-    this.firstLateId = null;
     this.receipts.countAsSeen(message);
     void this.latest.scrollToLastChatMessage();
-  }
-
-  /** What comes in a heap would pass unread. So the column goes down only as far as the first of it stays on screen. */
-  private async followLate(message: RelayJson): Promise<void> {
-    const place = this.window.indexOf(this.firstLateId ?? '');
-    const firstId = place < 0 ? message.messageId : this.firstLateId!;
-    this.firstLateId = firstId;
-    // A full window makes room by a page, which must not be the one that begins with it.
-    this.paging.append(message, { isFollowing: place < 0 || place >= PAGE_SIZE });
-    await this.scroll.rendered();
-    const first = this.scroll.elementOf(firstId);
-    if (!first || firstId !== this.firstLateId) return;
-    this.scroll.centerElementWithoutAnimation(first);
-    if (!this.standsAtEnd()) this.unread.showLineAbove(firstId);
   }
 
   /** True once for each message that the user sends. Its later changes, such as the end of its upload, must not move the reader. */

@@ -69,6 +69,14 @@ export class UnreadDivider {
     this.state.unreadMessageDividerId.set(messageId);
   }
 
+  /** Where to read on after that message has come below the view: there, unless what follows was read on another device. */
+  firstUnreadSince(missedId: string): string | null {
+    const next = this.firstUnreadOffScreen({ isBelow: true });
+    const last = this.scroll.rowsInView().at(-1);
+    const isUnbroken = !!next && !!last && this.window.indexOf(next) === this.window.indexOf(last.messageId) + 1;
+    return isUnbroken ? missedId : next;
+  }
+
   /** Attachments aside. What was marked as unread stays so on screen. */
   firstUnreadOffScreen({ exceptId = '', isBelow = false } = {}): string | null {
     if (this.unreadIds().size === 0) return null; // nothing to measure
