@@ -5,6 +5,7 @@ import { ScreenPreferences } from '@core/preferences';
 import { MessageContentType, type RelayJson } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { isYoutubeVideoUrl } from '@core/utils/youtube';
+import { KeyboardOwner } from '@ui/keyboard';
 import { Overlays } from '@ui/overlays';
 import { kindOfFile, previewOf } from '../upload/preparation/chosen-files';
 import { type ImagePreviewInput, previewInputOf } from './image-preview-input';
@@ -16,6 +17,7 @@ const MODAL_ID = 'image-preview-modal';
 /** Opens pictures, GIFs, videos and YouTube links over the whole window. The viewer's code is loaded when first needed. */
 @Injectable({ providedIn: 'root' })
 export class MediaViewer {
+  private readonly keyboard = inject(KeyboardOwner);
   private readonly overlays = inject(Overlays);
   private readonly preferences = inject(ScreenPreferences);
   private readonly shellBridge = inject(ShellBridge);
@@ -37,13 +39,15 @@ export class MediaViewer {
 
   /**
    * For a file that was chosen for sending: a picture or film itself, of a document its first page. It opens above a viewer
-   * that is open, whose thread may be where it waits.
+   * that is open, whose thread may be where it waits. Among many large photos that takes seconds, and whoever writes on isn't disturbed.
    */
   async openChosenFile(file: File): Promise<void> {
+    const mayOpen = this.keyboard.claim();
     const [kind, preview] = [kindOfFile(file), await previewOf(file)];
     if (!preview) return;
     const isVideo = kind === MessageContentType.video;
     const whole = isVideo || kind === MessageContentType.image ? await showable(file).catch(() => preview) : preview;
+    if (!mayOpen()) return;
     const previewSrc = URL.createObjectURL(whole);
     await this.show({ previewSrc, fileName: file.name, isVideo });
     URL.revokeObjectURL(previewSrc);
