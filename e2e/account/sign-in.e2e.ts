@@ -111,5 +111,8 @@ test('links do their work whether the program runs or not, and a sign-in link do
   await backend.control.switch('status', 500, { match: 'join-group', times: 1 });
   await Promise.all([page.getByText('Could not join the group').waitFor(), button(page, 'Join Group').click()]);
   await button(page, 'Join Group').click();
-  await page.locator('chat-thread').getByText('Book club', { exact: true }).first().waitFor();
+  await page.locator('app-shared-url').waitFor({ state: 'detached' });
+  await page.keyboard.type('Hello, all'); // nobody but the group may get that
+  await page.keyboard.press('Enter');
+  await page.locator('chat-thread', { hasText: 'Book club' }).getByText('Hello, all').waitFor();
 });

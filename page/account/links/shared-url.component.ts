@@ -1,6 +1,7 @@
 import { DatePipe } from '@angular/common';
-import { ChangeDetectionStrategy, Component, DestroyRef, inject, input, signal } from '@angular/core';
+import { ChangeDetectionStrategy, Component, DestroyRef, effect, inject, input, signal, untracked } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { LoggerService } from '@core/logging/logger.service';
 import type { ConversationRecord, User } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
@@ -8,9 +9,6 @@ import { Avatar } from '@ui/avatar';
 import { KeyboardOwner } from '@ui/keyboard';
 import { OverlayHandle, Toasts } from '@ui/overlays';
 import { type GroupInfoSummary, GroupService } from '../directory/group.service';
-
-/** Time for a joined group to reach the list through its event. */
-const ARRIVAL_MS = 1000;
 
 /** The group behind an invitation, with the way into it. */
 @Component({
@@ -58,6 +56,7 @@ const ARRIVAL_MS = 1000;
 export class SharedUrlComponent {
   private readonly handle = inject(OverlayHandle);
   private readonly groupService = inject(GroupService);
+  private readonly conversations = inject(ConversationListModel);
   private readonly dataShare = inject(DataShareService);
   private readonly keyboard = inject(KeyboardOwner);
   private readonly toasts = inject(Toasts);
@@ -69,26 +68,37 @@ export class SharedUrlComponent {
   readonly convo = input.required<ConversationRecord>();
 
   protected readonly isJoining = signal(false);
+  private readonly hasJoined = signal(false);
+  private mayOpen = () => true;
+
+  constructor() {
+    // The group comes by an event of its own. Until then the dialog stays: words for the group would go to the chat beneath.
+    effect(() => {
+      const group = this.conversations.getConversationById(this.groupInfo().id);
+      if (this.hasJoined() && group && !group.hasLeftGroup) untracked(() => this.open());
+    });
+  }
 
   protected enter(): void {
     const group = this.groupInfo();
-    const mayOpen = this.keyboard.claim();
-    const open = () => mayOpen() && this.dataShare.onOpenConversationFromShareUrl$.next(group);
-    if (group.isAlreadyMember) {
-      void this.handle.dismiss().then(open);
-      return;
-    }
+    this.mayOpen = this.keyboard.claim();
+    if (group.isAlreadyMember) return this.open();
     this.isJoining.set(true);
     this.groupService
       .joinGroup(group.shareUrl)
       .pipe(takeUntilDestroyed(this.destroyRef))
       .subscribe({
-        next: () => void this.handle.dismiss().then(() => setTimeout(open, ARRIVAL_MS)),
+        next: () => this.hasJoined.set(true),
         error: (error: unknown) => {
           this.logger.error('SharedUrlComponent: the group was not joined', group.id, error);
           this.toasts.presentToast('Could not join the group');
           this.isJoining.set(false);
         },
       });
+  }
+
+  private open(): void {
+    const group = this.groupInfo();
+    void this.handle.dismiss().then(() => this.mayOpen() && this.dataShare.onOpenConversationFromShareUrl$.next(group));
   }
 }
