@@ -56,7 +56,7 @@ export class KeyboardOwner {
   private readonly shortcuts = new Shortcuts();
   /** One in the page and one in each dialog, so that what closes uncovers the former. */
   private readonly seats = new WeakMap<Element, Seat>();
-  /** The text that the person's last press or key went to, unless that is a step of a command. */
+  /** The text that the person's last press or key went to. */
   private text: Element | null = null;
   /** On a clock that nobody can set. */
   private wroteAt = -Infinity;
@@ -224,7 +224,7 @@ export class KeyboardOwner {
   private goOnAt(event: Event): void {
     const path = event.composedPath();
     this.seat.isWithdrawn = false;
-    this.text = this.isStep(event.target) ? null : textAt(event.target);
+    this.text = textAt(event.target);
     const isNew = ({ place, isOpen }: FocusTarget) => path.includes(place) && !this.seat.path.includes(place) && isOpen();
     if (![...this.targets].some(isNew)) return;
     const isHeld = !this.isAstray;
@@ -259,7 +259,7 @@ export class KeyboardOwner {
     if (now && now !== before) return sendOn(event, now);
     if (endsWriting(event)) return this.release();
     const text = textAt(event.target);
-    if (text) [this.text, this.wroteAt] = [this.isStep(text) ? null : text, performance.now()];
+    if (text) [this.text, this.wroteAt] = [text, performance.now()];
   }
 
   /**

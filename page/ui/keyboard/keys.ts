@@ -37,8 +37,8 @@ export function isLeading(event: KeyboardEvent): boolean {
   return !writes(event) && (event.key?.length === 1 || /^(Tab|Arrow|Enter|Escape|Page|ContextMenu|F\d)/.test(event.key));
 }
 
-/** In a field of one line Enter is the end; in the others it goes on, or sends. */
+/** Enter goes on or sends in a text of several lines, and does nothing where nobody has the keyboard. Elsewhere it is the end. */
 export function endsWriting({ key, ctrlKey, metaKey, target }: KeyboardEvent): boolean {
-  const endsWithEnter = ctrlKey || metaKey || target instanceof HTMLInputElement;
+  const endsWithEnter = ctrlKey || metaKey || !(target as Element).matches('textarea, [contenteditable="true"], body');
   return key === 'Escape' || key === 'Tab' || (key === 'Enter' && endsWithEnter);
 }
