@@ -184,7 +184,10 @@ test('a group that is begun while another one is being made has people of its ow
   const memberships = async () => {
     const { body } = await backend.control.request({ person: ana, method: 'GET', path: '/v2/group/group-list' });
     const groups = (body as Success<GroupListPage>).success.group_list;
-    return groups.filter(({ group_name }) => group_name.endsWith(' Ben')).map(({ group_name, members }) => [group_name, members]);
+    return groups
+      .filter(({ group_name }) => group_name.endsWith(' Ben'))
+      .map(({ group_name, members }) => [group_name, members])
+      .sort();
   };
   await expect.poll(memberships).toEqual([
     ['Lunch with Ben', expect.arrayContaining([ben])],
@@ -199,6 +202,10 @@ test('a group that is begun while another one is being made has people of its ow
   await toastShown(page, 'Group creation failed.');
   await chooseInListMenu(page, 'New group');
   await button(page, 'Next (1)').click();
+  await backend.control.switch('delay', 500, { match: '/v2/group', times: 1 });
+  await button(page, 'Create').click();
+  await page.keyboard.type('Who brings the wood?', { delay: 80 }); // words for the group, and not for its name
+  await page.getByLabel('Message to the new group').waitFor({ state: 'detached' });
   expect(await page.getByLabel('Group name').inputValue()).toBe('Rafts');
   await button(page, 'Back').click();
   await button(page, 'Cancel').click();

@@ -17,6 +17,7 @@ import { GROUP_TEXT_LIMITS, GroupCategory, SMALL_GROUP_CAPACITY } from '@core/re
 import { DataShareService } from '@core/state/data-share.service';
 import { Drafts } from '@db/drafts';
 import { FocusOnShow } from '@ui/focus-on-show';
+import { KeyboardOwner } from '@ui/keyboard';
 import { OverlayHandle } from '@ui/overlays';
 import { IconButton } from '@ui/icon-button';
 import { PeopleList } from '../people/people-list';
@@ -44,6 +45,7 @@ export class NewGroupComponent {
   private readonly dialogs = inject(AccountDialogs);
   private readonly dataShareService = inject(DataShareService);
   private readonly drafts = inject(Drafts);
+  private readonly keyboard = inject(KeyboardOwner);
   private readonly nameField = viewChild.required<ElementRef<HTMLElement>>('name');
   private readonly firstWords = viewChild<ElementRef<HTMLInputElement>>('firstWords');
 
@@ -87,6 +89,8 @@ export class NewGroupComponent {
     const conversationId = await this.create()();
     if (conversationId)
       return void afterNextRender(() => void this.goOnIn(conversationId), { injector: this.application.injector });
+    // Whoever is writing to the group would go on in its name.
+    await this.keyboard.pause();
     this.isSent.set(false);
     this.nameField().nativeElement.focus();
   }
