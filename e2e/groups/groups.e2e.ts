@@ -199,7 +199,9 @@ test('a group that is begun while another one is being made has people of its ow
   await backend.control.switch('status', 500, { match: '/v2/group' });
   await order('Ben Ode', 'Rafts');
   await press(page, 'Escape');
+  await chooseInListMenu(page, 'New group');
   await toastShown(page, 'Group creation failed.');
+  await button(page, 'Cancel').click();
   await chooseInListMenu(page, 'New group');
   await button(page, 'Next (1)').click();
   await backend.control.switch('delay', 500, { match: '/v2/group', times: 1 });

@@ -28,19 +28,20 @@ export class GroupCreation {
   private readonly conversations = inject(ConversationListModel);
   private readonly loggerService = inject(LoggerService);
 
-  /** Of the next group. Once that is ordered, another one is begun here; only a failure brings it back. */
-  private draft = new GroupDraft();
+  /** Of groups that were begun and not ordered yet, or refused. The last one comes up next. */
+  private readonly drafts = new Set<GroupDraft>();
 
   /** A group that this desktop has made, to be opened once it is listed. */
   readonly newCreatedGroupId$ = new Subject<string>();
 
   /** The picker, then the form, and back again as often as the person likes. "Cancel" throws away what was entered, Escape keeps it. */
   async newGroupHandler(teamId?: string): Promise<void> {
-    const { draft } = this;
+    const draft = [...this.drafts].at(-1) ?? new GroupDraft();
+    this.drafts.add(draft);
     let role: string | undefined;
     do {
       const { data: members, role: end } = await this.picker.pickFirstMembers(draft.members);
-      if (end === 'cancel') this.draft = new GroupDraft();
+      if (end === 'cancel') this.drafts.delete(draft);
       if (!members) return;
       role = await this.openNewGroupModal(draft, teamId);
     } while (role === 'back');
@@ -55,12 +56,12 @@ export class GroupCreation {
   /** Gives the group's id once it is listed. It opens, unless the person has gone on elsewhere. None if it failed, which is said. */
   private async createGroup(draft: GroupDraft, teamId?: string): Promise<string | undefined> {
     const mayOpen = this.keyboard.claim();
-    this.draft = new GroupDraft();
+    this.drafts.delete(draft);
     this.requests.tell(CREATING);
     const creation = this.orders.place(draft.entered(), teamId).finally(() => this.toasts.dismiss(CREATING));
     const groupId = await this.requests.attempt(creation, CREATION_FAILURE, 'Group created.');
     if (!groupId) {
-      if (this.draft.isBlank()) this.draft = draft;
+      this.drafts.add(draft);
       return undefined;
     }
     if (mayOpen()) this.newCreatedGroupId$.next(groupId);

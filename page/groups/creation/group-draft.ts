@@ -12,10 +12,6 @@ export class GroupDraft {
   readonly groupCategory = signal(GroupCategory.small);
   readonly photo = signal<{ picture: Blob; format: 'jpeg' } | undefined>(undefined);
 
-  isBlank(): boolean {
-    return !this.groupName() && this.members().length === 0;
-  }
-
   entered() {
     return {
       groupId: this.groupId,
