@@ -61,6 +61,7 @@ export class ChatDeleteService {
 
   /** The marker is not stored as a message. Once its tasks are, the chat is as good as deleted: a later run finishes what is cut off. */
   private async deleteHistory(conversation: Conversation, deleteForOther: boolean): Promise<void> {
+    const stillWaits = this.keyboard.claim();
     const origin = originOf(conversation, this.users.getCurrentUserId(), this.users.getCurrentUserLinkId());
     const last = conversation.lastMessageId ? await this.messageTable.getById(conversation.lastMessageId) : null;
     // Who wrote last may have a clock ahead of this one.
@@ -77,7 +78,7 @@ export class ChatDeleteService {
     this.columns.remove(conversation.id);
     await this.deletionService.finishChatDeletion(order);
     // A group that one has left went with its history, as if somebody else had taken it away.
-    this.keyboard.claim();
+    if (stillWaits()) this.keyboard.claim();
   }
 }
 
