@@ -68,7 +68,7 @@ describe('each rule has a text that needs it', () => {
 
 describe('a message as it is read', () => {
   it.each([
-    ['_a_: x = 5, (*b*), *c*', '<div><em>a</em>: x = 5, (<em>b</em>), <em>c</em></div>'],
+    ['_a_: x = 5, (*b <3*), *c*', '<div><em>a</em>: x = 5, (<em>b &lt;3</em>), <em>c</em></div>'],
     ['**a** _b_ ~~c~~ `d`', '<div><strong>a</strong> <em>b</em> <s>c</s> <code>d</code></div>'],
     ['a\nb\n\n\nc', '<div>a</div><div>b</div><div><br></div><div><br></div><div>c</div>'],
     ['>a\n>\n>b\nc', '<blockquote><div>a</div><div><br></div><div>b</div></blockquote><div>c</div>'],
