@@ -100,8 +100,8 @@ export const RULES = {
     [/ {0,3}(?:[*+-]|\d+[.)]|#[# ]*) *(?:\n|$)/, '*\n# ###'],
     [/ \*/, ' * Does it.'],
     [/ {0,3}\+/, '+ 1 guest'],
-    // A line that was taken out of an indented program.
-    [/- {4}/, '-    return a'],
+    // A line that was taken out of an indented program. Before the text of an item stand one or three blanks.
+    [/- {2}(?! \S)/, '-  return a'],
     [/ {0,3}\* \{/, '* { x: 1 }'],
     [/ {0,3}[*-] [*-](?:\s|$)/, '* * * * * backup'],
     [/ {0,3}0\d/, '007. Bond'],
