@@ -91,7 +91,12 @@ export function readersBy(patterns: typeof PATTERNS) {
       lheading: never,
       // An indented line is a line.
       code: never,
-      fences: onlyAt(patterns.codeFence),
+      // Standard Markdown would take the first word for a language, and all that follows for code.
+      fences(source) {
+        const [raw, code] = patterns.codeBesideFence.exec(source) ?? [];
+        if (raw && code) return { type: 'code', raw, text: code.replace(/^ *\n?/, '') };
+        return patterns.codeFence.test(source) ? false : undefined;
+      },
       link: onlyAt(atStart(patterns.namedLink)),
       codespan: onlyAt(patterns.inlineCode),
       del: onlyAt(patterns.strike),

@@ -135,6 +135,10 @@ export const RULES = {
     [/=/, '>= 5'],
     [/[.:;_]['-]?[<>()|/DPO](?:\s|$)/, '>_<\n>:('],
   ],
+  /** Its first and last line may stand beside the backticks. */
+  codeBesideFence: [
+    [/ {0,3}```(?=[^`\n]*\n)(?<code>[^`]*[^`\s]) *```(?!`) *\n?/, '```ls\ncd a```', '<pre><code>ls\ncd a</code></pre>'],
+  ],
   /** Tildes are an ornament, and so are backticks with nothing below them. */
   codeFence: [[/ {0,3}`{3,}[^\s`]* *\n\s*\S/, '```\na\n```', '<pre><code>a</code></pre>']],
 } satisfies Record<string, Rule[]>;
@@ -167,6 +171,7 @@ export function patternsOf(rules: Rules) {
     item: new RegExp(`^${oneOf('item')}`),
     restOfList: new RegExp(`^${oneOf('restOfList')}`),
     quotedLines: new RegExp(`^(?: {0,3}>(?!${oneOf('noQuote')}).*(?:\\n|$))+`),
+    codeBesideFence: new RegExp(`^${oneOf('codeBesideFence')}`),
     codeFence: new RegExp(`^${oneOf('codeFence')}`),
   };
 }
