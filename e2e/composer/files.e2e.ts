@@ -162,7 +162,7 @@ test('at its actual size a photo or film keeps every pixel and tells nothing els
   expect(await column.root.getByLabel('Actual size').count()).toBe(0);
   await send(column.root, '');
   const documents = await arrived(4);
-  expect(documents.map(({ contentType }) => contentType)).toEqual(['File', 'File', 'File', 'File']);
+  expect(documents.map(({ contentType, thumbUrls }) => [contentType, thumbUrls?.length])).toEqual(files.map(() => ['File', 1]));
   for (const [index, path] of files.entries()) await expectContent(documents[index], readFileSync(path));
 });
 

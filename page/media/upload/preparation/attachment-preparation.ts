@@ -66,8 +66,7 @@ export class AttachmentPreparation {
       uploadFrom: getDeviceId() ?? '',
       ...(contentType === Type.giphy && { mediaId: file.name.split('.')[0] }),
     };
-    const isDocument = contentType === Type.file && !isFilm;
-    const thumbnail = thumb?.picture ?? (isDocument ? await previewOf(await read()) : null);
+    const thumbnail = thumb?.picture ?? (contentType === Type.file ? await previewOf(await read()) : null);
     return { contentType, content, file, thumbnail, isShowable: contentType !== Type.file && !(await isHeicFile(file)) };
   }
 
