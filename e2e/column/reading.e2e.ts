@@ -2,7 +2,7 @@ import { MessagePayloadType } from '@core/records';
 import type { Locator } from 'playwright-core';
 import { cellOf } from '../support/chat-page';
 import { Column } from '../support/column';
-import { editorOf, write as type } from '../support/composer';
+import { editorOf, send, write as type } from '../support/composer';
 import { seeded, shareSignedIn } from '../support/signed-in';
 import { Thread } from '../support/thread';
 
@@ -210,6 +210,27 @@ test('whoever has read on on the phone while the line was dead is led to what is
   expect(await acknowledged(ben, MessagePayloadType.ackRead)).not.toContain(ids.at(-1));
   await control.read({ person: ana, conversation: design });
   await expect.poll(() => column.scrollTo('bottom').then(column.idsOnScreen)).toContain(ids.at(-1));
+});
+
+test('whoever writes while sixty messages of the meantime come in stays with their words', async () => {
+  const { control } = shared.backend;
+  const column = await Column.open(shared.page, design);
+  const before = await write(ben, design, 'Before', 25);
+  await expect.poll(() => column.scrollTo('bottom').then(column.idsOnScreen)).toContain(before.at(-1));
+  await control.switch('offline', 'broker');
+  const ids = await write(ben, design, 'Meanwhile', 60);
+  await send(column.root, 'I am back', 'What is new?');
+  await control.reset('offline');
+
+  const lastInSight = async () => {
+    const [texts, messageIds, onScreen] = [await column.texts(), await column.messageIds(), await column.idsOnScreen()];
+    return texts.filter((_, index) => onScreen.includes(messageIds[index])).slice(-3);
+  };
+  await expect.poll(lastInSight).toEqual(['Meanwhile 60', 'I am back', 'What is new?']);
+  await column.latestButton.getByText('9+ New messages').waitFor();
+  await receiptsHaveArrived();
+  expect(await acknowledged(ben, MessagePayloadType.ackRead)).not.toContain(ids[30]);
+  await control.read({ person: ana, conversation: design });
 });
 
 const windowIs = (state: string) =>

@@ -104,7 +104,13 @@ export class ChangeQueue {
       else this.takeNext();
     }
     this.isWorking = false;
-    if (this.missed && !this.inboxQueue.isCatchingUp$.value && this.state.isWatched()) this.caughtUp$.next();
+    const isCaughtUp = !this.inboxQueue.isCatchingUp$.value && this.state.isWatched();
+    if (this.missed && isCaughtUp && !this.showsWordsOnTheirWay()) this.caughtUp$.next();
+  }
+
+  /** Whoever has just written stays with their words, which go to the end once the relay has taken them. */
+  private showsWordsOnTheirWay(): boolean {
+    return this.scroll.rowsInView().some(({ isOnItsWay }) => isOnItsWay);
   }
 
   private takeNext(): void {
@@ -118,15 +124,18 @@ export class ChangeQueue {
 
   private processMessagePayloadFromQueue({ message, isLate }: Change): void {
     const isOwnSend = this.takeAsOwnSend(message);
-    const isLoaded = !!this.window.findLoadedMessageById(message.messageId);
+    const loaded = this.window.findLoadedMessageById(message.messageId);
+    const isLoaded = !!loaded;
     // What comes in a heap would pass unread.
     const isFollowing = !isLoaded && !isLate && this.follows(isOwnSend);
     if (this.window.standsAside(message)) return this.takeAside(message, isFollowing);
     const place = this.window.placeOf(message);
     if (isLoaded) {
+      const isFollowed = this.goesOnInView(loaded, message);
       if (place === 'inside') this.window.checkStateAndPushMessagesIntoChats(message);
       else if (this.window.isCutOff(message)) this.paging.beginBehind(message);
       else this.window.drop(message.messageId);
+      if (isFollowed) this.follow(message);
       return;
     }
     if (place === 'inside') {
@@ -165,6 +174,12 @@ export class ChangeQueue {
   private follows(isOwnSend: boolean): boolean {
     if (isOwnSend && !this.state.isCurrentColumnDisabled()) return true;
     return (isOwnSend || this.state.isWatched()) && this.standsAtEnd();
+  }
+
+  /** Whether an own message leaves the place where it is seen, for one behind what came before the relay had taken it. */
+  private goesOnInView(loaded: RelayJson, message: RelayJson): boolean {
+    if (!loaded.isOnItsWay || sortKeyOf(loaded) === sortKeyOf(message) || !this.state.isWatched()) return false;
+    return this.standsAtEnd() || (!!this.missed && this.scroll.isInView(message.messageId));
   }
 
   private standsAtEnd(): boolean {

@@ -148,7 +148,9 @@ export class ColumnScroll {
     // Content that shrank has made the browser cut the position; that was not the reader's doing.
     const scrollTop =
       position && position.scrollTop > end && scroller.scrollTop >= end - 1 ? position.scrollTop : scroller.scrollTop;
-    const anchor = position?.anchors.find(({ row }) => row.isConnected);
+    // Where others come above and below the last row at once, it is the last that stays.
+    const anchors = position?.lastRow ? position.anchors.toReversed() : position?.anchors;
+    const anchor = anchors?.find(({ row }) => row.isConnected);
 
     let target = scrollTop;
     // A thread without replies is read from its top, and a root must not move under the hand that writes in it.
