@@ -104,6 +104,7 @@ export class NewGroupComponent {
   /** A team's group may have been given another id. */
   private async goOnIn(conversationId: string): Promise<void> {
     const msg = this.firstWords()?.nativeElement.value;
+    this.keyboard.claim();
     if (!(await this.overlay.dismiss())) return;
     if (msg) {
       this.keepFirstWords('');

@@ -7,6 +7,7 @@ import { Drafts } from '@db/drafts';
 import { type DirectoryEntry, DirectoryList, PickerKeys } from '@groups';
 import { MediaLoader } from '@media';
 import { Icon } from '@ui/icon';
+import { KeyboardOwner } from '@ui/keyboard';
 import { OverlayHandle, Toasts } from '@ui/overlays';
 import { SearchField } from '@ui/search-field';
 import type { ForwardModalResult, ForwardOperation } from './forward-dialog';
@@ -36,6 +37,7 @@ export class ForwardModalComponent implements OnInit {
   private readonly loader = inject(MediaLoader);
   private readonly toasts = inject(Toasts);
   private readonly drafts = inject(Drafts);
+  private readonly keyboard = inject(KeyboardOwner);
 
   private readonly searchField = viewChild.required(SearchField);
 
@@ -63,6 +65,7 @@ export class ForwardModalComponent implements OnInit {
   /** The chat opens next. What was typed since it was picked is meant for it, and stands behind the search so far. */
   private passOnWords(conversationId: string, searchText: string): void {
     const text = this.targets.searchText();
+    this.keyboard.claim();
     if (text === searchText || !text.startsWith(searchText)) return;
     const { msg } = this.drafts.getMsgDraftFromMap(conversationId);
     this.drafts.setDraft(conversationId, { msg: msg + text.slice(searchText.length) });
