@@ -109,24 +109,29 @@ describe('a message that no key in use proves', () => {
     expect(await desk.texts('gone')).toEqual(['Farewell']);
   });
 
-  it('is asked for until the phone answers, after each silence and at each start', async () => {
+  it('is asked for until the phone answers, whatever else that says, after each silence and at each start', async () => {
     const honest = fromGoneDesktop({ msg: 'Honest' });
     await desk.receive(honest);
     await eventually(() => expect(queries()).toHaveLength(1));
+    const pingPong = desk.get(PingPongService);
+    pingPong.isPongActive.next(false);
+    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+    for (let pong = 0; pong < 2; pong++) await desk.fromPhone({ messageType: RelayMessageType.pong });
     for (const count of [2, 3]) {
-      desk.get(PingPongService).isPongActive.next(false);
-      for (let pong = 0; pong < 2; pong++) await desk.fromPhone({ messageType: RelayMessageType.pong });
+      vi.advanceTimersByTime(pingPong.ttl - 1);
       expect(queries()).toHaveLength(count);
+      vi.advanceTimersByTime(1);
     }
+    vi.useRealTimers();
     await desk.get(SealedRows).flush();
     await desk.restart();
-    await answer(4, honest);
+    await answer(5, honest);
     await eventually(() => expect(missed()).toEqual([]));
     expect(await desk.texts('ben')).toEqual(['Honest']);
 
     await desk.restart();
     await desk.get(MissedMessages).resume();
-    expect(queries()).toHaveLength(4);
+    expect(queries()).toHaveLength(5);
   });
 
   it('leaves no question for the next start when it is garbage, or comes again and again', async () => {

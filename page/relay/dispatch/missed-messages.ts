@@ -12,7 +12,7 @@ import {
 } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
-import { distinctUntilChanged, filter, firstValueFrom, type Observable, takeUntil } from 'rxjs';
+import { distinctUntilChanged, EMPTY, filter, firstValueFrom, type Observable, switchMap, takeUntil, timer } from 'rxjs';
 import { MqttConnectorService, type UpstreamMessage } from '../connection/mqtt-connector.service';
 import { PingPongService } from '../connection/ping-pong.service';
 import { ConversationService } from '../conversations/conversation.service';
@@ -215,12 +215,21 @@ export class MissedMessages {
     }
   }
 
-  /** A question to an absent phone may be lost, so it is put again whenever the phone is back, until there is an answer. */
+  /**
+   * A question to an absent phone may be lost, even if that has said something else since. So it is put again until there is an
+   * answer, for as long as the phone is there.
+   */
   private ask<Answer extends RelayPayload>(query: UpstreamMessage, answers$: Observable<Answer>): Promise<Answer> {
     const answer = firstValueFrom(answers$.pipe(filter(({ messageId }) => messageId === query.messageId)));
-    const returns$ = this.pingPong.isPongActive.pipe(distinctUntilChanged(), filter(Boolean), takeUntil(answer));
-    returns$.subscribe(() => this.connector.publishToRelayUpstream(query));
-    this.pingPong.sendPing('missed messages');
+    const attempts$ = this.pingPong.isPongActive.pipe(
+      distinctUntilChanged(),
+      switchMap((isThere) => (isThere ? timer(0, this.pingPong.ttl) : EMPTY)),
+      takeUntil(answer),
+    );
+    attempts$.subscribe(() => {
+      this.connector.publishToRelayUpstream(query);
+      this.pingPong.sendPing('missed messages');
+    });
     return answer;
   }
 
