@@ -65,7 +65,8 @@ async function edit(panel: Locator, field: string, text: string): Promise<void> 
 
 async function choosePhoto(within: Locator, photo: string | typeof LOGO = PHOTO): Promise<void> {
   await within.locator('#fileUpload').setInputFiles(photo);
-  await button(within.page(), 'Done').click();
+  await button(within.page(), 'Done').and(within.page().locator(':focus')).waitFor();
+  await press(within.page(), 'Enter');
   await within.page().locator('app-image-cropper-modal').waitFor({ state: 'detached' });
 }
 
