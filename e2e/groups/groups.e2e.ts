@@ -446,13 +446,15 @@ test('what an admin has open closes with the role', async () => {
     const body = { group_id: weekend, change_role, target_user_id: ana };
     return backend.control.request({ person: ben, method: 'POST', path: '/v2/group/change-role', body });
   };
-  const cases: [opener: Locator, opened: Locator][] = [
-    [button(panel, 'Edit announcement'), panel.getByRole('textbox')],
-    [button(panel, 'Add Participants'), dialog(page)],
-    [panel.getByRole('option', { name: 'Dov Lindqvist' }), page.getByRole('menuitem', { name: 'Remove', exact: true })],
+  const dov = panel.getByRole('option', { name: 'Dov Lindqvist' });
+  const cases: [open: () => Promise<void>, opened: Locator][] = [
+    [() => button(panel, 'Edit announcement').click(), panel.getByRole('textbox')],
+    [() => button(panel, 'Add Participants').click(), dialog(page)],
+    [() => panel.locator('#fileUpload').setInputFiles(PHOTO), dialog(page)],
+    [() => dov.click(), page.getByRole('menuitem', { name: 'Remove', exact: true })],
   ];
-  for (const [opener, opened] of cases) {
-    await opener.click();
+  for (const [open, opened] of cases) {
+    await open();
     await opened.waitFor();
     await setRole('member');
     await opened.waitFor({ state: 'detached' });

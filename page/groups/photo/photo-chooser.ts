@@ -1,9 +1,11 @@
-import { ChangeDetectionStrategy, Component, effect, inject, input, model, signal } from '@angular/core';
+import { ChangeDetectionStrategy, Component, DestroyRef, effect, inject, input, model, signal } from '@angular/core';
 import { cameraOutline } from 'ionicons/icons';
 import { Avatar } from '@ui/avatar';
 import { Icon } from '@ui/icon';
+import { Overlays } from '@ui/overlays';
 import type { CroppedImage } from './image-cropper-modal.component';
-import { PhotoCropper } from './photo-cropper';
+
+const CROPPER_ID = 'image-cropper';
 
 /** A large photo that is pressed to choose and crop another. Its content is the caption. */
 @Component({
@@ -74,7 +76,8 @@ export class PhotoChooser {
   /** What was chosen. It stands in for the picture. */
   readonly crop = model<CroppedImage>();
 
-  private readonly cropper = inject(PhotoCropper);
+  private readonly overlays = inject(Overlays);
+  private readonly destroyRef = inject(DestroyRef);
 
   protected readonly camera = cameraOutline;
   protected readonly cropUrl = signal<string | undefined>(undefined);
@@ -92,7 +95,22 @@ export class PhotoChooser {
     const file = chooser.files?.[0];
     // So that the same file counts as a change the next time.
     chooser.value = '';
-    const crop = file && (await this.cropper.presentImageCropperModal(file, this.failureText()));
+    const crop = file && (await this.presentImageCropperModal(file));
     if (crop) this.crop.set(crop);
+  }
+
+  /** Nothing comes of it when it is given up, or another photo is being cropped. It closes with whatever the photo is for. */
+  private async presentImageCropperModal(file: File): Promise<CroppedImage | undefined> {
+    const { ImageCropperModalComponent } = await import('./image-cropper-modal.component');
+    if (this.destroyRef.destroyed || this.overlays.isModalOpen(CROPPER_ID)) return undefined;
+    const failureText = this.failureText();
+    const dialog = this.overlays.open<CroppedImage>(ImageCropperModalComponent, {
+      id: CROPPER_ID,
+      cssClass: 'image_cropper_modal',
+      ariaLabel: 'Crop photo',
+      inputs: { file, ...(failureText && { failureText }) },
+    });
+    this.destroyRef.onDestroy(() => void dialog.dismiss());
+    return (await dialog.didDismiss).data;
   }
 }
