@@ -23,12 +23,15 @@ export function pastePlainText(view: EditorView, { clipboardData }: ClipboardEve
   return true;
 }
 
-/** A first or last paragraph joins the line that it is pasted into, and bullets join bullets. Else a list or a quote stays whole. */
+/**
+ * A first or last paragraph joins the line that it is pasted into, and items join items that are marked or counted alike. Else a list
+ * or a quote stays whole.
+ */
 export function joinedTo({ content, openStart, openEnd }: Slice, { state }: EditorView): Slice {
-  const list = state.selection.$from.node(-2)?.type;
+  const list = state.selection.$from.node(-2);
   const most = Slice.maxOpen(content);
   const openness = (edge: Node | null, longest: number) => {
-    if (edge?.type.name === 'bulletList' && edge.type === list) return longest;
+    if (list && edge?.sameMarkup(list)) return longest;
     return edge?.type.name === 'paragraph' ? 1 : 0;
   };
   return new Slice(

@@ -141,6 +141,7 @@ it.each([
 
 it.each([
   ['the bullets of a list', '- a\n- \u2060', '', '- x\n- y', '*   a\n*   x\n*   y'],
+  ['the numbers of a list', '1. a\n2. \u2060', '', '1. x\n2. y', '1.  a\n2.  x\n3.  y'],
   ['a line that was copied whole', 'Hi ', '<p data-pm-slice="0 0 []">there</p>', 'there', 'Hi there'],
 ])('%s join those that they are pasted among', (_, before, html, text, markdown) => {
   const editor = createEditor();

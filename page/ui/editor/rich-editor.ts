@@ -11,6 +11,7 @@ import { clipboardText, joinedTo, pastePlainText } from './editor-clipboard';
 import type { EditorHost, TextFormat, ToggledFormat } from './editor-host';
 import { EditorKeys } from './editor-keys';
 import { EditorMentions } from './editor-mentions';
+import { JoinedLists } from './joined-lists';
 import { adaptPastedHtml } from './pasted-html';
 import { linkAtCaret, setLink } from './typed-link';
 import { TypedMarkers } from './typed-markers';
@@ -58,6 +59,7 @@ export class RichEditor {
         Placeholder.configure({ placeholder: host.placeholder }),
         TypedMarks,
         TypedMarkers,
+        JoinedLists,
         mentions.extension,
       ],
       editorProps: {
