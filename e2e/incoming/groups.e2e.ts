@@ -4,7 +4,7 @@ import type { RelayJson } from '@core/records';
 import { storedRows } from '../relay/observations';
 import { editorOf } from '../support/composer';
 import { chatPageOpen, seeded, shareSignedIn } from '../support/signed-in';
-import { acknowledged, column, notifications, open, row, tick, watchNotifications } from './screen';
+import { acknowledged, column, notifications, open, row, tick, unreadCount, watchNotifications } from './screen';
 
 const { ana, ben, cleo, dov, design, weekend, allHands, bookClub } = seeded;
 const shared = shareSignedIn({ backend: { manner: 'receives', eventDelay: 0 } });
@@ -134,6 +134,27 @@ test('on a desktop that was off, first words stand under the line about the newc
     const column = await open(desktop, group);
     await expect.poll(async () => (await column.messageIds()).slice(-3)).toEqual(onPhone.slice(-3));
   }
+});
+
+test('first words that only the phone has stay unread when they come in above newer ones that are being read', async () => {
+  const { desktop, backend } = shared;
+  const { control } = backend;
+  const group = randomUUID();
+  await desktop.stop();
+  const record = { group_id: group, group_name: 'Festival', group_category: 'large' };
+  await control.request({ person: ben, method: 'POST', path: '/v2/group', body: record });
+  await request(ben, 'POST', `add-group-member/${group}`, { members: [ana, cleo] });
+  await control.write({ from: ben, to: group, text: 'First', count: 40 });
+  await control.switch('phone', 'silent');
+
+  await chatPageOpen(await desktop.start());
+  const column = await open(desktop, group);
+  await control.write({ from: cleo, to: group, text: 'Newer' });
+  await column.row('Newer').waitFor();
+  await control.reset('phone');
+  await column.row('First 40').waitFor();
+  await column.root.getByText('New messages').waitFor();
+  expect(await unreadCount(desktop, group)).toBeGreaterThan(20);
 });
 
 test('what was done before a role, a membership or a session ended counts on a desktop that was off meanwhile', async () => {

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Injectable, signal } from '@angular/core';
 import { takeUntilDestroyed, toObservable } from '@angular/core/rxjs-interop';
 import { environment } from '@core/environment';
 import { LoggerService } from '@core/logging/logger.service';
@@ -37,10 +37,13 @@ export class ReadReceipts {
   private readonly manualUnreadGuardMessageIds = new Set<string>();
   /** Passed through the column while it followed its end. They may come to count as unread only now. */
   private readonly passed = new Map<string, RelayJson>();
+  /** While messages come into the column in a heap, those on screen may only fly past. */
+  readonly isFillingUp = signal(false);
 
   constructor() {
     const { unreadCountChanges$, markAsUnReadChanges$ } = this.messageInfoService;
-    merge(this.scroll.viewChanged$, unreadCountChanges$, this.state.returned$, toObservable(this.state.isBlocked))
+    const released$ = merge(toObservable(this.state.isBlocked), toObservable(this.isFillingUp));
+    merge(this.scroll.viewChanged$, unreadCountChanges$, this.state.returned$, released$)
       .pipe(auditTime(LOOK_INTERVAL_MS), takeUntilDestroyed())
       .subscribe(() => this.publishViewportMessages());
     markAsUnReadChanges$.pipe(takeUntilDestroyed()).subscribe((messageId) => {
@@ -52,6 +55,7 @@ export class ReadReceipts {
   reset(): void {
     this.manualUnreadGuardMessageIds.clear();
     this.passed.clear();
+    this.isFillingUp.set(false);
   }
 
   /** The watched column goes down to this new message, and to those that come with it. */
@@ -62,7 +66,7 @@ export class ReadReceipts {
 
   publishViewportMessages(): void {
     const root = this.state.currentThreadRootMessage();
-    if (!this.state.initialMsgLoadCompleted() || (this.unread.unreadIds().size === 0 && !root)) return;
+    if (!this.state.initialMsgLoadCompleted() || this.isFillingUp() || (this.unread.unreadIds().size === 0 && !root)) return;
     const inView = this.scroll.rowsInView();
     if (root && this.scroll.isInView(root.messageId)) inView.push(root);
     for (const guardedId of this.manualUnreadGuardMessageIds) {
