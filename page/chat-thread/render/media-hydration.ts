@@ -50,16 +50,13 @@ export class MediaHydration {
     return this.retryingIds().includes(messageId);
   }
 
-  /** Ends with the error mark, or without it and with all of the message's files stored. */
+  /** Ends with the error mark, or without it and with the file stored that the bubble is drawn from. */
   async retryMedia(message: RelayJson): Promise<void> {
     if (this.isRetrying(message)) return;
     const { messageId, contentType } = message;
-    const isShownFromContent = shouldContentPresentBeforeRenderingUi(contentType);
-    const loads = isShownFromContent ? [] : [this.loader.thumbnail(message)];
-    if (isShownFromContent || addressOf(message, MediaType.content)) loads.push(this.loader.content(message, true));
-
     this.retryingIds.update((ids) => [...ids, messageId]);
-    const errorOccured = (await Promise.all(loads)).includes(null);
+    const isShownFromContent = shouldContentPresentBeforeRenderingUi(contentType);
+    const errorOccured = !(await (isShownFromContent ? this.loader.content(message, true) : this.loader.thumbnail(message)));
     // The table logs a failed write.
     await this.db.messageTable.updateFieldsInMessageDB({ messageId, errorOccured }).catch(() => undefined);
     this.retryingIds.update((ids) => ids.filter((id) => id !== messageId));

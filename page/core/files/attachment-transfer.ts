@@ -14,8 +14,6 @@ export interface TransferOptions {
   isTooLarge?: (bytes: number) => boolean;
 }
 
-export class FileTooLarge extends Error {}
-
 /** Tells one file from another. It lacks the address's signature, so it survives a renewal and may be logged. */
 export function fileKeyOf(message: RelayJson, kind = MediaType.content): string {
   return addressOf(message, kind).split('?')[0];
@@ -35,7 +33,7 @@ export class AttachmentTransfer {
     const stopped = AbortSignal.any([limit.signal, ...(signal ? [signal] : [])]);
     const report = (progress: DownloadProgress) => {
       const { loaded, total = 0 } = progress;
-      if (isTooLarge?.(Math.max(loaded, total))) limit.abort(new FileTooLarge('The file is larger than it may be'));
+      if (isTooLarge?.(Math.max(loaded, total))) limit.abort(new Error('The file is larger than it may be'));
       else onProgress?.(progress);
     };
     // The browser copies what comes fast on the thread that has asked for it. A thumbnail is too small for that to be felt.

@@ -87,8 +87,8 @@ test('a content that has left the store is fetched again, once', async () => {
   expect(storage.asked).toEqual(['content', 'content', 'new-content']);
 });
 
-test.each(['huge', 'endless'] as const)(
-  'a peer cannot make the program fetch a file that is %s, but the user can',
+test.each(['huge', 'endless', 500] as const)(
+  'a file that cannot be fetched ahead (%s) marks only a bubble that is drawn from it, and comes when the user asks',
   async (size) => {
     const sound = await setUp(fileMessage(Type.voice), [size, 'huge']);
     expect(await sound.loader.content(sound.message)).toBeNull();

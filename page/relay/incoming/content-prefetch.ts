@@ -1,5 +1,5 @@
 import { inject, Injectable, signal } from '@angular/core';
-import { AttachmentTransfer, FileTooLarge } from '@core/files/attachment-transfer';
+import { AttachmentTransfer } from '@core/files/attachment-transfer';
 import { contactInfoParser } from '@core/files/contact-card';
 import { convertHeicToJpeg } from '@core/files/heic';
 import { shouldContentPresentBeforeRenderingUi, shouldSaveContentInMediaDb } from '@core/files/media-rules';
@@ -79,8 +79,8 @@ export class ContentPrefetch {
           messageId,
           error,
         );
-        // A picture or a film has its thumbnail to show, and can still be opened.
-        if (error instanceof FileTooLarge && !shouldContentPresentBeforeRenderingUi(message.contentType)) return undefined;
+        // A picture or a film has its thumbnail to show, and is fetched anew when it is opened.
+        if (!shouldContentPresentBeforeRenderingUi(message.contentType)) return undefined;
         return (await this.isCurrent(message)) ? { errorOccured: true, isContentExists: false } : undefined;
       },
     );
