@@ -51,9 +51,11 @@ describe('files', () => {
     const filePath = join(program.downloadsFolder, 'plan.pdf');
     await page.evaluate((path) => bridge.send('showItemInFolder', path), filePath);
     const programs = ['plan.pdf.exe', 'plan.desktop', 'my.pdf/plan'].map((name) => join(program.downloadsFolder, name));
-    const paths = [filePath, '/missing.pdf', ...programs];
+    mkdirSync(join(program.downloadsFolder, 'my.pdf'));
+    for (const path of programs) writeFileSync(path, '');
+    const paths = [filePath, '/missing.pdf', '/missing.exe', ...programs];
     const errors = await page.evaluate((paths) => Promise.all(paths.map((path) => bridge.shell!.openPath(path))), paths);
-    expect(errors.map(Boolean)).toEqual([false, true, false, false, false]);
+    expect(errors.map(Boolean)).toEqual([false, true, true, false, false, false]);
     expect(await program.state()).toMatchObject({ shownInFolder: [filePath, ...programs], opened: [filePath] });
 
     await page.locator('input').setInputFiles(filePath);

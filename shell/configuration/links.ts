@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { app, shell } from 'electron';
 import { appInfo } from './app-info';
 import { isDocument } from '../services/file-names';
@@ -51,6 +52,7 @@ const textFields = (search: string) =>
 
 /** Files come from other people too: one that might be a program is only shown in its folder. Gives an error text or none. */
 export async function openFile(path: string): Promise<string> {
+  if (!existsSync(path)) return 'The file is gone';
   if (isDocument(path)) return shell.openPath(path);
   shell.showItemInFolder(path);
   return '';
