@@ -41,20 +41,25 @@ export function joinedTo({ content, openStart, openEnd }: Slice, { state }: Edit
   );
 }
 
-/** The selection as plain text: a line for each paragraph, with the markers of lists. A part of a line has none. */
 export function clipboardText(_: Slice, { state: { doc, selection } }: EditorView): string {
-  const { from, to } = selection;
+  return linesIn(doc, selection.from, selection.to);
+}
+
+/** As plain text: a line for each paragraph, with the markers of lists. A part of a line has none. */
+export function linesIn(doc: Node, from: number, to: number): string {
   const lines: string[] = [];
   doc.nodesBetween(from, to, (node, position) => {
     if (!node.isTextblock) return true;
     const [start, end] = [position + 1, position + 1 + node.content.size];
-    const text = node.textBetween(Math.max(from - start, 0), Math.min(to, end) - start, undefined, (leaf) =>
-      leaf.type.name === 'mention' ? `@${leaf.attrs['label']}` : '\n',
-    );
+    const text = wordsIn(node, Math.max(from - start, 0), Math.min(to, end) - start);
     lines.push(from < start || (from === start && to >= end) ? markerOf(doc.resolve(start)) + text : text);
     return false;
   });
   return lines.join('\n');
+}
+
+export function wordsIn(textblock: Node, from: number, to: number): string {
+  return textblock.textBetween(from, to, undefined, ({ type, attrs }) => (type.name === 'mention' ? `@${attrs['label']}` : '\n'));
 }
 
 function markerOf($place: ResolvedPos): string {

@@ -5,7 +5,7 @@ function createEditor(): RichEditor {
   const nothing = () => undefined;
   const nameOf = (id: string) => ({ ben: 'Ben', cleo: 'Cleo' })[id];
   const getFeedItems = () => [{ id: 'cleo', name: 'Cleo' }];
-  const host = { placeholder: 'Write', getFeedItems, nameOf, onChange: nothing, onFormats: nothing };
+  const host = { placeholder: 'Write', getFeedItems, nameOf, onChange: nothing, onFormats: nothing, revealCaret: nothing };
   return new RichEditor(document.body.appendChild(document.createElement('div')), { ...host, onSuggestions: nothing });
 }
 
@@ -148,6 +148,19 @@ it.each([
   editor.setMarkdown(before);
   paste(html, text);
   expect(editor.getMarkdown()).toBe(markdown);
+  editor.destroy();
+});
+
+it.each([
+  ['lines one block of code', 'codeBlock', 'Ask @[cleo]\n- a\n- b', '```\nAsk @Cleo\n- a\n- b\n```'],
+  ['a list a quote', 'blockquote', '- a\n- b', '>*   a\n>*   b'],
+  ['a quote text', 'blockquote', '> a\n> - b', 'a\n*   b'],
+] as const)('makes %s when all is selected', (_, format, before, after) => {
+  const editor = createEditor();
+  editor.setMarkdown(before);
+  document.querySelector('.vm-editor')!.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', ctrlKey: true }));
+  editor.toggle(format);
+  expect(editor.getMarkdown()).toBe(after);
   editor.destroy();
 });
 

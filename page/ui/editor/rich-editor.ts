@@ -7,6 +7,7 @@ import StarterKit from '@tiptap/starter-kit';
 import { toEditorHtml } from '../markdown/editor-html';
 import { finished } from '../markdown/message-syntax';
 import { toMarkdown } from '../markdown/to-markdown';
+import { joinLines, toggleQuote } from './block-toggles';
 import { clipboardText, joinedTo, pastePlainText } from './editor-clipboard';
 import type { EditorHost, TextFormat, ToggledFormat } from './editor-host';
 import { EditorKeys } from './editor-keys';
@@ -23,9 +24,9 @@ const TOGGLES: Record<ToggledFormat, (chain: ChainedCommands) => ChainedCommands
   strike: (chain) => chain.toggleStrike(),
   orderedList: (chain) => chain.toggleOrderedList(),
   bulletList: (chain) => chain.toggleBulletList(),
-  blockquote: (chain) => chain.toggleBlockquote(),
+  blockquote: (chain) => chain.command(toggleQuote),
   code: (chain) => chain.toggleCode(),
-  codeBlock: (chain) => chain.toggleCodeBlock(),
+  codeBlock: (chain) => chain.command(joinLines).toggleCodeBlock(),
 };
 const ROOM_AROUND_PX = 6;
 const FORMATS = Object.keys(TOGGLES) as ToggledFormat[];

@@ -80,6 +80,6 @@ function insertApart(tr: Transaction, { parent, parentOffset, pos }: ResolvedPos
 }
 
 /** Ctrl+A selects the paragraphs, and what is written beside them would become paragraphs of its own. */
-function selectedText({ selection: { $anchor, $head } }: EditorState): Selection {
+export function selectedText({ selection: { $anchor, $head } }: EditorState): Selection {
   return TextSelection.between($anchor, $head);
 }
