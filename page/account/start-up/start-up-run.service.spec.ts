@@ -1,4 +1,5 @@
 import { TestBed } from '@angular/core/testing';
+import { UserState } from '@core/state/user-state';
 import { TextSearchService } from '@db/search/text-search.service';
 import { SignalManagerService } from '@relay/encryption/signal-manager.service';
 import { Overlays } from '@ui/overlays';
@@ -100,10 +101,9 @@ it('repeats the run after a failed migration', async () => {
   expect(backend.paths.filter((path) => path === '/auth/refresh')).toHaveLength(2);
 });
 
-it('shows nothing for what a later start can do without, and leaves the groups to the chat page', async () => {
+it('shows nothing for what can wait, asks for the own account once more, and leaves the groups to the chat page', async () => {
   const paths = ['/v2/user/linked', '/v2/user/ana-desk', '/v2/messaging/sequence', '/v2/user/contacts'];
   const { backend, db, conversations, askPhone, opened, run } = setUp(Object.fromEntries(paths.map((path) => [path, 500])));
-  await db.userTable.save({ id: 'ana-desk', linkId: 'ana' } as never);
   await db.conversationTable.save({ id: 'ben' });
   localStorage.setItem('max_sequence_id', '3');
   await db.versionTable.noteHoldings({ hasGroups: true });
@@ -113,6 +113,8 @@ it('shows nothing for what a later start can do without, and leaves the groups t
   expect(askPhone).toHaveBeenCalledOnce();
   expect(conversations.getConversationById('ben')).toBeDefined();
   expect(backend.paths.join()).not.toContain('group-list');
+  const users = TestBed.inject(UserState);
+  await expect.poll(() => [users.getCurrentUserInfo()?.fullName, users.hasMobileDevice()]).toEqual(['Server Name', true]);
 });
 
 it.each([

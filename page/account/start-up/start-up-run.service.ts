@@ -9,6 +9,7 @@ import { TextSearchService } from '@db/search/text-search.service';
 import { MessageOrderingControlService } from '@relay/connection/message-ordering-control.service';
 import { SignalManagerService } from '@relay/encryption/signal-manager.service';
 import { RecentDeletions } from '@relay/incoming/recent-deletions';
+import { retry } from '@relay/retry';
 import { AuthService } from '../auth/auth.service';
 import { ContactService } from '../directory/contact.service';
 import { DirectoryLists } from '../directory/directory-lists.service';
@@ -146,15 +147,15 @@ export class StartUpRun {
     setTimeout(() => void this.textSearch.buildIndexes(), SEARCH_INDEX_DELAY_MS);
   }
 
-  /** Runs beside the later steps. A failure is shown only while the own user is unknown. */
+  /** Runs beside the later steps, and on after them until there is an answer: others learn from here who writes to them. */
   private refreshOwnAccount(): void {
-    this.userService
-      .getSelfLinkedUsers()
-      .then(({ success }) => this.users.updateUserMobileDeviceAvailability(success.users))
-      .catch((error: unknown) => this.logger.warn('DataSyncPage: linked devices not fetched', error));
-
-    const fetchOwnUser = () => this.userService.fetchUser(this.users.getCurrentUserId());
-    void this.failures.attempt(fetchOwnUser, () => !this.users.getCurrentUserInfo());
+    const requests = [
+      () => this.userService.fetchUser(this.users.getCurrentUserId()),
+      () =>
+        this.userService.getSelfLinkedUsers().then(({ success }) => this.users.updateUserMobileDeviceAvailability(success.users)),
+    ];
+    for (const request of requests)
+      void retry<unknown>(request, (error) => this.logger.warn('DataSyncPage: own account not fetched yet', error));
   }
 
   /** Needs the stored messages, which it may sort anew. A failure is shown only while no sequence id is known. */
