@@ -1,6 +1,5 @@
-import { ChangeDetectionStrategy, Component, computed, inject, linkedSignal, signal } from '@angular/core';
+import { ChangeDetectionStrategy, Component, computed, inject, signal } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
-import type { User } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { Avatar } from '@ui/avatar';
 import { OverlayHandle } from '@ui/overlays';
@@ -32,7 +31,7 @@ const MOST_LETTERS = 25;
           required
           [maxLength]="longestName()"
           [value]="name()"
-          (input)="name.set(field.value); isTouched.set(true)"
+          (input)="typedName.set(field.value); isTouched.set(true)"
           (blur)="isTouched.set(true)"
         />
         <div class="vm-field__note" role="alert">{{ isNameMissing() ? 'Name is required' : '' }}</div>
@@ -64,20 +63,21 @@ export class ProfilePage {
   private readonly handle = inject(OverlayHandle);
   private readonly userService = inject(UserService);
   private readonly dialogs = inject(AccountDialogs);
+  private readonly users = inject(UserState);
   private readonly logger = inject(LoggerService);
 
-  /** Undefined while it is being looked up. */
-  protected readonly user = signal<User | null | undefined>(undefined);
+  /** The start-up asks for it until there is an answer. */
+  protected readonly user = computed(() => this.users.getCurrentUserInfo());
   /** The back end may hold a longer one, which can stay. */
   protected readonly longestName = computed(() => Math.max(MOST_LETTERS, this.user()?.serverName?.length ?? 0));
-  protected readonly name = linkedSignal(() => this.user()?.serverName ?? '');
+  protected readonly typedName = signal<string | undefined>(undefined);
+  protected readonly name = computed(() => this.typedName() ?? this.user()?.serverName ?? '');
   protected readonly isTouched = signal(false);
   protected readonly isSaving = signal(false);
   protected readonly isNameMissing = computed(() => this.isTouched() && !this.name().trim());
-  protected readonly mayGoOn = computed(() => this.user() !== undefined && !!this.name().trim() && !this.isSaving());
+  protected readonly mayGoOn = computed(() => !!this.name().trim() && !this.isSaving());
 
   constructor() {
-    void this.userService.getUserDetails(inject(UserState).getCurrentUserId()).then((user) => this.user.set(user));
     this.dialogs.coverWhileOffline();
     bindDialogKeys({ Enter: () => void this.next() });
   }
