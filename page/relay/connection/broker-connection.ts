@@ -13,7 +13,7 @@ export interface BrokerConnectionSettings {
   readonly onStatus?: (isConnected: boolean) => void;
   /** Told of everything that the broker says, its answers to the keep-alive included. */
   readonly onHeard: () => void;
-  /** What was published while nobody here could hear it comes now. Settles when that is all; never, when the line is lost before. */
+  /** What was published while nobody here could hear it comes now. Settles when that is all, or the line is lost. */
   readonly onBacklog?: (handedOver: Promise<void>) => void;
   readonly onError: (error: unknown) => void;
   /** The broker does not know this client: told at once, and as lasting after minutes of nothing else. It is still asked. */
@@ -244,14 +244,17 @@ export class BrokerConnection {
       const listen = ({ cmd }: Packet) => {
         if (cmd === 'publish') isQuiet = false;
         if (cmd !== 'pingresp') return;
-        if (isQuiet) {
-          client.off('packetreceive', listen);
-          return done();
-        }
+        if (isQuiet) return end();
         isQuiet = true;
         client.sendPing();
       };
+      const end = () => {
+        client.off('packetreceive', listen);
+        client.off('close', end);
+        done();
+      };
       client.on('packetreceive', listen);
+      client.on('close', end);
       client.sendPing();
     };
     this.settings.onBacklog?.(new Promise(handOver));

@@ -113,6 +113,12 @@ describe('MqttConnectorService', () => {
     expect(handedOver).not.toHaveBeenCalled();
     line.answerPing();
     await vi.waitFor(() => expect(handedOver).toHaveBeenCalledOnce(), 45_000);
+
+    // What a lost line still holds comes with the next one.
+    vi.mocked(Date.now).mockReturnValue(Date.now() + 60_000);
+    await line.deliver('my-desk/read', { messageId: 'fourth' });
+    line.cut();
+    await vi.waitFor(() => expect(handedOver).toHaveBeenCalledTimes(2), 45_000);
     vi.restoreAllMocks();
   });
 
