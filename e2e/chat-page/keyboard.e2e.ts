@@ -513,6 +513,21 @@ test.each([[['Enter']], [['ArrowDown', 'Enter']]])(
   },
 );
 
+test('words that follow a note for another chat at once go there, while its files are made ready', async () => {
+  await Column.open(page, allHands);
+  await button('Attach file', column.root).click();
+  await menuEntry('Note').click();
+  const note = page.locator('app-notes-modal');
+  await note.getByRole('group', { name: 'Create in' }).getByRole('button').click();
+  await page.keyboard.type('Cleo');
+  await page.locator('contact-list').getByText('Cleo Marsh').click();
+  await note.locator('input[type=file]').setInputFiles('backend/samples/lake.jpg');
+  await button('Save', note).click();
+  await page.keyboard.type('The lake, as promised');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => textsIn(cleo)).toContain('The lake, as promised');
+});
+
 test('without a list beside it, a column keeps the keyboard on Escape', async () => {
   await Column.open(page, allHands);
   await resizeWindow(page, 560);

@@ -1,4 +1,5 @@
 import { inject, Injectable } from '@angular/core';
+import type { Conversation } from '@core/conversations/conversation';
 import { LoggerService } from '@core/logging/logger.service';
 import { MessageLayout, type RelayJson } from '@core/records';
 import { UploadBatches } from '@media';
@@ -30,6 +31,8 @@ export class NoteSender {
   private readonly toasts = inject(Toasts);
   private readonly loggerService = inject(LoggerService);
 
+  /** The person has saved a note that goes to another chat than this one. */
+  readonly savedFor$ = new Subject<Conversation>();
   /** A new note was stored, wherever that was, and the person still waits for it. */
   readonly posted$ = new Subject<RelayJson>();
 
@@ -52,6 +55,10 @@ export class NoteSender {
     place: TextOptions,
   ): Promise<void> {
     const mayLead = this.keyboard.claim();
+    const { noteInConversation } = written;
+    // Its files may take a while, and what is written meanwhile is meant for those who get the note.
+    if ((place.threadRoot?.messageId ?? noteInConversation.id) !== this.state.getThreadId())
+      this.savedFor$.next(noteInConversation);
     const { note: draft } = this.drafts.getMsgDraftFromMap(draftId);
     const sending = this.send(written, draftId, source, place);
     this.drafts.setDraft(draftId, { note: null }, sending);

@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ChatThreadInfoList, dockedThreadColumnId } from '@core/columns';
+import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { DELETION_HEADER, isThreadReply, MessageContentType, quoteOf, type RelayJson, rootOfThread } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
@@ -32,9 +33,9 @@ export class ThreadNavigation {
   private readonly toasts = inject(Toasts);
 
   constructor() {
-    inject(NoteSender)
-      .posted$.pipe(takeUntilDestroyed())
-      .subscribe(({ messageId }) => void this.goToMessage(messageId));
+    const notes = inject(NoteSender);
+    notes.savedFor$.pipe(takeUntilDestroyed()).subscribe((conversation) => this.openConversation(conversation));
+    notes.posted$.pipe(takeUntilDestroyed()).subscribe(({ messageId }) => void this.goToMessage(messageId));
     inject(MessageWindow)
       .removed$.pipe(takeUntilDestroyed())
       .subscribe((messageId) => {
@@ -100,8 +101,12 @@ export class ThreadNavigation {
   showInConversation(target: JumpTarget): void {
     const conversation = this.conversations.getConversationById(target.conversationRefId);
     if (!conversation) return this.toasts.presentToast('Conversation not found');
-    this.exitFocusModeIfNavigatingTo(conversation.id);
     this.jumps.fetchAndScrollToMessage(target);
+    this.openConversation(conversation);
+  }
+
+  private openConversation(conversation: Conversation): void {
+    this.exitFocusModeIfNavigatingTo(conversation.id);
     this.dataShareService.selectConvoFromShareFileModal$.next(conversation);
   }
 
