@@ -3,12 +3,12 @@ import { MessageContentType, type RelayJson } from '@core/records';
 import { quoting } from '../../backend/device/drafts';
 import { cellOf, chooseInListMenu, resizeWindow, shownColumns } from '../support/chat-page';
 import { Column } from '../support/column';
-import { editorOf } from '../support/composer';
+import { editorOf, send } from '../support/composer';
 import { drag, moveTo } from '../support/dragging';
 import { Sidebar } from '../support/sidebar';
 import { seeded, shareSignedIn } from '../support/signed-in';
 
-const { allHands, ana, ben, cleo, weekend } = seeded;
+const { allHands, ana, ben, cleo, launch, weekend } = seeded;
 const shared = shareSignedIn({
   backend: { manner: 'receives' },
   program: { deployment: { featureFlags: { hideNoteEntry: false } } },
@@ -493,6 +493,22 @@ describe('whoever goes on in another chat keeps the keyboard there', () => {
     await escape();
     await writeWhile(() => sidebar.root.getByText('Skaters', { exact: true }).first().waitFor());
   });
+});
+
+test('whoever writes on while the phone looks for a quoted message stays with their words', async () => {
+  const { control } = shared.backend;
+  await control.addHistory({ conversation: launch, count: 60 });
+  const [quoted]: RelayJson[] = await control.history({ person: ana, conversation: launch });
+  await control.write({ from: ben, to: launch, fields: quoting(quoted, 'Do you remember?') });
+  const chat = await Column.open(page, launch);
+  await control.switch('hold', true);
+  await chat.row('Do you remember?').getByText(quoted.msg).click();
+  await chat.root.getByText('Connecting to your phone...').waitFor();
+  await send(chat.root, 'I do');
+  await chat.row('I do').waitFor();
+  await control.switch('hold', 'in-order');
+  await chat.row('History 60').waitFor();
+  expect(await chat.texts()).toContain('I do');
 });
 
 test.each([[['Enter']], [['ArrowDown', 'Enter']]])(

@@ -18,19 +18,16 @@ export class MessageJump {
   private readonly waitingJumps = inject(MessageJumps);
   private readonly messageTable = inject(DbOperationService).messageTable;
 
-  private jumps = 0;
-
   /**
    * Loads the page around the message when it is not in the window, from the phone if need be. False when it can't be shown
-   * here, or not yet, so that the caller must land elsewhere; not when a later jump has taken over.
+   * here, or not yet, so that the caller must land elsewhere; not when the person has asked for another place since.
    */
   async scrollToMessage(messageId: string): Promise<boolean> {
-    const [isSameSwitch, jump] = [this.state.sameSwitch(), ++this.jumps];
-    const isCurrent = () => isSameSwitch() && jump === this.jumps;
+    const isCurrent = this.scroll.claimPlace();
     await this.paging.idle();
     const stored = this.window.findLoadedMessageById(messageId) ?? (await this.messageTable.getById(messageId));
     const isOnPhone = stored ? this.window.isCutOff(stored) : this.state.stopsAtGaps();
-    const target = isOnPhone && isCurrent() ? await this.fetch(messageId) : stored;
+    const target = isOnPhone && isCurrent() ? await this.fetch(messageId, isCurrent) : stored;
     if (!target || !isCurrent()) return !isCurrent();
     const isShown = await (this.standsInHead(target) ? this.showHead(isCurrent) : this.showRow(target, isCurrent));
     if (isShown) this.highlights.highlightMessage(messageId, { persist: false });
@@ -38,8 +35,8 @@ export class MessageJump {
   }
 
   /** A column that is still opening lands elsewhere first: the phone may take its time. */
-  private async fetch(messageId: string): Promise<RelayJson | null> {
-    if (this.state.initialMsgLoadCompleted()) return this.phoneHistory.fetchBackTo(messageId);
+  private async fetch(messageId: string, isCurrent: () => boolean): Promise<RelayJson | null> {
+    if (this.state.initialMsgLoadCompleted()) return this.phoneHistory.fetchBackTo(messageId, isCurrent);
     this.waitingJumps.fetchAndScrollToMessage({ messageId, conversationRefId: this.state.conversationId() });
     return null;
   }

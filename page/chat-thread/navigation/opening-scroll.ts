@@ -38,7 +38,7 @@ export class OpeningScroll {
    * that isn't on screen either.
    */
   async scrollToUnreadOrLastChatMessage(): Promise<void> {
-    const isCurrent = this.state.sameSwitch();
+    const isCurrent = this.scroll.claimPlace();
     const isBelow = this.state.scrollToBottomButton() === 'down';
     const isAtFirst = this.scroll.rowsInView().some(({ messageId }) => messageId === this.state.unreadMessageDividerId());
     const skipsToLast = isAtFirst && !(await this.isNewestInView());

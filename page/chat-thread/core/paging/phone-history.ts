@@ -84,9 +84,9 @@ export class PhoneHistory {
 
   /**
    * Asks for all that lies between the held history and a message before it, stored or not. Gives the message once they join,
-   * if they do.
+   * if they do and it is still wanted.
    */
-  async fetchBackTo(messageId: string): Promise<RelayJson | null> {
+  async fetchBackTo(messageId: string, isWanted: () => boolean): Promise<RelayJson | null> {
     const isCurrent = this.state.sameSwitch();
     const oldest = await this.oldestUnbroken();
     if (!isCurrent()) return null;
@@ -96,7 +96,7 @@ export class PhoneHistory {
       this.askForOlderThan(oldest);
     });
     const message = await this.messageTable.getById(messageId);
-    if (message && !this.window.isCutOff(message)) return message;
+    if (message && !this.window.isCutOff(message) && isWanted()) return message;
     void this.paging.showNewlyStoredOlder();
     return null;
   }

@@ -44,6 +44,8 @@ export class ColumnScroll {
   private position?: ReadingPosition;
   /** The drawing after which the column will stand at its bottom. */
   private awaitedForBottom?: Promise<void>;
+  /** How often the person has asked for another place so far. */
+  private wishes = 0;
 
   /** Other messages may be in view now: the reader scrolled, or rows or sizes changed. */
   readonly viewChanged$ = new Subject<void>();
@@ -91,6 +93,15 @@ export class ColumnScroll {
     const row = this.elementOf(messageId);
     const bubble = row?.querySelector('.vm-bubble') ?? row;
     return !!this.scroller && !!bubble && showsIn(this.scroller.getBoundingClientRect(), bubble.getBoundingClientRect());
+  }
+
+  /**
+   * The column goes where the person has asked for last. Whoever has to wait on the way there takes this along, and learns from it
+   * whether that is still the place.
+   */
+  claimPlace(): () => boolean {
+    const [isSameSwitch, wish] = [this.state.sameSwitch(), ++this.wishes];
+    return () => isSameSwitch() && wish === this.wishes;
   }
 
   /** Pixels above and below what is in view; null while the column is not laid out. */

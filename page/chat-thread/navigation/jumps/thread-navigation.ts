@@ -12,7 +12,7 @@ import { MessageThreadService } from '@relay/threads/message-thread.service';
 import { KeyboardOwner } from '@ui/keyboard';
 import { Toasts } from '@ui/overlays';
 import { NoteSender } from '../../composer';
-import { ChatThreadState, ColumnOutputs, getMessageThreadId, MessageWindow, PhoneHistory } from '../../core';
+import { ChatThreadState, ColumnOutputs, ColumnScroll, getMessageThreadId, MessageWindow, PhoneHistory } from '../../core';
 import { FetchAndScroll } from './fetch-and-scroll';
 
 /** Leads from a message to its thread, or to another message that it names, wherever that lives. */
@@ -20,6 +20,7 @@ import { FetchAndScroll } from './fetch-and-scroll';
 export class ThreadNavigation {
   private readonly state = inject(ChatThreadState);
   private readonly outputs = inject(ColumnOutputs);
+  private readonly scroll = inject(ColumnScroll);
   private readonly fetchAndScroll = inject(FetchAndScroll);
   private readonly phoneHistory = inject(PhoneHistory);
   private readonly jumps = inject(MessageJumps);
@@ -71,8 +72,8 @@ export class ThreadNavigation {
    * that opens on the way leads back to it.
    */
   async goToMessage(messageId: string, source?: RelayJson): Promise<void> {
-    const [isCurrent, mayLead] = [this.state.sameSwitch(), this.keyboard.claim()];
-    const target = messageId ? await this.find(messageId, source) : null;
+    const [isCurrent, mayLead] = [this.scroll.claimPlace(), this.keyboard.claim()];
+    const target = messageId ? await this.find(messageId, isCurrent, source) : null;
     if (!isCurrent()) return;
     if (!target || target.contentType === MessageContentType.reaction) return this.toasts.presentToast('Message not found');
     if (this.state.isCurrentThreadRootMessage(messageId) || getMessageThreadId(target) === this.state.getThreadId()) {
@@ -91,10 +92,10 @@ export class ThreadNavigation {
   }
 
   /** What a forwarded message names was written in another chat, so that this one's history on the phone doesn't lead there. */
-  private async find(messageId: string, source?: RelayJson): Promise<RelayJson | null> {
+  private async find(messageId: string, isWanted: () => boolean, source?: RelayJson): Promise<RelayJson | null> {
     const stored = await this.messageTable.getById(messageId);
     const isElsewhere = !!source && !!quoteOf(source).forwardedSourceMessageId;
-    return stored || isElsewhere || !this.state.stopsAtGaps() ? stored : this.phoneHistory.fetchBackTo(messageId);
+    return stored || isElsewhere || !this.state.stopsAtGaps() ? stored : this.phoneHistory.fetchBackTo(messageId, isWanted);
   }
 
   /** Shows a message of a conversation's main line in that conversation's column. A floating thread makes way for it. */
