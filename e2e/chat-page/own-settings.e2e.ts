@@ -70,6 +70,7 @@ test('theme and column limit show at once and outlast a restart', async () => {
   await page.getByRole('option', { name: '2 columns' }).click();
   await page.emulateMedia({ colorScheme: 'dark' });
   await expect.poll(theme).toBe('dark');
+  await resizeWindow(page, 1920, 300); // as low as large letters make it
   await chooseInListMenu(page, 'Edit theme color');
   // The system's colour picker is out of a test's reach; this is what it does.
   await page.getByLabel('Top color picker').evaluate((picker: HTMLInputElement) => {

@@ -16,7 +16,7 @@ export const COLUMN_OPTIONS: readonly { value: ColumnLimit; label: string; descr
 @Component({
   selector: 'app-column-options',
   changeDetection: ChangeDetectionStrategy.OnPush,
-  host: { class: 'vm-menu vm-scroll', role: 'listbox', 'aria-label': 'How many chats at once?' },
+  host: { class: 'vm-menu', role: 'listbox', 'aria-label': 'How many chats at once?' },
   template: `
     @for (option of options; track option.value) {
       <button
@@ -37,7 +37,6 @@ export const COLUMN_OPTIONS: readonly { value: ColumnLimit; label: string; descr
   styles: `
     :host {
       display: block;
-      max-height: calc(100vh - 32px);
     }
     button {
       display: grid;
