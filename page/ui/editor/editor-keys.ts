@@ -43,7 +43,7 @@ export class EditorKeys {
     const isCodeClosed = this.closeCodeBlock();
     // Whoever holds it has chosen a name or an emoji with it, or a chat where a draft waits.
     if (!event.repeat) this.host.onSubmit?.();
-    return isCodeClosed || !!this.host.onSubmit;
+    return isCodeClosed || !!this.host.onSubmit || this.openCodeBlock();
   }
 
   /** The word goes on, so its signs were no format: "_my_var". Only code may end within a word. */

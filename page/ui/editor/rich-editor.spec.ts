@@ -16,6 +16,10 @@ function paste(html: string, text = ''): void {
   document.querySelector('.vm-editor')!.dispatchEvent(event);
 }
 
+function press(key: string, options: KeyboardEventInit = {}): void {
+  document.querySelector('.vm-editor')!.dispatchEvent(new KeyboardEvent('keydown', { key, ...options }));
+}
+
 afterEach(() => document.body.replaceChildren());
 
 it.each([
@@ -158,9 +162,18 @@ it.each([
 ] as const)('makes %s when all is selected', (_, format, before, after) => {
   const editor = createEditor();
   editor.setMarkdown(before);
-  document.querySelector('.vm-editor')!.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', ctrlKey: true }));
+  press('a', { ctrlKey: true });
   editor.toggle(format);
   expect(editor.getMarkdown()).toBe(after);
+  editor.destroy();
+});
+
+it('opens a block of code with Enter where that sends nothing', () => {
+  const editor = createEditor();
+  editor.setMarkdown('```js');
+  press('Enter');
+  editor.insertText('a');
+  expect(editor.getMarkdown()).toBe('```\na\n```');
   editor.destroy();
 });
 
