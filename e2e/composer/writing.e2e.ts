@@ -145,6 +145,8 @@ test('keys, buttons and pastes make the Markdown that the peer gets', async () =
     ['{Control+b}a @cle{Enter}b{Control+b} c', `**a @[${cleo}] b** c`],
     [`> a${next}b${next}${next}${next}c`, '>a\n>b\nc'],
     ['> {Backspace}a', 'a'],
+    ['# {Backspace}a', '\\# a'],
+    ['# a{Home}{Backspace}', 'a'],
     [`> a${next}> b${next}`, '>a\n>b'],
     [`\`\`\`${next}a :) *b*${next}  c${next}${next}${next}d`, '```\na :) *b*\n  c\n```\nd'],
     [`\`\`\`${next}f(y)`, '```\nf(y)\n```'],

@@ -118,6 +118,7 @@ export class EditorKeys {
     const editor = this.getEditor();
     const { $from, empty } = editor.state.selection;
     if (!empty || $from.parentOffset > 0) return false;
+    if ($from.parent.type.name === 'heading') return editor.commands.undoInputRule() || editor.commands.setParagraph();
     const around = $from.node(-1).type.name;
     if (around === 'listItem' && $from.parent.content.size === 0) return editor.commands.liftListItem('listItem');
     return around === 'blockquote' && editor.commands.lift('blockquote');
