@@ -26,6 +26,12 @@ export function shouldContentPresentBeforeRenderingUi(contentType: MessageConten
   return messageKindOf({ contentType }).files?.[0] === MediaType.content;
 }
 
+/** The message lacks the address of the file that its bubble is drawn from. */
+export function checkIfErrorOccurred({ contentType, contentUrls, thumbUrls }: RelayJson): boolean {
+  if (shouldContentPresentBeforeRenderingUi(contentType)) return !contentUrls?.length;
+  return shouldExistThumbInMediaDb(contentType) && !thumbUrls?.length;
+}
+
 export function shouldDownloadQuoteThumb({ attachmentKey, attachmentIV, quoteThumbUrl }: RelayJson): boolean {
   return !!(attachmentKey && attachmentIV && quoteThumbUrl);
 }
