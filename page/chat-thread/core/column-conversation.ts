@@ -2,6 +2,7 @@ import { computed, effect, inject, Injectable, untracked } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { ChatService } from '@account/directory/chat.service';
 import { UserService } from '@account/directory/user.service';
+import type { Conversation } from '@core/conversations/conversation';
 import { LoggerService } from '@core/logging/logger.service';
 import { ackChannelName, type ConversationRecord, isJson, type RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
@@ -69,6 +70,13 @@ export class ColumnConversation {
     inject(MessageWindow)
       .entered$.pipe(takeUntilDestroyed())
       .subscribe((messages) => this.noteOwnMessages(messages));
+    this.dbOperationService.threadTable
+      .onThreadChange()
+      .pipe(takeUntilDestroyed())
+      .subscribe(({ conversationRefId }) => {
+        const shown = this.state.shownConversation();
+        if (shown?.id === conversationRefId) this.noteThreads(shown);
+      });
   }
 
   /** Brings what is known of the conversation up to date, beside the loading of its messages. */
@@ -128,9 +136,14 @@ export class ColumnConversation {
 
   private async loadConversationThreadsCountFromDB(): Promise<void> {
     const conversation = this.state.currentSelectedConversation();
-    if (conversation.isThreadExist !== undefined) return;
+    if (conversation.isThreadExist) return;
     const count = await this.dbOperationService.threadTable.findConversationThreadCounts(conversation.id);
-    if (count > 0) await this.remember({ isThreadExist: true }, conversation);
+    if (count > 0) this.noteThreads(conversation);
+  }
+
+  /** From the first one on, the header leads to the list of threads and notes. */
+  private noteThreads(conversation: Conversation): void {
+    if (!conversation.isThreadExist) void this.remember({ isThreadExist: true }, conversation);
   }
 
   /** The back end's event about the change does the rest; only an unblocking shows at once. */

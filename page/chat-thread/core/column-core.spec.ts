@@ -6,6 +6,7 @@ import { ChatThreadInfoList } from '@core/columns';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import {
   getUserInformationFromUserObject,
+  MessageContentType,
   MessagePayloadType,
   QuoteType,
   type RelayJson,
@@ -300,6 +301,15 @@ describe('PhoneHistory', () => {
       await expect.poll(() => history.isOnlyOnPhone() || askedAfter().at(-1) !== lastMessageId).toBe(true);
     }
     expect(history.isOnlyOnPhone()).toBe(true);
+  });
+});
+
+describe('ColumnConversation', () => {
+  it('knows of threads and notes from the first one on, also while it is open', async () => {
+    const { conversation } = await openColumn([fromAna(1)]);
+    expect(conversation.isThreadExist).toBeFalsy();
+    await TestBed.inject(DbOperationService).messageTable.save(fromAna(2, { contentType: MessageContentType.note }));
+    expect(conversation.isThreadExist).toBe(true);
   });
 });
 

@@ -161,10 +161,8 @@ export class MessageThreadService {
 
   private refreshConversation(message: RelayJson): void {
     const conversation = this.conversations.getConversationById(message.conversationRefId);
-    if (!conversation) return;
-    if (isThreadReply(message)) conversation.isThreadExist = true;
-    else if (conversation.lastMessageId === message.messageId) conversation.updateLastMessageObj(message, true);
-    else return;
+    if (conversation?.lastMessageId !== message.messageId) return;
+    conversation.updateLastMessageObj(message, true);
     void this.conversationRows.save(conversation);
   }
 

@@ -2,7 +2,7 @@ import { computed, DestroyRef, inject, Injectable, signal } from '@angular/core'
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import type { Conversation } from '@core/conversations/conversation';
 import { LoggerService } from '@core/logging/logger.service';
-import { isThreadReply, type RelayJson } from '@core/records';
+import type { RelayJson } from '@core/records';
 import { DbOperationService } from '@db/db-operation.service';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { PingPongService } from '@relay/connection/ping-pong.service';
@@ -150,7 +150,6 @@ export class PhoneHistory {
         else if (queryId === this.awaitedQueryId()) return this.publishQueryToLoadMessage(this.nextToAskFrom(lastMessageId));
       } else {
         stored = await this.intake.storeMessageResponseInDB(conversation, answer);
-        if (payloads.some(isThreadReply)) await this.conversation.remember({ isThreadExist: true }, conversation);
         hasMore = itemCount >= HISTORY_PAGE_SIZE;
         if (!hasMore) await this.conversation.remember({ oldestMsgSyncCompleted: true }, conversation);
       }
