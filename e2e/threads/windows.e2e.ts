@@ -93,6 +93,9 @@ test('quotes, search hits and notifications lead into threads, and the way back 
   await page.keyboard.press('Alt+ArrowUp');
   await float.closed();
   await isPointedAt(chat.row('Route planning'));
+  // In a text that key moves the caret.
+  await sidebar.box.press('Alt+ArrowLeft');
+  await editorOf(chat.root).click();
   await page.keyboard.press('Alt+ArrowLeft');
   await float.isAbout('Route planning');
   await page.keyboard.press('Escape');

@@ -72,8 +72,9 @@ export class ColumnKeys {
     const isBack = isArrowShortcut(event, 'Left');
     if (this.state.isConversationColumn()) {
       // The way here has led into the editor, which needs the key only for its text.
-      const isWriting = isInTextEntry(event) && !!(event.target as Element).textContent;
-      return isBack && !isWriting && this.ways.reopenThreadFloatFromReturnContext();
+      const target = event.target as Element;
+      const isFree = !isInTextEntry(event) || (this.editor.element.contains(target) && !target.textContent);
+      return isBack && isFree && this.ways.reopenThreadFloatFromReturnContext();
     }
     if (isBack && this.ways.canShowThreadBackButton()) void this.ways.navigateBackToPreviousThreadWithinModal();
     else if (isArrowShortcut(event, 'Up')) void this.ways.backToPreviousThread();
