@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import type { AttachmentKind } from '../../backend/device/attachments';
 import { sample } from '../../backend/project';
+import { resizeWindow } from '../support/chat-page';
 import { Column } from '../support/column';
 import { editorOf, send, write } from '../support/composer';
 import { deleteStoredRow, storedRow } from '../support/database';
@@ -89,7 +90,13 @@ test('the thread beside a picture takes replies, keeps its text while hidden, an
   await page.mouse.down();
   await page.mouse.move(0, 300);
   await page.mouse.up();
-  await expect.poll(async () => (await thread.boundingBox())!.width).toBe(640);
+  const width = async () => (await thread.boundingBox())!.width;
+  await expect.poll(width).toBe(640);
+  await resizeWindow(page, 500);
+  await expect.poll(width).toBe(500);
+  await button(thread, 'Close thread').click();
+  await resizeWindow(page, 1200);
+  await button(viewer, 'Show chat').click();
 
   const reply = thread.locator('app-thread-replies app-message-list-row');
   await reply.getByText('A fine view').hover();

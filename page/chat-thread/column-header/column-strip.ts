@@ -39,6 +39,8 @@ export class ColumnStrip {
 
   private closeWindow(): Switch {
     const press = () => this.navigation.closeThread();
-    return { name: 'close', icon: closeOutline, tooltip: 'Close Thread (Esc)', label: 'Close thread (Esc)', press };
+    // Beside a picture, Escape closes both.
+    const key = this.state.threadShell() === 'modal' ? '' : ' (Esc)';
+    return { name: 'close', icon: closeOutline, tooltip: `Close Thread${key}`, label: `Close thread${key}`, press };
   }
 }
