@@ -6,7 +6,7 @@ import { provideTestDatabase } from '@db/testing/test-database';
 import { UploadBatches, WebLinkSender } from '@media';
 import { OutgoingMessages } from '@relay/outgoing/outgoing-messages';
 import { Toasts } from '@ui/overlays';
-import { ChatThreadState, ChatType, ColumnConversation, ColumnScroll, MessageHighlights, MessageWindow, Presence } from '../core';
+import { ChatThreadState, ChatType, ColumnConversation, MessageHighlights, MessageWindow, Presence } from '../core';
 import { ComposerAttachments } from './composer-attachments';
 import { ComposerDrafts } from './composer-drafts';
 import { ComposerEditor } from './composer-editor';
@@ -21,7 +21,7 @@ async function openComposer(whileLoading?: (field: HTMLTextAreaElement) => void)
     providers: [
       provideTestDatabase(),
       [ChatThreadState, MessageWindow, MessageHighlights, ComposerState, ComposerEditor, LinkPreview, ComposerAttachments],
-      [ComposerDrafts, ComposerSession, ColumnScroll, MessageSender],
+      [ComposerDrafts, ComposerSession, MessageSender],
       { provide: ElementRef, useValue: new ElementRef(document.createElement('div')) },
       { provide: ColumnConversation, useValue: {} },
       { provide: Presence, useValue: { publishTypingStatus: vi.fn() } },

@@ -10,7 +10,7 @@ import { MessageTooLongError } from '@relay/publishing/message.service';
 import { readAlike } from '@ui/markdown/editor-html';
 import { finished } from '@ui/markdown/message-syntax';
 import { Toasts } from '@ui/overlays';
-import { ChatThreadState, ColumnScroll } from '../core';
+import { ChatThreadState } from '../core';
 import { ComposerDrafts } from './composer-drafts';
 import { ComposerEditor } from './composer-editor';
 import { ComposerSession } from './composer-session';
@@ -21,7 +21,6 @@ import { LinkPreview } from './link-preview';
 @Injectable()
 export class MessageSender {
   private readonly state = inject(ChatThreadState);
-  private readonly scroll = inject(ColumnScroll);
   private readonly composer = inject(ComposerState);
   private readonly editor = inject(ComposerEditor);
   private readonly linkPreview = inject(LinkPreview);
@@ -46,8 +45,6 @@ export class MessageSender {
     const hasContent = !!text || composer.hasAttachments() || !!this.linkPreview.cardFor(text);
     if (!hasContent) return draft.edit ? this.toasts.presentToast('Message cannot be empty', 2200) : undefined;
     if (draft.edit && this.isUnchanged(draft.edit.message, text)) return this.session.closeReplyUI();
-    // The column goes to the new message.
-    if (!draft.edit) this.scroll.claimPlace();
     const sending = this.handOver(text, draft.edit ? { edited: draft.edit.message } : this.optionsOf(draft), key);
     this.drafts.clear(sending);
     if (!(await sending)) this.drafts.giveBack(key, draft, text);

@@ -22,8 +22,7 @@ export class MessageJump {
    * Loads the page around the message when it is not in the window, from the phone if need be. False when it can't be shown
    * here, or not yet, so that the caller must land elsewhere; not when the person has asked for another place since.
    */
-  async scrollToMessage(messageId: string): Promise<boolean> {
-    const isCurrent = this.scroll.claimPlace();
+  async scrollToMessage(messageId: string, isCurrent = this.scroll.claimPlace()): Promise<boolean> {
     await this.paging.idle();
     const stored = this.window.findLoadedMessageById(messageId) ?? (await this.messageTable.getById(messageId));
     const isOnPhone = stored ? this.window.isCutOff(stored) : this.state.stopsAtGaps();

@@ -129,6 +129,8 @@ export class ChangeQueue {
     const isLoaded = !!loaded;
     // What comes in a heap would pass unread.
     const isFollowing = !isLoaded && !isLate && this.follows(isOwnSend);
+    // Whoever has written stays there, also when they have asked for an older message before.
+    if (isOwnSend && isFollowing) this.scroll.claimPlace();
     if (this.window.standsAside(message)) return this.takeAside(message, isFollowing);
     const place = this.window.placeOf(message);
     if (isLate && !isLoaded) this.receipts.isFillingUp.set(true);

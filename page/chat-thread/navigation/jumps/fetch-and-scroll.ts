@@ -5,13 +5,14 @@ import { generateMessageSortingId } from '@core/records';
 import { MessageJumps, type PendingFetchAndScrollRequest } from '@core/state/message-jumps';
 import { DbOperationService } from '@db/db-operation.service';
 import { Toasts } from '@ui/overlays';
-import { ChatThreadState, getMessageThreadId } from '../../core';
+import { ChatThreadState, ColumnScroll, getMessageThreadId } from '../../core';
 import { MessageJump } from '../message-jump';
 
 /** Serves the page's requests to show a message, as far as they are this column's. */
 @Injectable()
 export class FetchAndScroll {
   private readonly state = inject(ChatThreadState);
+  private readonly scroll = inject(ColumnScroll);
   private readonly jump = inject(MessageJump);
   private readonly jumps = inject(MessageJumps);
   private readonly messageTable = inject(DbOperationService).messageTable;
@@ -35,11 +36,10 @@ export class FetchAndScroll {
    * Brings a message of this column into view. The phone may take its time, so the column is neither enabled nor uncovered by it:
    * the press that asks for the message has done so. In a thread, a failure is told to the person.
    */
-  async show(messageId: string): Promise<boolean> {
-    const isCurrent = this.state.sameSwitch();
+  async show(messageId: string, isCurrent = this.scroll.claimPlace()): Promise<boolean> {
     try {
       if (this.state.isConversationColumn()) await this.repairRootThreadMessageSortingIdInDb(messageId);
-      if (isCurrent() && (await this.jump.scrollToMessage(messageId))) return true;
+      if (await this.jump.scrollToMessage(messageId, isCurrent)) return true;
       this.loggerService.warn('ChatThread: dropping fetchAndScroll request', messageId);
       const isMissed = this.state.isThreadContextActive() && !(await this.messageTable.getById(messageId));
       if (isMissed && isCurrent()) this.toasts.presentToast('Message not found');

@@ -77,7 +77,7 @@ export class ThreadNavigation {
     if (!isCurrent()) return;
     if (!target || target.contentType === MessageContentType.reaction) return this.toasts.presentToast('Message not found');
     if (this.state.isCurrentThreadRootMessage(messageId) || getMessageThreadId(target) === this.state.getThreadId()) {
-      return void (await this.fetchAndScroll.show(messageId));
+      return void (await this.fetchAndScroll.show(messageId, isCurrent));
     }
     if (!mayLead()) return;
     if (!this.conversations.getConversationById(target.conversationRefId))
