@@ -126,6 +126,12 @@ test('a docked thread keeps its place and its text, is dimmed like any column, a
   await chat.row('Packing list').getByRole('button', { name: 'Open replies: 22 replies' }).click();
   await float.root.locator('app-thread-view[aria-busy="false"]').waitFor();
   await write(float.root, 'Rope and');
+  // A Mac's keys to go back mark words here.
+  const setPlatform = (name: string) => page.evaluate((name) => localStorage.setItem('current_platform', name), name);
+  await setPlatform('darwin');
+  await page.keyboard.press('Alt+Shift+ArrowLeft');
+  await setPlatform('linux');
+  await page.keyboard.press('End');
   await float.row('Item 9').evaluate((row) => row.scrollIntoView({ block: 'center' }));
   await expect.poll(() => isOnScreen(float.row('Item 22'))).toBe(false);
 

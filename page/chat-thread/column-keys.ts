@@ -3,6 +3,7 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { clicksAround } from '@ui/clicks-around';
 import { isArrowShortcut, isCloseShortcut } from '@core/columns';
 import { isInTextEntry, KeyboardOwner, ShortcutRank } from '@ui/keyboard';
+import { isMacPlatform } from '@core/device/platform';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { Overlays } from '@ui/overlays';
 import { fromEvent } from 'rxjs';
@@ -70,12 +71,12 @@ export class ColumnKeys {
 
   private handleThreadKeyboardShortcuts(event: KeyboardEvent): boolean {
     const isBack = isArrowShortcut(event, 'Left');
-    if (this.state.isConversationColumn()) {
-      // The way here has led into the editor, which needs the key only for its text.
-      const target = event.target as Element;
-      const isFree = !isInTextEntry(event) || (this.editor.element.contains(target) && !target.textContent);
-      return isBack && isFree && this.ways.reopenThreadFloatFromReturnContext();
-    }
+    // The way here has led into the editor, which needs the keys only for its text.
+    const target = event.target as Element;
+    const isFree = !isInTextEntry(event) || (this.editor.element.contains(target) && !target.textContent);
+    if (this.state.isConversationColumn()) return isBack && isFree && this.ways.reopenThreadFloatFromReturnContext();
+    // On a Mac they mark its words.
+    if (isMacPlatform() && !isFree) return false;
     if (isBack && this.ways.canShowThreadBackButton()) void this.ways.navigateBackToPreviousThreadWithinModal();
     else if (isArrowShortcut(event, 'Up')) void this.ways.backToPreviousThread();
     else return false;
