@@ -7,7 +7,10 @@ import { chatPageOpen, seeded, shareSignedIn } from '../support/signed-in';
 import { acknowledged, column, notifications, open, row, tick, unreadCount, watchNotifications } from './screen';
 
 const { ana, ben, cleo, dov, design, weekend, allHands, bookClub } = seeded;
-const shared = shareSignedIn({ backend: { manner: 'receives', eventDelay: 0 } });
+const shared = shareSignedIn({
+  backend: { manner: 'receives', eventDelay: 0 },
+  prepare: ({ control }) => control.switch('status', 503, { match: '/v2/config', times: 1 }),
+});
 
 async function request(person: string, method: string, path: string, body: object): Promise<void> {
   expect(await shared.backend.control.request({ person, method, path: `/v2/group/${path}`, body })).toMatchObject({
@@ -75,6 +78,8 @@ test("a group is switched to the back end's counts and back to receipts of its m
 
 test('a large group gets its counts from the channel, also after that was down for ten seconds', async () => {
   const { desktop, backend } = shared;
+  // Although its address was refused at first.
+  await expect.poll(() => desktop.logs()).toContain('CentrifugalService connected');
   await open(desktop, allHands);
   const before = await ownMessage(allHands);
   await expect.poll(() => tick(desktop, before)).toBe('sent');

@@ -9,6 +9,7 @@ import { PendingTaskReplay } from '@relay/outgoing/pending-task-replay';
 import { ConversationService } from '@relay/conversations/conversation.service';
 import { MessageInfoService } from '@relay/receipts/message-info.service';
 import { MessageThreadService } from '@relay/threads/message-thread.service';
+import { retry } from '@relay/retry';
 import { AuthService } from '../auth/auth.service';
 import { ContactService } from '../directory/contact.service';
 import { GroupMemberSyncService } from '../directory/group-member-sync.service';
@@ -69,17 +70,17 @@ export class LiveConnections {
     for (const service of services) service.destroy();
   }
 
-  /** When the configuration cannot be fetched, that of the last run serves. */
+  /** Until the back end gives the address and the token, those of the last run serve, if there are any. */
   private async initiateCentrifugeService(): Promise<void> {
-    try {
-      const { acknowledgementToken, acknowledgementUrl } = (await this.userService.getWebsocketConfig()).success.config
-        .centrifugo;
-      if (!this.isRunning) return;
-      this.auth.setWebsocketToken(acknowledgementToken);
-      this.auth.setWebsocketAcknowledgementUrl(acknowledgementUrl);
-    } catch (error) {
-      this.logger.error('DataSyncPage: Error fetching websocket config', error);
-    }
-    if (this.isRunning) await this.centrifugal.init();
+    const fetchConfig = async () => (await this.userService.getWebsocketConfig()).success.config.centrifugo;
+    const connect = () => (this.isRunning ? this.centrifugal.init() : undefined);
+    const { acknowledgementToken, acknowledgementUrl } = await fetchConfig().catch(() => {
+      void connect();
+      return retry(fetchConfig, (error) => this.logger.error('DataSyncPage: Error fetching websocket config', error));
+    });
+    if (!this.isRunning) return;
+    this.auth.setWebsocketToken(acknowledgementToken);
+    this.auth.setWebsocketAcknowledgementUrl(acknowledgementUrl);
+    await connect();
   }
 }
