@@ -12,3 +12,14 @@ export async function retry<Result>(attempt: () => Promise<Result>, onFailure: (
     await new Promise((resolve) => setTimeout(resolve, pauseMs));
   }
 }
+
+/** The same, but resolves after the first try: what comes next waits for no more than that. */
+export function insist(attempt: () => Promise<unknown>, onFailure: (error: unknown) => void): Promise<void> {
+  return new Promise((resolve) => {
+    const noteFailure = (error: unknown) => {
+      resolve();
+      onFailure(error);
+    };
+    void retry(attempt, noteFailure).then(() => resolve());
+  });
+}

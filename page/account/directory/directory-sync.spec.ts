@@ -156,6 +156,20 @@ describe('groups', () => {
     expect(backend.paths.filter((path) => path.includes('group-members'))).toEqual(['/v2/group/group-members/new']);
   });
 
+  it('have all their members, and each of these a record, also when the back end fails to answer for a moment', async () => {
+    const { backend, userState, conversations } = setUpDirectory();
+    conversations.addOrUpdate({ id: 'design', type: 'group', members: ['ana-desk'], memberVersion: 1 });
+    conversations.isGroupFetchingCompleted.set(true);
+    const failures = new Set(['/v2/group/group-members/design?version=1', '/v2/user/ben?share-prekey=true']);
+    backend.answer = ({ path }) => {
+      if (failures.delete(path)) return 503;
+      return path.includes('group-members') ? membersPage(path.endsWith('1') ? ['ben'] : [], 2) : { success: restUser('ben') };
+    };
+    await TestBed.inject(GroupMemberSyncService).fetchUsersFromDb();
+    await expect.poll(() => userState.hasInUserState('ben')).toBe(true);
+    expect(conversations.getConversationById('design')?.members).toEqual(['ana-desk', 'ben']);
+  });
+
   it('have their unknown members looked up in twenties; going offline stops that, and coming back finishes it', async () => {
     const { backend, userState, conversations, dataShare } = setUpDirectory();
     const others = Array.from({ length: 45 }, (_, index) => `person${index}`);

@@ -11,6 +11,8 @@ import { DbOperationService } from '@db/db-operation.service';
 import { ConnectionState } from '@relay/connection/connection-state';
 import { ConversationRows } from '@relay/conversation-rows';
 import type { GroupMemberDirectory } from '@relay/directory';
+import { unlessItIsGone } from '@relay/encryption/look-ups';
+import { insist } from '@relay/retry';
 import type { Subscription } from 'rxjs';
 import { GroupService } from './group.service';
 import { UserService } from './user.service';
@@ -68,12 +70,17 @@ export class GroupMemberSyncService implements GroupMemberDirectory {
 
   async fetchGroupMembersDetails(members: string[], groupId: string, category: GroupCategory | undefined): Promise<void> {
     const ownId = this.users.getCurrentUserId();
-    const missing = members.filter((id) => id !== ownId && !this.users.hasInUserState(id));
-    if (missing.length === 0) return;
-    // Messages to a large group are not encrypted for each device, so its members' one-time keys are spared.
-    await this.fetchUsers(missing, category !== GroupCategory.large);
-    const group = this.conversations.getConversationById(groupId);
-    if (group) this.announce(group);
+    const missing = () => members.filter((id) => id !== ownId && !this.users.hasInUserState(id));
+    if (missing().length === 0) return;
+    await this.insist(groupId, async () => {
+      try {
+        // Messages to a large group are not encrypted for each device, so its members' one-time keys are spared.
+        await this.fetchUsers(missing(), category !== GroupCategory.large);
+      } finally {
+        const group = this.conversations.getConversationById(groupId);
+        if (group) this.announce(group);
+      }
+    });
   }
 
   destroy(): void {
@@ -86,7 +93,7 @@ export class GroupMemberSyncService implements GroupMemberDirectory {
   private async sync(): Promise<void> {
     const pass = (this.currentPass = Symbol('pass'));
     for (const group of this.conversations.list.filter(({ type, hasLeftGroup }) => type === 'group' && !hasLeftGroup)) {
-      await this.syncGroup(group).catch((error: unknown) => this.logger.error('GroupMemberSyncService: failed', group.id, error));
+      await this.insist(group.id, () => this.syncGroup(group));
       if (this.currentPass !== pass) return;
     }
     this.currentPass = undefined;
@@ -94,7 +101,7 @@ export class GroupMemberSyncService implements GroupMemberDirectory {
   }
 
   private async syncGroup(group: Conversation): Promise<void> {
-    const members = await this.groupService.getGroupMembersByGroupId(group.id);
+    const members = await this.groupService.fetchMembers(group.id).catch(unlessItIsGone);
     if (!this.conversations.isExistById(group.id)) return;
     if (members && members.memberVersion !== group.memberVersion) {
       this.announce(group.initOrUpdate({ id: group.id, ...members }));
@@ -103,11 +110,19 @@ export class GroupMemberSyncService implements GroupMemberDirectory {
     await this.fetchGroupMembersDetails(group.members, group.id, group.groupCategory);
   }
 
+  /** Asks for each, and rejects when one has to be asked for again. */
   private async fetchUsers(ids: string[], sharePreKey: boolean): Promise<void> {
+    const failures: unknown[] = [];
     for (const chunk of getParticipantsChunksList(ids, MAX_CHUNK_LIMIT)) {
-      if (this.stopSyncing) return;
-      await Promise.all(chunk.map((id) => this.userService.getUserById(id, sharePreKey)));
+      if (this.stopSyncing) break;
+      const look = (id: string) => this.userService.fetchUser(id, sharePreKey).catch(unlessItIsGone);
+      await Promise.all(chunk.map((id) => look(id).catch((error: unknown) => failures.push(error))));
     }
+    if (failures.length > 0) throw failures[0];
+  }
+
+  private insist(groupId: string, request: () => Promise<void>): Promise<void> {
+    return insist(request, (error) => this.logger.warn('GroupMemberSyncService: no answer yet', groupId, error));
   }
 
   private announce(group: Conversation): void {

@@ -89,8 +89,18 @@ export class GroupService implements GroupDirectory {
     }
   }
 
-  /** All members, or the listed group's with every change since their version; it stores nothing. */
+  /** Like `fetchMembers`, but null when a request fails. */
   async getGroupMembersByGroupId(groupId: string): Promise<GroupMembers | null> {
+    try {
+      return await this.fetchMembers(groupId);
+    } catch (error) {
+      this.logger.warn('GroupService: members not fetched', groupId, error);
+      return null;
+    }
+  }
+
+  /** All members, or the listed group's with every change since their version; it stores nothing. */
+  async fetchMembers(groupId: string): Promise<GroupMembers> {
     const held = this.conversations.getConversationById(groupId);
     try {
       if (!held?.memberVersion) return await this.getAllMembers(groupId);
@@ -106,9 +116,8 @@ export class GroupService implements GroupDirectory {
         if (!page?.members?.length) return { members: [...members], memberVersion };
       }
     } catch (error) {
-      if (statusOf(error) === 403) return { members: [], memberVersion: 0 };
-      this.logger.warn('GroupService: members not fetched', groupId, error);
-      return null;
+      if (statusOf(error) !== 403) throw error;
+      return { members: [], memberVersion: 0 };
     }
   }
 

@@ -9,7 +9,7 @@ import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { TeamDirectory } from '../directory';
 import { unlessItIsGone } from '../encryption/look-ups';
 import { MessageDeletionService } from '../incoming/message-deletion.service';
-import { retry } from '../retry';
+import { insist } from '../retry';
 import { EventQueue } from './event-queue';
 
 /** Follows the teams that the user is in. */
@@ -54,11 +54,9 @@ export class TeamEventHandler {
     await this.db.teamTable.deleteById(teamId);
   }
 
-  /** What comes next waits for the first try alone. */
-  private async insist(request: () => Promise<void>): Promise<void> {
-    const attempt = () => request().catch(unlessItIsGone);
+  private insist(request: () => Promise<void>): Promise<void> {
     const onFailure = (error: unknown) => this.loggerService.warn('TeamEventHandler: no answer yet', error);
-    await attempt().catch(() => void retry(attempt, onFailure));
+    return insist(() => request().catch(unlessItIsGone), onFailure);
   }
 
   private async refresh(teamId: string): Promise<void> {
