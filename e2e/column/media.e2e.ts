@@ -25,6 +25,17 @@ async function receive(attach: AttachmentKind, text = ''): Promise<Locator> {
   return row;
 }
 
+async function receiveLink(): Promise<Locator> {
+  const { control } = shared.backend;
+  const links = column.rows.filter({ has: shared.page.locator('web-link-preview') });
+  const count = await links.count();
+  await control.behave({ person: seeded.ben, manner: 'answers' });
+  await send(column.root, 'link');
+  await links.nth(count).waitFor();
+  await control.behave({ person: seeded.ben, manner: 'receives' });
+  return links.nth(count);
+}
+
 async function choose(row: Locator, entry: string | RegExp): Promise<void> {
   await row.locator('.vm-bubble').click({ button: 'right' });
   await shared.page.getByRole('menuitem', { name: entry, exact: true }).click();
@@ -52,11 +63,8 @@ test('each kind that Ben sends shows or plays', async () => {
   await button(await receive('voice'), 'Play').waitFor();
   await button(await receive('video'), 'Play video').waitFor();
 
-  await shared.backend.control.behave({ person: seeded.ben, manner: 'answers' });
-  await send(column.root, 'link');
-  const link = column.rows.filter({ has: shared.page.locator('web-link-preview') }).last();
+  const link = await receiveLink();
   await expect.poll(() => pictureWidth(link)).toBeGreaterThan(0);
-  await shared.backend.control.behave({ person: seeded.ben, manner: 'receives' });
   await link.locator('web-link-preview').click();
   await shared.desktop.opened(new RegExp(await link.locator('.vm-text a').innerText()));
 
@@ -114,14 +122,16 @@ test('a changed byte gives the error mark, a retry brings the file, and no bubbl
   expect(await sizes()).toEqual(before);
 });
 
-test('a picture that came while the storage was away shows as soon as the connection is back', async () => {
+test('a picture and a link that came while the storage was away show as soon as the connection is back', async () => {
   const { control } = shared.backend;
   await control.switch('offline', 'storage');
+  const link = await receiveLink();
   const picture = await receive('picture');
   await mark(picture).waitFor();
+  expect(await link.locator('img').count()).toBe(0);
   await control.reset();
   await control.switch('cut', 'broker');
-  await expect.poll(() => pictureWidth(picture)).toBeGreaterThan(0);
+  for (const row of [picture, link]) await expect.poll(() => pictureWidth(row)).toBeGreaterThan(0);
   expect(await mark(picture).count()).toBe(0);
 });
 

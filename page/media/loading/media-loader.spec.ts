@@ -25,7 +25,8 @@ test.each<[string, Type, StorageAnswer[], asked: string, outcome: 'stored' | 'ma
   ['is refused again after its renewal', Type.image, [403, 403], 'thumb new-thumb', 'marked'],
   ['meets a server error', Type.image, [500], 'thumb', 'marked'],
   ['was tampered with', Type.image, ['changed-byte'], 'thumb', 'marked'],
-  ['fails for a link, which does without', Type.webLink, [500], 'thumb', 'unmarked'],
+  ['belongs to a link and fails', Type.webLink, [500], 'thumb', 'marked'],
+  ['belongs to a GIF, which does without, and fails', Type.giphy, [500], 'thumb', 'unmarked'],
 ])('a thumbnail that two views want and that %s', async (_name, type, answers, asked, outcome) => {
   const { storage, db, message, stored, loader } = await setUp(fileMessage(type), answers);
 

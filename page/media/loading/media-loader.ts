@@ -3,6 +3,7 @@ import { fileKeyOf } from '@core/files/attachment-transfer';
 import { appendThumbPrefix, shouldDownloadQuoteThumb } from '@core/files/media-rules';
 import { isTooLargeToDraw } from '@core/files/picture-size';
 import { LoggerService } from '@core/logging/logger.service';
+import { messageKindOf } from '@core/messages/message-kinds';
 import {
   addressOf,
   isUploadUnfinished,
@@ -18,8 +19,6 @@ import { MediaFetchQueueService } from './media-fetch-queue.service';
 import { MediaProcessorService } from './media-processor.service';
 import { MediaThumbCacheService } from './media-thumb-cache.service';
 
-/** These have nothing to show without their thumbnail. For the others it is an extra, whose failure leaves no mark. */
-const SHOWN_FROM_THUMB = [Type.image, Type.camera, Type.video];
 const THUMB_STORED = { isThumbExists: true, isThumbDecrypted: true, isThumbDownloadCompleted: true };
 
 /**
@@ -93,7 +92,8 @@ export class MediaLoader {
   private async fetchThumbnail(message: RelayJson): Promise<Blob> {
     // A film that came without one can still be played.
     const isFilmAlone = message.contentType === Type.video && !addressOf(message, MediaType.thumb);
-    const isNeeded = SHOWN_FROM_THUMB.includes(message.contentType) && !isFilmAlone;
+    // Where the bubble is drawn from something else, it is an extra, whose failure leaves no mark.
+    const isNeeded = messageKindOf(message).files?.[0] === MediaType.thumb && !isFilmAlone;
     try {
       const picture =
         (await this.thumbnailOfOriginal(message)) ??
