@@ -529,6 +529,19 @@ test.each([[['Enter']], [['ArrowDown', 'Enter']]])(
   },
 );
 
+test('words to somebody whom only the back end knows go to nobody else, however slow it is', async () => {
+  const { control } = shared.backend;
+  await Column.open(page, allHands);
+  const [stranger] = (await control.fill({ conversations: 1 })).conversationIds;
+  const name = await write(`Ask @[${stranger}]`, { fields: { mentionUsers: { [stranger]: { name: 'Rosa' } } } });
+  await control.switch('delay', 1000, { match: stranger });
+  await name.getByText('@Rosa').click();
+  await menuEntry('Send Message').click();
+  await page.keyboard.type('Between us');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => textsIn(stranger)).toContain('Between us');
+});
+
 test('words that follow a note for another chat at once go there, while its files are made ready', async () => {
   await Column.open(page, allHands);
   await button('Attach file', column.root).click();

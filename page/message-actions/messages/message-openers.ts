@@ -95,25 +95,21 @@ export class MessageOpeners {
     this.dataShareService.selectConvoFromShareFileModal$.next(this.conversations.getOrBegin(picked.conversation));
   }
 
+  /** The back end may have to be asked who that is. That comes first: words that follow "Send Message" are for this person alone. */
   private async offerUser(userId: string, at: Anchor): Promise<void> {
+    const mayOffer = this.keyboard.claim();
+    const person = await this.userService.getUserDetails(await this.userService.getLinkIdFromUserId(userId));
+    if (!person || !mayOffer()) return;
     const profile = { label: 'Profile', icon: personOutline, value: 'profile' };
     const chat = { label: 'Send Message', icon: chatbubbleOutline, value: 'chat' };
     const action = await this.menus.choose(at, this.users.isCurrentUser(userId) ? [profile] : [profile, chat]);
     if (!action) return;
-    const mayLead = this.keyboard.claim();
-    // The back end may have to be asked who that is.
-    const conversation = await this.conversationWith(userId);
-    if (!conversation || !mayLead()) return;
+    const conversation = this.conversations.getOrBegin(constructConversationFromUser(person));
     if (action === 'profile') this.openUserProfile(conversation);
     else this.dataShareService.sendMessageRequested$.next({ conversation, currentConversationId: this.state.conversationId() });
   }
 
   private openUserProfile({ id }: Conversation): void {
     this.dataShareService.userProfileRequested$.next({ id, conversationRefId: this.state.conversationId() });
-  }
-
-  private async conversationWith(userId: string): Promise<Conversation | null> {
-    const person = await this.userService.getUserDetails(await this.userService.getLinkIdFromUserId(userId));
-    return person && this.conversations.getOrBegin(constructConversationFromUser(person));
   }
 }
