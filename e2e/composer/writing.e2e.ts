@@ -145,6 +145,7 @@ test('keys, buttons and pastes make the Markdown that the peer gets', async () =
     ['{Control+b}a @cle{Enter}b{Control+b} c', `**a @[${cleo}] b** c`],
     [`> a${next}b${next}${next}${next}c`, '>a\n>b\nc'],
     ['> {Backspace}a', 'a'],
+    [`> # a${next}b`, '># a\n>b'],
     ['# {Backspace}a', '\\# a'],
     ['# a{Home}{Backspace}', 'a'],
     [`> a${next}> b${next}`, '>a\n>b'],

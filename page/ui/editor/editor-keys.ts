@@ -56,7 +56,8 @@ export class EditorKeys {
     if (this.closeCodeBlock()) return true;
     const editor = this.getEditor();
     const { $from } = editor.state.selection;
-    const block = $from.parent.type.name === 'codeBlock' ? 'codeBlock' : $from.node(-1)?.type.name;
+    const { name } = $from.parent.type;
+    const block = name === 'paragraph' ? $from.node(-1).type.name : name;
     if (block === 'listItem') this.breakItem();
     else if (block === 'codeBlock' || block === 'blockquote') this.breakWithin(block);
     else if (!this.openCodeBlock()) editor.commands.splitBlock();
