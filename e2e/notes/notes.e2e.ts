@@ -195,7 +195,7 @@ it('writes a task from nothing, and Escape in its pickers never closes the windo
   }
 
   await press('Backspace');
-  await type('or @Cl');
+  await type('or @');
   await page.locator('app-mention-list').waitFor();
   await press('Enter');
   await type('first\n- front\nback');
@@ -231,7 +231,7 @@ it('writes a task from nothing, and Escape in its pickers never closes the windo
   const [task, attachments] = await cleosNoteWithAttachments(design, 'Rake the leaves');
   expect(contentOf(task)).toEqual({
     title: 'Rake the leaves',
-    details: expect.stringMatching(new RegExp(`^Ask or @\\[${cleo}\\] first\\s+\\* +front\\n\\* +back$`)) as string,
+    details: expect.stringMatching(new RegExp(`^Ask or @\\[${ben}\\] first\\s+\\* +front\\n\\* +back$`)) as string,
     noteType: 'Task',
     taskStatus: 0,
     timestamp: new Date(new Date().setDate(15)).setHours(14, 7, 0, 0),

@@ -3,6 +3,7 @@ import type { Conversation } from '@core/conversations/conversation';
 import { constructConversationFromUser } from '@core/conversations/conversation-records';
 import type { ConversationRecord, User } from '@core/records';
 import { UserState } from '@core/state/user-state';
+import { sortedBy } from '@core/utils/lists';
 import { found, holdsText } from '@core/utils/search-text';
 import { isPhoneNumber, maskPhone } from '@core/utils/text-patterns';
 import type { Mentionable } from '@ui/editor/editor-host';
@@ -44,12 +45,13 @@ export class DirectoryEntries {
   }
 
   /**
-   * Whom "@" and the query offer. What follows a name may be the text that goes on, so words in another order offer nobody. People
-   * of one name are told apart by their numbers.
+   * Whom "@" and the query offer, oneself last. What follows a name may be the text that goes on, so words in another order offer
+   * nobody. People of one name are told apart by their numbers.
    */
   mentionable(people: readonly User[], query: string): Mentionable[] {
     const named = people.filter(({ fullName }) => fullName && holdsText(fullName, query));
-    const offered = found(named, query, ({ fullName }) => [fullName]).slice(0, MOST_MENTIONABLE);
+    const othersFirst = sortedBy(named, ({ linkId }) => Number(this.users.isCurrentUser(linkId)));
+    const offered = found(othersFirst, query, ({ fullName }) => [fullName]).slice(0, MOST_MENTIONABLE);
     return offered.map(({ linkId, fullName, photo, phone }) => {
       const hasNamesake = offered.some((other) => other.linkId !== linkId && other.fullName === fullName);
       return { id: linkId, name: fullName ?? '', photo, detail: hasNamesake ? this.phoneLine(phone ?? '', linkId) : undefined };
