@@ -24,7 +24,7 @@ import { type GroupInfoSummary, GroupService } from '../directory/group.service'
     </p>
     <p>{{ groupInfo().member }} Members</p>
     <!-- The button doesn't have the keyboard at first: a blank that is typed on would join the group. -->
-    <footer tabindex="-1" cdkFocusInitial>
+    <footer class="vm-dialog__foot" tabindex="-1" cdkFocusInitial>
       <button type="button" class="vm-button vm-button--primary" [disabled]="isJoining()" (click)="enter()">
         {{ groupInfo().isAlreadyMember ? 'Open Group' : 'Join Group' }}
       </button>
@@ -46,6 +46,10 @@ import { type GroupInfoSummary, GroupService } from '../directory/group.service'
     p {
       margin: 0;
       color: var(--vm-text-2);
+    }
+    footer {
+      padding: 0;
+      box-shadow: none;
     }
     button {
       width: 100%;
