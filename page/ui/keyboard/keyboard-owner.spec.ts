@@ -172,8 +172,10 @@ describe('a lost keyboard', () => {
     expect(document.activeElement?.id).toBe(next);
   });
 
-  it('stays in the text where one writes, though another comes into use', () => {
+  it('stays in the text where one writes, though another comes into use, be it in its place', () => {
     document.body.insertAdjacentHTML('beforeend', '<input id="search">');
+    const former = { place: element('search'), isOpen: () => false, take: () => undefined };
+    keyboard.addTarget(former, TestBed.inject(DestroyRef));
     const column = { place: element('column'), isText: true, isOpen: () => true, take: () => element('editor').focus() };
     element('search').focus();
     press('B', element('search'));

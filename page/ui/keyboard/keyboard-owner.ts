@@ -121,7 +121,7 @@ export class KeyboardOwner {
   enter({ place }: FocusTarget): void {
     const layer = layerOf(place);
     const seat = this.seats.get(layer);
-    const isWriting = !!this.text && this.text === this.document.activeElement && this.isInUse(this.text);
+    const isWriting = !!this.text && this.text === this.document.activeElement;
     const isTaken = seat?.isWithdrawn || seat?.path.includes(place) || (isWriting && layer.contains(this.text));
     if (place.isConnected && !isTaken) this.seats.set(layer, { path: [place] });
     this.settle();
