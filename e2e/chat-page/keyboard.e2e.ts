@@ -486,6 +486,22 @@ describe('whoever goes on in another chat keeps the keyboard there', () => {
     });
   });
 
+  test("while a long chat is deleted in its person's profile", async () => {
+    await Column.open(page, allHands);
+    const group = await Column.open(page, weekend);
+    await shared.backend.control.write({ from: cleo, to: weekend, text: 'Guess who' });
+    await group.row('Guess who').getByText('Cleo Marsh').click();
+    await menuEntry('Profile').click();
+    await button('Delete Chat').click();
+    // In one step, since a short chat takes no longer than the way to the next press.
+    const goOn = (yes: HTMLElement, row: unknown) => [yes, row as HTMLElement].forEach((pressed) => pressed.click());
+    await button('Yes').evaluate(goOn, await sidebar.row(allHands).elementHandle());
+    await group.root.waitFor();
+    await page.keyboard.type('I know nothing');
+    expect(await editorOf(column.root).innerText()).toBe('I know nothing');
+    await editorOf(column.root).fill('');
+  });
+
   test('while a group is made whose form they have closed', async () => {
     await Column.open(page, allHands);
     await shared.backend.control.switch('delay', 2000, { match: '/group', times: 1 });

@@ -1,4 +1,5 @@
 import { ChangeDetectionStrategy, Component, computed, inject } from '@angular/core';
+import { ChatThreadInfoList, ColumnType } from '@core/columns';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { ThreadInfoComponent } from '@groups/info';
 import { ColumnCell } from './column-cell';
@@ -27,15 +28,17 @@ import { SidePanels } from './side-panels';
 export class InformationCellComponent {
   protected readonly column = inject(ColumnCell).column;
   protected readonly sidePanels = inject(SidePanels);
+  private readonly columns = inject(ChatThreadInfoList);
   private readonly conversations = inject(ConversationListModel);
 
   protected readonly subject = computed(() =>
     this.conversations.getConversationById(this.column().groupInfo?.selectedConversationThreadInfo.id),
   );
 
+  /** A long deletion ends when the person writes elsewhere by now, and the column stays as dimmed as it is. */
   protected closeConversation(deletedId: string): void {
     const { key } = this.column();
     if (deletedId === key) this.sidePanels.closeConversation(key);
-    else this.sidePanels.updateUiInfoOnThirdColClose(key);
+    else this.columns.activate(key, ColumnType.Conversation);
   }
 }
