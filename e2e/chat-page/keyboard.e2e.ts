@@ -1,4 +1,4 @@
-import type { Locator, Page } from 'playwright-core';
+import type { Locator, Page, Route } from 'playwright-core';
 import { MessageContentType, type RelayJson } from '@core/records';
 import { quoting } from '../../backend/device/drafts';
 import { cellOf, chooseInListMenu, resizeWindow, shownColumns } from '../support/chat-page';
@@ -508,6 +508,28 @@ describe('whoever goes on in another chat keeps the keyboard there', () => {
     await createGroup('Skaters');
     await escape();
     await writeWhile(() => sidebar.root.getByText('Skaters', { exact: true }).first().waitFor());
+  });
+
+  test('while a group is made, and nobody hears the rest once theirs is deleted', async () => {
+    const { control } = shared.backend;
+    const asBen = (path: string, body: object) => control.request({ person: ben, method: 'POST', path, body });
+    const group_id = crypto.randomUUID();
+    await asBen('/v2/group', { group_id, group_name: 'Regatta', group_category: 'small' });
+    await asBen(`/v2/group/add-group-member/${group_id}`, { members: [ana] });
+    await Column.open(page, allHands);
+    await Column.open(page, group_id);
+    const answerLate = async (route: Route) => {
+      await cellOf(page, group_id).waitFor({ state: 'detached' });
+      await route.continue();
+    };
+    await page.route('**/v2/group/', answerLate, { times: 1 });
+    await createGroup('Sledgers');
+    await escape();
+    await page.keyboard.type('I know no');
+    await control.deleteGroup({ group: group_id });
+    await page.getByText('Group created.').waitFor();
+    await page.keyboard.type('thing of that', { delay: 100 });
+    expect((await editorOf(page).allInnerTexts()).join('').trim()).toBe('');
   });
 });
 

@@ -86,9 +86,10 @@ export class NewGroupComponent {
     if (this.isSent() || !this.showCreateBtn()) return;
     this.earlierWords = this.drafts.getMsgDraftFromMap(this.draft().groupId).msg;
     this.isSent.set(true);
+    const stillWaits = this.keyboard.claim();
     const conversationId = await this.create()();
     if (conversationId)
-      return void afterNextRender(() => void this.goOnIn(conversationId), { injector: this.application.injector });
+      return void afterNextRender(() => void this.goOnIn(conversationId, stillWaits), { injector: this.application.injector });
     // Whoever is writing to the group would go on in its name.
     await this.keyboard.pause();
     this.isSent.set(false);
@@ -102,9 +103,9 @@ export class NewGroupComponent {
   }
 
   /** A team's group may have been given another id. */
-  private async goOnIn(conversationId: string): Promise<void> {
+  private async goOnIn(conversationId: string, stillWaits: () => boolean): Promise<void> {
     const msg = this.firstWords()?.nativeElement.value;
-    this.keyboard.claim();
+    if (stillWaits()) this.keyboard.claim();
     if (!(await this.overlay.dismiss())) return;
     if (msg) {
       this.keepFirstWords('');
