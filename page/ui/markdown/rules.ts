@@ -101,7 +101,8 @@ export const RULES = {
     [/ \*/, ' * Does it.'],
     [/ {0,3}\+/, '+ 1 guest'],
     // A line that was taken out of an indented program. Before the text of an item stand one or three blanks.
-    [/- {2}(?! \S)/, '-  return a'],
+    [/- {2}(?! [^\s*])/, '-  return a\n-   * Does it.'],
+    [/[*-]\t/, '-\treturn a'],
     [/ {0,3}\* \{/, '* { x: 1 }'],
     [/ {0,3}[*-] [*-](?:\s|$)/, '* * * * * backup'],
     [/ {0,3}0\d/, '007. Bond'],
@@ -125,7 +126,7 @@ export const RULES = {
   /** Marked, indented or empty: so a list goes on. */
   restOfList: [
     [/[ \t]/, '- a\n  b', '<ul><li><div>a</div><div>b</div></li></ul>'],
-    [/(?:[*+]|-(?! {4}))(?:[ \t\n]|$)/, '- a\n- b', '<ul><li><div>a</div></li><li><div>b</div></li></ul>'],
+    [/(?:[*+]|-(?! {4}))(?:[ \n]|$)/, '- a\n- b', '<ul><li><div>a</div></li><li><div>b</div></li></ul>'],
     [/\d+[.)](?:[ \t\n]|$)/, '1. a\n2. b', '<ol><li><div>a</div></li><li><div>b</div></li></ol>'],
     [/\n|$/, '- a\n\n- b', '<ul><li><div>a</div></li><li><div>b</div></li></ul>'],
   ],
