@@ -76,6 +76,18 @@ it.each([
     'if a:\n    b()',
   ],
   [
+    'code without its line numbers',
+    '<table><tr><td style="white-space: pre;"><b>if</b> a:</td></tr><tr><td style="white-space: pre;">\n</td></tr><tr><td style="white-space: pre;">    b()</td></table>',
+    'x',
+    'if a:\n\n    b()',
+  ],
+  [
+    'code in one cell',
+    '<table><tr><td><div>1</div><div>2</div><td><div style="white-space: pre;"><i>if</i> a:</div><div style="white-space: pre;">    b()</div></table>',
+    'x',
+    '1\n2\n_if_ a:\n    b()',
+  ],
+  [
     'paragraphs with and without room below',
     '<p style="margin: 0.5em 0px 1em;">a</p>\n<p style="margin: 0px">b</p><p>c</p>',
     'x',
