@@ -136,9 +136,13 @@ export const RULES = {
     [/=/, '>= 5'],
     [/[.:;_]['-]?[<>()|/DPO](?:\s|$)/, '>_<\n>:('],
   ],
-  /** Its first and last line may stand beside the backticks. */
+  /** Its first and last line may stand beside the backticks. A single word beside the first ones names the language, if that is all. */
   codeBesideFence: [
-    [/ {0,3}```(?=[^`\n]*\n)(?<code>[^`]*[^`\s]) *```(?!`) *\n?/, '```ls\ncd a```', '<pre><code>ls\ncd a</code></pre>'],
+    [
+      / {0,3}```(?=[^`\n]*\n)(?<code>[^`]*[^`\s])\s*```(?<!^ {0,3}```\S* *\n[^`]*\n *```)(?!`) *\n?/,
+      '```ls\ncd a```\n```ls -l\n cd a\n```',
+      '<pre><code>ls\ncd a</code></pre><pre><code>ls -l\n cd a</code></pre>',
+    ],
   ],
   /** Tildes are an ornament, and so are backticks with nothing below them. */
   codeFence: [[/ {0,3}`{3,}[^\s`]* *\n\s*\S/, '```\na\n```', '<pre><code>a</code></pre>']],
