@@ -153,7 +153,7 @@ test('keys, buttons and pastes make the Markdown that the peer gets', async () =
     [`\`\`\`${next}f(y)`, '```\nf(y)\n```'],
     [`\`\`\`sh${next}a${next}\`\`\`${next}b`, '```\na\n```\nb'],
     [`\`\`\`${next}a${next}\`\`\``, '```\na\n```'],
-    ['```npm i``` a', '`npm i` a'],
+    ['```npm i``` in `~/a`', '`npm i` in `~/a`'],
     [`a:-) \`b :) *c* d\` (;_:) <3${next}:D${next}`, 'a🙂 `b :) *c* d` (;_:) ❤️\n😀'],
     ['_my_var = 2*x*y; SELECT *, count(*) *now* `a`s', '_my_var = 2*x*y; SELECT *, count(*) _now_ `a`s'],
     ['/* a */ b /* c */ *.* it`s 5 o`clock', '/* a */ b /* c */ *.* it`s 5 o`clock'],

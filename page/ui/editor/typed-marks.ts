@@ -18,7 +18,8 @@ function formatAtEnd(text: string, format: string): InputRuleMatch | null {
   // After a backtick, whatever follows may become code.
   if (!/[*_~`]$/.test(text) || (format !== 'codespan' && text.includes('`'))) return null;
   const token = lexTyped(text).at(-1);
+  if (token?.type !== format || !('text' in token)) return null;
   // Of "***both***" only one could be taken.
-  if (token?.type !== format || !('text' in token) || /^[*_~]/.test(token.text)) return null;
+  if (format !== 'codespan' && /^[*_~]/.test(token.text)) return null;
   return { index: text.length - token.raw.length, text: token.raw, replaceWith: token.text };
 }
