@@ -97,22 +97,28 @@ export class EditorKeys {
       .run();
   }
 
-  /** A line of three backticks opens a code block, as it does in Markdown. */
+  /** Three backticks open a code block, as they do in Markdown. A single word beside them names its language, and more is code. */
   private openCodeBlock(): boolean {
     const editor = this.getEditor();
     const { $from } = editor.state.selection;
-    if (!/^```[a-z]*$/.test($from.parent.textContent)) return false;
-    return editor.chain().deleteRange({ from: $from.start(), to: $from.end() }).setCodeBlock().run();
+    const [line, code = ''] = /^```(?:[^\s`]*|([^`]*))$/.exec($from.parent.textContent) ?? [];
+    if ($from.parentOffset !== line?.length) return false;
+    const start = $from.start();
+    return editor
+      .chain()
+      .deleteRange({ from: start, to: start + line.length - code.length })
+      .setCodeBlock()
+      .command(({ tr }) => !!tr.insertText(code && '\n'))
+      .run();
   }
 
   /** And so does another one end it. */
   private closeCodeBlock(): boolean {
     const { $from, empty } = this.getEditor().state.selection;
     const { parent, parentOffset } = $from;
-    const isClosed =
-      empty && !!parent.type.spec.code && /\n```$/.test(parent.textContent) && parentOffset === parent.content.size;
-    if (isClosed) this.goOnBelow('\n```'.length);
-    return isClosed;
+    const end = empty && parent.type.spec.code && parentOffset === parent.content.size && /\n?```$/.exec(parent.textContent);
+    if (end) this.goOnBelow(end[0].length);
+    return !!end;
   }
 
   private leaveBlockBackwards(): boolean {
