@@ -146,7 +146,7 @@ it.each([
   ],
   ['headings', '', '# Install\n\nnow', '# Install\n\nnow'],
   ['dates', '', '3. October\n24.\n25. December', '3.  October\n\n24.\n25. December'],
-  ['pointers', '', 'Foo *a;\nint f(Foo*, int);', 'Foo \\*a;\nint f(Foo\\*, int);'],
+  ['pointers', '', 'Foo *a;\nusing B = Foo*;', 'Foo \\*a;\nusing B = Foo\\*;'],
   ['code', '', '* { x: 1 }\ndef f(*a):\n    return 2**a_b_c', '* { x: 1 }\ndef f(*a):\n    return 2**a_b_c'],
 ])('takes %s from the clipboard', (_, html, text, markdown) => {
   const editor = createEditor();
