@@ -1,11 +1,23 @@
-import type { Command } from '@tiptap/core';
+import { type Command, Extension } from '@tiptap/core';
 import { TextSelection } from '@tiptap/pm/state';
 import { liftTarget } from '@tiptap/pm/transform';
 import { linesIn, wordsIn } from './editor-clipboard';
 import { selectedText } from './typed-link';
 
+/** For the buttons and the keys. */
+export const BlockToggles = Extension.create({
+  name: 'blockToggles',
+  addCommands: () => ({
+    toggleBlockquote: () => toggleQuote,
+    toggleCodeBlock:
+      () =>
+      ({ commands }) =>
+        commands.command(joinLines) && commands.toggleNode('codeBlock', 'paragraph'),
+  }),
+});
+
 /** Of whatever is selected, a list as a whole. What is in a quote comes out of it. */
-export const toggleQuote: Command = ({ state, tr }) => {
+const toggleQuote: Command = ({ state, tr }) => {
   const { $from, $to } = selectedText(state);
   const quoted = $from.blockRange($to, ({ type }) => type.name === 'blockquote');
   const all = $from.blockRange($to, ({ type }) => type === state.schema.topNodeType)!;
@@ -15,7 +27,7 @@ export const toggleQuote: Command = ({ state, tr }) => {
 };
 
 /** The selected lines as one text, which can become one block of code. */
-export const joinLines: Command = ({ state, tr }) => {
+const joinLines: Command = ({ state, tr }) => {
   const { $from, $to, $head } = selectedText(state);
   const [start, end] = [$from.start(), $to.end()];
   const isOne = $from.sameParent($to);

@@ -20,6 +20,9 @@ function press(key: string, options: KeyboardEventInit = {}): void {
   document.querySelector('.vm-editor')!.dispatchEvent(new KeyboardEvent('keydown', { key, ...options }));
 }
 
+const pressCode = () => press('c', { ctrlKey: true, altKey: true });
+const toggleQuote = (editor: RichEditor) => editor.toggle('blockquote');
+
 afterEach(() => document.body.replaceChildren());
 
 it.each([
@@ -168,14 +171,14 @@ it.each([
 });
 
 it.each([
-  ['lines one block of code', 'codeBlock', 'Ask @[cleo]\n- a\n- b', '```\nAsk @Cleo\n- a\n- b\n```'],
-  ['a list a quote', 'blockquote', '- a\n- b', '>*   a\n>*   b'],
-  ['a quote text', 'blockquote', '> a\n> - b', 'a\n*   b'],
-] as const)('makes %s when all is selected', (_, format, before, after) => {
+  ['lines one block of code', pressCode, 'Ask @[cleo]\n- a\n- b', '```\nAsk @Cleo\n- a\n- b\n```'],
+  ['a list a quote', toggleQuote, '- a\n- b', '>*   a\n>*   b'],
+  ['a quote text', toggleQuote, '> a\n> - b', 'a\n*   b'],
+])('makes %s when all is selected', (_, format, before, after) => {
   const editor = createEditor();
   editor.setMarkdown(before);
   press('a', { ctrlKey: true });
-  editor.toggle(format);
+  format(editor);
   expect(editor.getMarkdown()).toBe(after);
   editor.destroy();
 });

@@ -7,7 +7,7 @@ import StarterKit from '@tiptap/starter-kit';
 import { toEditorHtml } from '../markdown/editor-html';
 import { finished } from '../markdown/message-syntax';
 import { toMarkdown } from '../markdown/to-markdown';
-import { joinLines, toggleQuote } from './block-toggles';
+import { BlockToggles } from './block-toggles';
 import { clipboardText, joinedTo, pastePlainText } from './editor-clipboard';
 import type { EditorHost, TextFormat, ToggledFormat } from './editor-host';
 import { EditorKeys } from './editor-keys';
@@ -24,9 +24,9 @@ const TOGGLES: Record<ToggledFormat, (chain: ChainedCommands) => ChainedCommands
   strike: (chain) => chain.toggleStrike(),
   orderedList: (chain) => chain.toggleOrderedList(),
   bulletList: (chain) => chain.toggleBulletList(),
-  blockquote: (chain) => chain.command(toggleQuote),
+  blockquote: (chain) => chain.toggleBlockquote(),
   code: (chain) => chain.toggleCode(),
-  codeBlock: (chain) => chain.command(joinLines).toggleCodeBlock(),
+  codeBlock: (chain) => chain.toggleCodeBlock(),
 };
 const ROOM_AROUND_PX = 6;
 const FORMATS = Object.keys(TOGGLES) as ToggledFormat[];
@@ -61,6 +61,7 @@ export class RichEditor {
         TypedMarks,
         TypedMarkers,
         JoinedLists,
+        BlockToggles,
         mentions.extension,
       ],
       editorProps: {
