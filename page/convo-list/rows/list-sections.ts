@@ -8,7 +8,7 @@ import { SortOrder } from '@core/utils/lists';
 import { ConvoListState } from '../convo-list-state';
 import { RowCounts } from './row-counts';
 import { getListItemDisplayTime, type ListEntry } from './row-values';
-import { type ConvoListItem, flatList, RECENTS, RECENTS_STEP, sectionedList, type ShowMoreItem } from './sections';
+import { type ConvoListItem, flatList, isSameItem, RECENTS, RECENTS_STEP, sectionedList, type ShowMoreItem } from './sections';
 import { ThreadRows } from './thread-rows';
 
 interface Arranged {
@@ -92,6 +92,8 @@ export class ListSections {
     source: () => ({ items: this.arrangedItems(), isAimedAt: this.state.isAimedAt(), choices: this.choices() }),
     computation: ({ items, isAimedAt, choices }, before?: Arranged): readonly ConvoListItem[] =>
       isAimedAt && before?.value.length && before.source.choices === choices ? before.value : items,
+    // Most messages change nothing but their own row.
+    equal: (a, b) => a.length === b.length && a.every((item, index) => isSameItem(item, b[index])),
   });
 
   toggleArchive(): void {

@@ -67,6 +67,11 @@ export interface Arrangement {
   numberOfRecents: number;
 }
 
+export function isSameItem(a: ConvoListItem, b: ConvoListItem): boolean {
+  for (const field in a) if (a[field as keyof Item] !== b[field as keyof Item]) return false;
+  return true;
+}
+
 /** One list without labels: pinned first, then newest first. */
 export function flatList(entries: readonly ListEntry[], withReplies: boolean): ConvoListItem[] {
   const byTime = newestFirst(entries, withReplies);
