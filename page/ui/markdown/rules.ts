@@ -26,8 +26,8 @@ export const RULES = {
     [/(?<=[<>^\-=:;´°])_(?=[<>^\-=;´°(])/u, '>_< and >_<'],
     [/(?<=\([^\s()*_\p{Cf}]{0,9})[*_](?=[^\s()*_\p{Cf}]{0,9}\))/u, '(;_:) (;_:)'],
     [/\*+(?=[)>])(?<=[(<][\p{L}_][^()<>*\n]*\*+)/u, 'int *a = (my_type*) b'],
-    // Italics that have begun in a line above end with a line, and pointers don't.
-    [/(?<=(?:^|\n)[^*\n]*[\p{L}\p{N}>])\*+(?=.*[\p{L}\p{N}])/u, 'char *a;\nchar* b;'],
+    // A format may have begun in a line above. Only the end of its line tells a pointer from one that ends here.
+    [/(?<=(?:^|\n)[^*\n]*[\p{LC}\p{N}>])\*+(?=.*[\p{L}\p{N}"'\])] ?[;,{)] *(?:\/\/.*)?(?:\n|$))/u, 'char *a;\nchar* b;'],
     // While it is being typed.
     [/\*+$(?<=[(<]\p{L}[\w ]*\*+)/u, 'int *a = (my_type*'],
     [/(?<=[\p{LC}\p{N}\p{Pe}\p{Sc}%/])[*_]+(?=[\p{LC}\p{N}])/u, '*innen und Lehrer*innen'],
