@@ -13,7 +13,7 @@ export const RULES = {
   word: [
     [/[\p{LC}\p{N}\p{Pe}=]`+/u, 'it`s what it`s'],
     [/¯\\_\(ツ\)_\/¯/u, '¯\\_(ツ)_/¯'],
-    [/\(\*[´^°ﾟ＾≧￣・][^\s()]{1,6}\)/u, '(*´▽`*) (*´ω`*)'],
+    [/\(\*[´^°ﾟ＾≧￣・⌒'][^\s()]{1,6}\)/u, '(*´▽`*) (*⌒▽⌒*)'],
     // From a phone. A desktop would have doubled each backslash, and puts one only before signs of Markdown.
     [/(?!(?:\\[\\`*_~$[\]|#+\-=>]|(?<=\d)\\[.)]|[^\\\s@`])*(?:[\s@`]|$))\\[^\s@`]*/, '\\\\server\\share\\_old'],
     // An element of a list in a program.
@@ -25,6 +25,7 @@ export const RULES = {
     [/(?<=(?<sign>[^\s\p{L}\p{N}\p{Cf}*_]))[*_](?=\k<sign>)/u, '♥*♥*♥'],
     [/(?<=[<>^\-=:;´°])_(?=[<>^\-=;´°(])/u, '>_< and >_<'],
     [/(?<=\([^\s()*_\p{Cf}]{0,9})[*_](?=[^\s()*_\p{Cf}]{0,9}\))/u, '(;_:) (;_:)'],
+    [/\*(?=[-~=]\*)|(?<=\*[-~=])\*/, 'wow *-*'],
     [/\*+(?=[)>])(?<=[(<][\p{L}_][^()<>*\n]*\*+)/u, 'int *a = (my_type*) b'],
     // A format may have begun in a line above. Only the end of its line tells a pointer from one that ends here.
     [/(?<=(?:^|\n)[^*\n]*[\p{LC}\p{N}>])\*+(?=.*[\p{L}\p{N}"'\])] ?[;,{)] *(?:\/\/.*)?(?:\n|$))/u, 'char *a;\nchar* b;'],
