@@ -103,6 +103,8 @@ export const RULES = {
     [/ {0,3}(?:[*+-]|\d+[.)]|#[# ]*) *(?:\n|$)/, '*\n# ###'],
     [/ \*/, ' * Does it.'],
     [/ {0,3}\+/, '+ 1 guest'],
+    // What is taken off a sum.
+    [/(?:[+-] [^\d\n]*\d.*\n){1,9}=[^=>\n]*\d/, '1200\n- 300\n= 900'],
     // A line that was taken out of an indented program. Before the text of an item stand one or three blanks.
     [/- {2}(?! [^\s*])/, '-  return a\n-   * Does it.'],
     [/[*-]\t/, '-\treturn a'],
