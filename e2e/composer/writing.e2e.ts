@@ -137,6 +137,7 @@ test('keys, buttons and pastes make the Markdown that the peer gets', async () =
     ['{Control+b}a{Control+b} **b** *c* 2 * 3 * 4', '**a** **b** _c_ 2 * 3 * 4'],
     [`- a${next}{Tab}b${next}${next}c${next}${next}d`, '*   a\n    *   b\n*   c\n\nd'],
     [` - a${next} - b`, '*   a\n*   b'],
+    [`- a${next}{Tab}1. b${next}{Tab}- c`, '*   a\n    1.  b\n        *   c'],
     [`+ a${next}- b${next}+ c`, '+ a\n*   b\n*   + c'],
     [`1. a${next}{Backspace}b`, '1.  a\n\nb'],
     [`1. a${next}c{ArrowUp}${next}${next}{Backspace}${next}b`, '1.  a\n2.  b\n3.  c'],

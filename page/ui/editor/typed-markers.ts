@@ -21,11 +21,19 @@ export const TypedMarkers = Extension.create({
       wrappingInputRule({ find: /^\s*[*-]\s$/, type: this.editor.schema.nodes['bulletList'] }),
       new InputRule({
         find: /^ ?(?:(\d{1,9})\.|[*-])\s$/,
-        handler: ({ state: { tr, selection }, range, match: [, number] }) => {
+        handler: ({ state: { tr, selection, schema }, range, match: [, number] }) => {
           const { $from } = selection;
           const [list, item] = [$from.node(-2), $from.node(-1)];
           const isFirstLine = item?.type.name === 'listItem' && $from.index(-1) === 0;
-          if (!isFirstLine || (list.type.name === 'orderedList') !== !!number) return null;
+          if (!isFirstLine) return null;
+          if ((list.type.name === 'orderedList') !== !!number) {
+            // A list within an item has begun with the markers of the one around it.
+            if (list.childCount > 1 || $from.node(-3).type !== item.type) return null;
+            tr.delete(range.from, range.to);
+            const [type, attrs] = number ? ['orderedList', { start: Number(number) }] : ['bulletList', null];
+            tr.setNodeMarkup($from.before(-2), schema.nodes[type], attrs);
+            return undefined;
+          }
           // The first number is the person's own, and after it stands a text, as in "24. 12. 2026".
           if (number && $from.index(-2) === 0) return null;
           const start = $from.before(-1);
