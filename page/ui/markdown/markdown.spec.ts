@@ -80,6 +80,7 @@ describe('a message as it is read', () => {
       '3. a\n17. b\n18. c',
       '<ol start="3"><li><div>a</div></li></ol><ol start="17"><li><div>b</div></li><li><div>c</div></li></ol>',
     ],
+    ['1. a\nso\n2. b', '<ol><li><div>a</div></li></ol><div>so</div><ol start="2"><li><div>b</div></li></ol>'],
     ['1. a\n1. b\n1. c', '<ol><li><div>a</div></li></ol><ol><li><div>b</div></li></ol><ol><li><div>c</div></li></ol>'],
     ['- a\nb', '<ul><li><div>a</div></li></ul><div>b</div>'],
     ['a:\n  * b\n  * c', '<div>a:</div><ul><li><div>b</div></li><li><div>c</div></li></ul>'],

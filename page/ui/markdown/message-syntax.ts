@@ -128,7 +128,7 @@ export function readersBy(patterns: typeof PATTERNS) {
       paragraph(source): Tokens.Paragraph | undefined {
         const token = Tokenizer.prototype.paragraph.call(this, source);
         if (!token) return undefined;
-        token.raw = token.raw.split(patterns.aboveEditorsItem, 1)[0];
+        token.raw = token.raw.split(patterns.aboveEditorsItem, 1)[0].split(aboveNextItem(this.lexer), 1)[0];
         this.lexer.inlineQueue.at(-1)!.src = token.text = token.raw.replace(/\n$/, '');
         return token;
       },
@@ -236,6 +236,12 @@ function linesOfList(source: string, { item, restOfList }: typeof PATTERNS): str
     end += line.length;
   }
   return source.slice(0, end);
+}
+
+/** A text between two items of a numbered list ends where that counts on. */
+function aboveNextItem({ state: { lastToken } }: Lexer): RegExp {
+  const list = lastToken?.type === 'list' && lastToken.ordered ? (lastToken as Tokens.List) : null;
+  return list ? new RegExp(`\\n(?=${Number(list.start) + list.items.length}\\. \\S)`) : /$^/;
 }
 
 /** That is always a text: "1. > 5 km", "- 3. May", "- # of guests". */
