@@ -70,6 +70,7 @@ describe('a message as it is read', () => {
   it.each([
     ['_a_: x = 5, (*b <3*), *c*', '<div><em>a</em>: x = 5, (<em>b &lt;3</em>), <em>c</em></div>'],
     ['**a** _b_ ~~c~~ `d`', '<div><strong>a</strong> <em>b</em> <s>c</s> <code>d</code></div>'],
+    ['**!!! a !!!** *...b*', '<div><strong>!!! a !!!</strong> <em>...b</em></div>'],
     ['これは**重要**です', '<div>これは<strong>重要</strong>です</div>'],
     ['so **a\nb** c', '<div>so <strong>a<br>b</strong> c</div>'],
     ['a\nb\n\n\nc', '<div>a</div><div>b</div><div><br></div><div><br></div><div>c</div>'],
