@@ -28,7 +28,7 @@ export const RULES = {
     [/\*(?=[-~=]\*)|(?<=\*[-~=])\*/, 'wow *-*'],
     [/\*+(?=[)>])(?<=[(<][\p{L}_][^()<>*\n]*\*+)/u, 'int *a = (my_type*) b'],
     // A format may have begun in a line above. Only the end of its line tells a pointer from one that ends here.
-    [/(?<=(?:^|\n)[^*\n]*[\p{LC}\p{N}>])\*+(?=.*[\p{L}\p{N}"'\])] ?[;,{)] *(?:\/\/.*)?(?:\n|$))/u, 'char *a;\nchar* b;'],
+    [/\*+(?<=(?:^|\n)[^*\n]*[\p{LC}\p{N}>]\*+)(?=.*[\p{L}\p{N}"'\])] ?[;,{)] *(?:\/\/.*)?(?:\n|$))/u, 'char *a;\nchar* b;'],
     // While it is being typed.
     [/\*+$(?<=[(<]\p{L}[\w ]*\*+)/u, 'int *a = (my_type*'],
     [/(?<=[\p{LC}\p{N}\p{Pe}\p{Sc}%/])[*_]+(?=[\p{LC}\p{N}])/u, '*innen und Lehrer*innen'],
