@@ -183,6 +183,15 @@ it.each([
   editor.destroy();
 });
 
+it.each(['so _a_', 'so **a**', 'so `a`'])('goes on behind the format in which %j ends', (text) => {
+  const editor = createEditor();
+  editor.setMarkdown(text);
+  editor.focus();
+  editor.insertText(' b');
+  expect(editor.getMarkdown()).toBe(`${text} b`);
+  editor.destroy();
+});
+
 it('opens a block of code with Enter where that sends nothing', () => {
   const editor = createEditor();
   editor.setMarkdown('```js');

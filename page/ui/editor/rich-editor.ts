@@ -111,11 +111,14 @@ export class RichEditor {
     return this.written.markdown;
   }
 
-  /** Starts anew with this text, the caret at its end. Undo can't reach what was there before, and the host hears no change. */
+  /**
+   * Starts anew with this text, the caret at its end and behind any format. Undo can't reach what was there before, and the host
+   * hears no change.
+   */
   setMarkdown(markdown: string): void {
     const { view, state } = this.editor;
     const doc = this.documentOf(markdown);
-    view.updateState(EditorState.create({ doc, plugins: state.plugins, selection: Selection.atEnd(doc) }));
+    view.updateState(EditorState.create({ doc, plugins: state.plugins, selection: Selection.atEnd(doc), storedMarks: [] }));
     this.host.onSuggestions(null);
     this.reportFormats();
   }
