@@ -567,17 +567,33 @@ test.each([[['Enter']], [['ArrowDown', 'Enter']]])(
   },
 );
 
-test('words to somebody whom only the back end knows go to nobody else, however slow it is', async () => {
-  const { control } = shared.backend;
-  await Column.open(page, allHands);
-  const [stranger] = (await control.fill({ conversations: 1 })).conversationIds;
-  const name = await write(`Ask @[${stranger}]`, { fields: { mentionUsers: { [stranger]: { name: 'Rosa' } } } });
-  await control.switch('delay', 1000, { match: stranger });
-  await name.getByText('@Rosa').click();
-  await menuEntry('Send Message').click();
-  await page.keyboard.type('Between us');
-  await page.keyboard.press('Enter');
-  await expect.poll(() => textsIn(stranger)).toContain('Between us');
+describe('words to somebody whom only the back end knows go to nobody else, however slow it is', () => {
+  const ways: Record<string, (stranger: string) => Promise<unknown>> = {
+    'somebody whom a message names': async (stranger) => {
+      const name = await write(`Ask @[${stranger}]`, { fields: { mentionUsers: { [stranger]: { name: 'Rosa' } } } });
+      await name.getByText('@Rosa').click();
+      await menuEntry('Send Message').click();
+    },
+    'somebody whose number one has': async (stranger) => {
+      const order = { person: stranger, method: 'GET', path: `/v2/user/${stranger}` };
+      const { body } = await shared.backend.control.request(order);
+      await button('Open a new chat (shortcut Ctrl+K)').click();
+      await button('Find by Phone Number').click();
+      await page.keyboard.type((body as { success: { phone: string } }).success.phone);
+      await page.keyboard.press('Enter');
+      await page.locator('#direct_search_result').click();
+    },
+  };
+  test.each(Object.entries(ways))('%s', async (_, meet) => {
+    const { control } = shared.backend;
+    await Column.open(page, allHands);
+    const [stranger] = (await control.fill({ conversations: 1 })).conversationIds;
+    await control.switch('delay', 1000, { match: stranger });
+    await meet(stranger);
+    await page.keyboard.type('Between us');
+    await page.keyboard.press('Enter');
+    await expect.poll(() => textsIn(stranger)).toContain('Between us');
+  });
 });
 
 test('words that follow a note for another chat at once go there, while its files are made ready', async () => {

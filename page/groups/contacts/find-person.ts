@@ -118,6 +118,8 @@ export class FindPerson {
     const answer = await this.userService.getUserByPhoneOrEmail(
       this.searchType() === 'email' ? { user_email: wanted } : { user_phone: wanted },
     );
+    // Nobody can write to somebody unknown, and their first words follow the press on the row at once.
+    if (answer) await this.userService.getUserDetails(answer.success.link_id);
     if (wanted !== this.wanted()) return;
     this.isApiCall.set(false);
     if (!answer) return this.foundUser.set(null);
