@@ -1,6 +1,7 @@
 import type { Locator, Page, Route } from 'playwright-core';
 import { MessageContentType, type RelayJson } from '@core/records';
 import { quoting } from '../../backend/device/drafts';
+import { clickLastNotification, notifications, watchNotifications } from '../incoming/screen';
 import { cellOf, chooseInListMenu, resizeWindow, shownColumns } from '../support/chat-page';
 import { Column } from '../support/column';
 import { editorOf, send } from '../support/composer';
@@ -508,6 +509,23 @@ describe('whoever goes on in another chat keeps the keyboard there', () => {
     await createGroup('Skaters');
     await escape();
     await writeWhile(() => sidebar.root.getByText('Skaters', { exact: true }).first().waitFor());
+  });
+
+  test('to which a notification has led them while a group is made', async () => {
+    const { backend, desktop } = shared;
+    await Column.open(page, allHands);
+    await watchNotifications(desktop);
+    await backend.control.write({ from: ben, to: ana, text: 'Are you there?' });
+    await expect.poll(() => notifications(desktop)).toContainEqual(expect.stringContaining('Are you there?'));
+    await backend.control.switch('delay', 2000, { match: '/group', times: 1 });
+    await createGroup('Climbers');
+    await escape();
+    await clickLastNotification(desktop);
+    await sidebar.root.getByText('Climbers', { exact: true }).first().waitFor();
+    await page.keyboard.type('For you alone');
+    const { root } = new Column(page, ben);
+    expect(await editorOf(root).innerText()).toBe('For you alone');
+    await editorOf(root).fill('');
   });
 
   test('while a group is made, and nobody hears the rest once theirs is deleted', async () => {

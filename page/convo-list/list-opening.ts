@@ -140,8 +140,8 @@ export class ListOpening {
   /** A reply's conversation opens behind its thread, unless a floating window is there to show the thread. */
   private followNotification({ conversation, thread, targetMessage }: NotificationClickEvent): void {
     this.overlays.makeWay();
+    this.keyboard.goElsewhere();
     if (!thread) return this.openOnceListed(conversation.id);
-    this.keyboard.claim();
     if (!this.threadViews.floatingRoot() && !this.columns.isVisibleInUI(conversation.id))
       this.onConversationSelectEmit(conversation);
     this.onThreadSelectEmit(thread, targetMessage ?? undefined);

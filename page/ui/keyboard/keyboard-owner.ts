@@ -148,6 +148,12 @@ export class KeyboardOwner {
     return () => deeds === this.deeds;
   }
 
+  /** The person has gone elsewhere by what is not on the page, such as a notification. Nothing that they have waited for may follow. */
+  goElsewhere(): void {
+    this.deeds++;
+    this.release();
+  }
+
   /**
    * Whatever takes the keyboard without having been pressed asks this. When somebody else takes a text away under the person's
    * hands (a chat is deleted, a thread's root goes), the rest of the sentence reaches nobody until they press elsewhere.
