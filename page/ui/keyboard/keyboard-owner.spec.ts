@@ -199,6 +199,10 @@ describe('a lost keyboard', () => {
 describe('whoever waits for an answer', () => {
   const field = () => element('field');
   const mousedown = (target: Element) => target.dispatchEvent(new MouseEvent('mousedown', { bubbles: true }));
+  const dictate = (text: HTMLElement) => {
+    text.focus();
+    text.dispatchEvent(new Event('input', { bubbles: true }));
+  };
   const openDrawer = () => TestBed.createComponent(Drawer).componentInstance.isOpen.set(true);
   const openDialog = () => void TestBed.inject(Overlays).open(Blank);
   const beChat = () => {
@@ -212,6 +216,8 @@ describe('whoever waits for an answer', () => {
     ['writes with an input method', false, () => press('Process', field(), { isComposing: true })],
     ['writes into what has just opened', false, () => press('a'), openDrawer],
     ['presses anything', false, () => mousedown(field())],
+    ['drops a file', false, () => field().dispatchEvent(new MouseEvent('drop', { bubbles: true }))],
+    ['dictates', false, () => dictate(field())],
     ['writes in the dialog of the command', true, () => press('a', field()), openDialog],
     ['closes it by a press beside it', true, () => mousedown(document.body), openDialog],
     ['writes to somebody in it', false, () => press('a', field()), () => [openDialog(), beChat()]],

@@ -60,7 +60,7 @@ export class KeyboardOwner {
   private text: Element | null = null;
   /** On a clock that nobody can set. */
   private wroteAt = -Infinity;
-  /** How often the person has pressed or typed anything so far, but for the steps of a command. */
+  /** How often the person has pressed, dropped or written anything so far, but for the steps of a command. */
   private deeds = 0;
   private isPressing = false;
   private isComposing = false;
@@ -84,7 +84,8 @@ export class KeyboardOwner {
     // A press hits once. Only a text takes the keyboard by it; from anything else it comes back when the press has ended.
     const strayClicks = new StrayClicks(this.overlays);
     for (const type of ['mousedown', 'click', 'dblclick'] as const) listen(type, (event) => strayClicks.drop(event));
-    listen('mousedown', ({ target }) => this.countDeed(target));
+    for (const type of ['mousedown', 'drop'] as const) listen(type, ({ target }) => this.countDeed(target));
+    listen('input', (event) => this.heedWords(event));
     listen('pointerdown', () => this.beginPress());
     listen('mousedown', (event) => keepFromControls(event), false);
     for (const type of ['pointerup', 'pointercancel'] as const) listen(type, () => this.endPress());
@@ -264,7 +265,18 @@ export class KeyboardOwner {
     if (isSecondHalf && textAt(now)) return drop(event);
     if (now && now !== before) return sendOn(event, now);
     if (endsWriting(event)) return this.release();
-    const text = textAt(event.target);
+    this.noteWriting(event.target);
+  }
+
+  /** Dictated words, and signs from the system's own picker, come without a key. */
+  private heedWords({ target }: Event): void {
+    if (target !== this.document.activeElement) return;
+    this.countDeed(target);
+    this.noteWriting(target);
+  }
+
+  private noteWriting(target: EventTarget | null): void {
+    const text = textAt(target);
     if (text) [this.text, this.wroteAt] = [text, performance.now()];
   }
 
