@@ -204,7 +204,10 @@ describe('whoever waits for an answer', () => {
     text.dispatchEvent(new Event('input', { bubbles: true }));
   };
   const openDrawer = () => TestBed.createComponent(Drawer).componentInstance.isOpen.set(true);
-  const openDialog = () => void TestBed.inject(Overlays).open(Blank);
+  const openDialog = () => {
+    TestBed.inject(Overlays).open(Blank);
+    document.querySelector('.cdk-overlay-pane')!.append(field());
+  };
   const beChat = () => {
     const chat = { place: field(), isText: true, isOpen: () => true, take: () => undefined };
     keyboard.addTarget(chat, TestBed.inject(DestroyRef));
@@ -220,6 +223,7 @@ describe('whoever waits for an answer', () => {
     ['dictates', false, () => dictate(field())],
     ['writes in the dialog of the command', true, () => press('a', field()), openDialog],
     ['closes it by a press beside it', true, () => mousedown(document.body), openDialog],
+    ['presses a row beside it', false, () => mousedown(document.body.appendChild(document.createElement('p'))), openDialog],
     ['writes to somebody in it', false, () => press('a', field()), () => [openDialog(), beChat()]],
   ])('and %s: the keyboard may follow the answer: %s', (_, stillWaits, goOn, before) => {
     document.body.appendChild(document.createElement('input')).id = 'field';

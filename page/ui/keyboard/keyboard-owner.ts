@@ -192,8 +192,11 @@ export class KeyboardOwner {
 
   /** What one does in a dialog or popover is a part of the command that is given there. What one writes to somebody in it isn't. */
   private isStep(target: EventTarget | null): boolean {
+    const { body } = this.document;
     const isInChat = [...this.targets].some(({ isText, place }) => isText && place.contains(target as Node | null));
-    return !!this.overlays.getTop() && !isInChat;
+    // Some popovers leave the page beneath within reach.
+    const isBeside = target !== body && !(target as Element).closest('.cdk-overlay-container');
+    return !!this.overlays.getTop() && !isInChat && !isBeside;
   }
 
   private release(): void {
