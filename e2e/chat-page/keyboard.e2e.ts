@@ -629,6 +629,27 @@ test('words that follow a note for another chat at once go there, while its file
   await expect.poll(() => textsIn(cleo)).toContain('The lake, as promised');
 });
 
+test('a reply beside a picture is not broken off when that turns out to be lost', async () => {
+  const { control } = shared.backend;
+  const chat = await Column.open(page, allHands);
+  await control.switch('hold', true);
+  const [{ messageId, contentUrls }]: RelayJson[] = await control.write({ from: ben, to: allHands, attach: 'picture', text: '' });
+  const failLate = async (route: Route) => {
+    await editorOf(page.locator('app-image-modal')).getByText('It is').waitFor();
+    await route.fulfill({ status: 500 });
+  };
+  await page.route(`**${new URL(contentUrls![0]).pathname}*`, failLate);
+  await control.switch('hold', 'in-order');
+  await button('Photo', chat.root.locator(`[data-message-id="${messageId}"]`)).click();
+  const viewer = page.locator('app-image-modal');
+  await button('Show chat', viewer).click();
+  await editorOf(viewer).and(page.locator(':focus')).waitFor();
+  await page.keyboard.type('It is lovely, and I would go there again', { delay: 50 });
+  expect(await editorOf(viewer).innerText()).toBe('It is lovely, and I would go there again');
+  await button('Ok').click();
+  await viewer.waitFor({ state: 'detached' });
+});
+
 test('without a list beside it, a column keeps the keyboard on Escape', async () => {
   await Column.open(page, allHands);
   await resizeWindow(page, 560);

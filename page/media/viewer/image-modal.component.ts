@@ -63,6 +63,7 @@ export class ImageModalComponent {
   private readonly overlays = inject(Overlays);
   private readonly dialogs = inject(AccountDialogs);
   private readonly prefetch = inject(ContentPrefetch);
+  private readonly keyboard = inject(KeyboardOwner);
 
   private readonly videoPlayer = viewChild<ElementRef<HTMLVideoElement>>('videoPlayer');
   private readonly youtubePlayer = viewChild(YoutubeFrame);
@@ -105,7 +106,7 @@ export class ImageModalComponent {
       onCleanup(() => clearTimeout(timer));
     });
     this.media.failed$.pipe(takeUntilDestroyed()).subscribe(() => void this.showErrorPopover());
-    inject(KeyboardOwner).addShortcut(ShortcutRank.Overlay, (event) => this.isForPlayer(event) && this.handlePlayerKey(event));
+    this.keyboard.addShortcut(ShortcutRank.Overlay, (event) => this.isForPlayer(event) && this.handlePlayerKey(event));
 
     // The thread beside the picture may edit or delete its message, and may lead to a conversation or a profile beneath the viewer.
     inject(DbOperationService)
@@ -145,6 +146,9 @@ export class ImageModalComponent {
 
   private async showErrorPopover(): Promise<void> {
     const failed = this.shown();
+    // Somebody may be writing in the thread beside it.
+    await this.keyboard.pause();
+    if (this.shown() !== failed || !this.overlays.isModalOpen(this.handle.id)) return;
     await this.dialogs.alert(AlertType.genericError);
     if (this.shown() === failed) await this.handle.dismiss();
   }
