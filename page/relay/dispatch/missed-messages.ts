@@ -67,8 +67,6 @@ export class MissedMessages {
 
   /** By conversation id. */
   private readonly searches = new KeyedQueue();
-  /** Settles when all copies that the phone has handed over are stored. */
-  private takings = Promise.resolve();
 
   constructor() {
     inject(GroupEventHandler).enteredLargeGroup$.subscribe((entry) => this.fetchSince(entry.groupId, true, entry.lastArrival));
@@ -194,8 +192,7 @@ export class MissedMessages {
       lastMessageId = oldestId;
     }
     const taking = this.takeAll(copies.toReversed(), messages);
-    this.takings = Promise.allSettled([this.takings, taking]).then(() => undefined);
-    this.journal.backlog$.next(this.takings);
+    this.journal.backlog$.next(taking.catch(() => undefined));
     await taking;
   }
 

@@ -201,6 +201,20 @@ describe('InboxQueue', () => {
     expect(handled).toEqual(['held up']);
   });
 
+  it('catches up until the phone has handed over its part, also when the line breaks meanwhile and comes back', async () => {
+    start();
+    const { isCatchingUp$ } = device.get(InboxQueue);
+    const { backlog$ } = device.get(InboxJournal);
+    let end!: () => void;
+    backlog$.next(new Promise((resolve) => (end = resolve)));
+    backlog$.next(Promise.resolve());
+    await arrive(envelope(ben, 'since'));
+    await waitUntilWorkedOff();
+    expect(isCatchingUp$.value).toBe(true);
+    end();
+    await vi.waitFor(() => expect(isCatchingUp$.value).toBe(false), { timeout: 45_000, interval: 5 });
+  });
+
   it('tells of the messages that fail for good, and is stopped by none', async () => {
     start((text) => text === 'unstorable' && Promise.reject(new DOMException('Not a valid key.', 'DataError')));
     await device.get(InboxJournal).append(INBOX, '{ no JSON');

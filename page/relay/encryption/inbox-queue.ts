@@ -3,7 +3,7 @@ import { LoggerService } from '@core/logging/logger.service';
 import { type EncryptedInboxEnvelope, isJson, parseMqttTopic, tryParse } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
-import { BehaviorSubject, switchMap, tap } from 'rxjs';
+import { BehaviorSubject, scan, switchMap, tap } from 'rxjs';
 import { isId } from '../record-shape';
 import { retry } from '../retry';
 import { type CipherMessage, isRefusal, ProtocolError } from '../signal';
@@ -96,7 +96,9 @@ export class InboxQueue {
     this.journal.backlog$
       .pipe(
         tap(() => this.isCatchingUp$.next(true)),
-        switchMap((handedOver) => handedOver.then(() => this.caughtUp())),
+        // One may begin in the middle of another.
+        scan((all, handedOver) => all.then(() => handedOver), Promise.resolve()),
+        switchMap((all) => all.then(() => this.caughtUp())),
       )
       .subscribe(() => this.isCatchingUp$.next(false));
     inject(DestroyRef).onDestroy(() => this.stop());
