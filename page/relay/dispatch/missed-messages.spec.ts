@@ -182,6 +182,13 @@ describe('a message that no key in use proves', () => {
     expect(await desk.texts('design')).not.toContain('Too late');
   });
 
+  it('was written before this device knew its group, by somebody who has left since', async () => {
+    desk.get(MissedMessages).fetchSince('design', true, 0);
+    await answer(1, desk.message({ from: 'dov', fromLinkId: 'dov', groupId: 'design', msg: 'First words' }));
+    await eventually(() => expect(missed()).toEqual([]));
+    expect(await desk.texts('design')).toEqual(['First words']);
+  });
+
   it('is gone with its chat, if that was deleted while its sender had to be looked up', async () => {
     await desk.receive(desk.message({ msg: 'Seen' }));
     desk.isBackEndDown = true;

@@ -202,7 +202,7 @@ export class MissedMessages {
     for (const copy of copies) {
       const meant = messages.filter(({ messageId }) => messageId === copy.messageId || messageId === ANY);
       if (meant.length === 0) continue;
-      const members = meant.flatMap((message) => message.members ?? []);
+      const members = meant.flatMap(({ messageId, members = [] }) => (messageId === ANY ? this.writerOf(copy) : members));
       // Its chat may have been deleted before the phone heard of it. One that came after that stays, whenever it was written.
       const deletedUntil = meant.some(({ messageId }) => messageId === ANY)
         ? await this.db.messageTable.deletedUntil(conversationId)
@@ -210,6 +210,12 @@ export class MissedMessages {
       const deletedUpTo = Math.min(...meant.map((message) => (message.messageId ? (message.deletedUpTo ?? 0) : deletedUntil)));
       await (copy.from ? this.take(copy, { conversationId, members, deletedUpTo }) : this.placeLine(copy));
     }
+  }
+
+  /** Who has left before this device knew the group is in no list of members, but the phone was there when they wrote. */
+  private writerOf(copy: RelayJson): NonNullable<ArrivalContext['members']> {
+    const standing = { isMember: true, isAdmin: false, mayPost: true, isOwnAccount: this.users.isMe(copy) };
+    return copy.fromLinkId ? [{ linkId: copy.fromLinkId, ...standing }] : [];
   }
 
   /**
