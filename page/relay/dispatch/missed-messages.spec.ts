@@ -32,6 +32,16 @@ describe('a message that no key in use proves', () => {
       .ids()
       .filter((id) => id.startsWith('missed_'));
 
+  /** Tells whether what comes now counts as written while nobody could watch. */
+  function followBacklog(): () => boolean {
+    let isBacklog = false;
+    desk.get(InboxJournal).backlog$.subscribe((handedOver) => {
+      isBacklog = true;
+      void handedOver.then(() => (isBacklog = false));
+    });
+    return () => isBacklog;
+  }
+
   async function answer(count: number, ...payloads: RelayJson[]): Promise<void> {
     await eventually(() => expect(queries()).toHaveLength(count));
     await answerTo(queries()[count - 1], ...payloads);
@@ -81,12 +91,8 @@ describe('a message that no key in use proves', () => {
     const event = { id: line.messageId, type: EventType.userPreferenceUpdate, data: {} };
     await desk.get(SystemMessages).write(event, ['You unblocked Ben'], { conversationId: 'ben' });
     const arrivals: string[] = [];
-    let isBacklog = false;
-    desk.get(InboxJournal).backlog$.subscribe((handedOver) => {
-      isBacklog = true;
-      void handedOver.then(() => (isBacklog = false));
-    });
-    desk.db.messageTable.onMessageDbChanges().subscribe(({ msg }) => arrivals.push(isBacklog ? msg : `${msg}, live`));
+    const isBacklog = followBacklog();
+    desk.db.messageTable.onMessageDbChanges().subscribe(({ msg }) => arrivals.push(isBacklog() ? msg : `${msg}, live`));
     desk.get(MissedMessages).fetchSince('ben', false, 0);
     const atPhone = texts.toSpliced(10, 0, { ...line, from: '', fromLinkId: '', orderId: orderIdBehind(line, texts[9]) });
     await answer(1, ...atPhone.slice(6).toReversed());
@@ -95,7 +101,7 @@ describe('a message that no key in use proves', () => {
     const order = atPhone.map(({ from, msg }) => (from ? msg : 'You unblocked Ben'));
     expect([...new Set(arrivals)]).toEqual(order);
     expect(await desk.texts('ben')).toEqual(order);
-    expect(isBacklog).toBe(false);
+    expect(isBacklog()).toBe(false);
   });
 
   it('brings its sender along when that account is gone', async () => {
@@ -107,6 +113,17 @@ describe('a message that no key in use proves', () => {
       expect(desk.conversation('gone')).toMatchObject({ name: 'Fay', lastMessage: 'Farewell', unreadCount: 1 }),
     );
     expect(await desk.texts('gone')).toEqual(['Farewell']);
+  });
+
+  it('holds up nobody who reads elsewhere while its sender has to be looked up', async () => {
+    const isBacklog = followBacklog();
+    desk.get(MissedMessages).fetchSince('cleo', false, 0);
+    desk.isBackEndDown = true;
+    await answer(1, desk.message({ from: 'stranger', fromLinkId: 'stranger' }));
+    await eventually(() => expect(isBacklog()).toBe(false));
+    expect(missed()).toHaveLength(1);
+    desk.isBackEndDown = false;
+    await eventually(() => expect(missed()).toEqual([]));
   });
 
   it('is asked for until the phone answers, whatever else that says, after each silence and at each start', async () => {

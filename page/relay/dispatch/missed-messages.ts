@@ -18,6 +18,7 @@ import { PingPongService } from '../connection/ping-pong.service';
 import { ConversationService } from '../conversations/conversation.service';
 import { GroupEventHandler } from '../events/group-event-handler';
 import { InboxJournal } from '../encryption/inbox-journal';
+import { type Asker, LookUps } from '../encryption/look-ups';
 import { SealedRows } from '../encryption/sealed-rows';
 import { Admission, type ArrivalContext } from '../incoming/admission';
 import { InboxProcessor } from '../incoming/inbox-processor';
@@ -53,6 +54,7 @@ const MOST_ROWS = 100;
 export class MissedMessages {
   private readonly rows = inject(SealedRows);
   private readonly journal = inject(InboxJournal);
+  private readonly lookUps = inject(LookUps);
   private readonly users = inject(UserState);
   private readonly conversations = inject(ConversationListModel);
   private readonly db = inject(DbOperationService);
@@ -191,13 +193,16 @@ export class MissedMessages {
       if (missing.size === 0 || itemCount < HISTORY_PAGE_SIZE || oldestTime < lastArrival) break;
       lastMessageId = oldestId;
     }
-    const taking = this.takeAll(copies.toReversed(), messages);
-    this.journal.backlog$.next(taking.catch(() => undefined));
-    await taking;
+    let settle!: () => void;
+    this.journal.backlog$.next(new Promise((resolve) => (settle = resolve)));
+    await this.takeAll(copies.toReversed(), messages, settle).finally(settle);
   }
 
-  /** Oldest first, or what is being read would move away under those that come above it. */
-  private async takeAll(copies: RelayJson[], messages: MissedMessage[]): Promise<void> {
+  /**
+   * Oldest first, or what is being read would move away under those that come above it. `waits` hears when somebody has to be looked up:
+   * that may take as long as the back end is away.
+   */
+  private async takeAll(copies: RelayJson[], messages: MissedMessage[], waits: () => void): Promise<void> {
     const { conversationId } = messages[0];
     for (const copy of copies) {
       const meant = messages.filter(({ messageId }) => messageId === copy.messageId || messageId === ANY);
@@ -208,7 +213,8 @@ export class MissedMessages {
         ? await this.db.messageTable.deletedUntil(conversationId)
         : 0;
       const deletedUpTo = Math.min(...meant.map((message) => (message.messageId ? (message.deletedUpTo ?? 0) : deletedUntil)));
-      await (copy.from ? this.take(copy, { conversationId, members, deletedUpTo }) : this.placeLine(copy));
+      const context = { conversationId, members, deletedUpTo };
+      await (copy.from ? this.take(copy, context, this.lookUps.asker(copy.fromLinkId, waits)) : this.placeLine(copy));
     }
   }
 
@@ -237,8 +243,8 @@ export class MissedMessages {
   }
 
   /** Like any message that comes now, but for who has read it already. Of a reaction nobody tells that, so it makes no noise. */
-  private async take(copy: RelayJson, context: ArrivalContext): Promise<void> {
-    const admitted = await this.admission.admit(copy, { isPhoneCopy: true, context });
+  private async take(copy: RelayJson, context: ArrivalContext, asker: Asker): Promise<void> {
+    const admitted = await this.admission.admit(copy, { isPhoneCopy: true, context, asker });
     if (!admitted) return;
     await this.messageInfoService.saveMsgStatusFromMessageResponsePayload([copy]);
     const isReaction = copy.contentType === MessageContentType.reaction;
