@@ -136,6 +136,19 @@ describe('ReadReceipts', () => {
     await messageInfo.markAsUnreadMessage(message.messageId);
     expect(messageInfo.getUnreadCount('ana')).toBe(1);
   });
+
+  it('counts what came in a heap once nothing more comes', async () => {
+    const message = fromAna(1);
+    await openColumn([message]);
+    const messageInfo = TestBed.inject(MessageInfoService);
+    const receipts = TestBed.inject(ReadReceipts);
+    vi.spyOn(TestBed.inject(ColumnScroll), 'rowsInView').mockReturnValue([message]);
+    receipts.waitForOthers();
+    await messageInfo.receivedHere(message);
+    receipts.publishViewportMessages();
+    expect(messageInfo.getUnreadCount('ana')).toBe(1);
+    await vi.waitFor(() => expect(messageInfo.getUnreadCount('ana')).toBe(0), 45_000);
+  });
 });
 
 describe('ColumnConversation', () => {

@@ -104,9 +104,8 @@ export class ChangeQueue {
       else this.takeNext();
     }
     this.isWorking = false;
-    if (this.inboxQueue.isCatchingUp$.value) return;
-    this.receipts.isFillingUp.set(false);
-    if (this.missed && this.state.isWatched() && !this.showsWordsOnTheirWay()) this.caughtUp$.next();
+    const isCaughtUp = !this.inboxQueue.isCatchingUp$.value && this.state.isWatched();
+    if (this.missed && isCaughtUp && !this.showsWordsOnTheirWay()) this.caughtUp$.next();
   }
 
   /** Whoever has just written stays with their words, which go to the end once the relay has taken them. */
@@ -133,7 +132,7 @@ export class ChangeQueue {
     if (isOwnSend && isFollowing) this.scroll.claimPlace();
     if (this.window.standsAside(message)) return this.takeAside(message, isFollowing);
     const place = this.window.placeOf(message);
-    if (isLate && !isLoaded) this.receipts.isFillingUp.set(true);
+    if (isLate && !isLoaded) this.receipts.waitForOthers();
     if (isLoaded) {
       const isFollowed = this.goesOnInView(loaded, message);
       if (place === 'inside') this.window.checkStateAndPushMessagesIntoChats(message);

@@ -1,4 +1,3 @@
-import { signal } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { MessageContentType, MessageLayout, QuoteType, type RelayJson } from '@core/records';
@@ -37,7 +36,7 @@ async function columnOver(count: number) {
       LatestMessages,
       ChangeQueue,
       { provide: InboxQueue, useValue: { isCatchingUp$: new BehaviorSubject(false) } },
-      { provide: ReadReceipts, useValue: { countAsSeen: () => undefined, isFillingUp: signal(false) } },
+      { provide: ReadReceipts, useValue: { countAsSeen: () => undefined } },
       { provide: UnreadDivider, useValue: { firstUnreadOffScreen: () => null } },
     ],
   });

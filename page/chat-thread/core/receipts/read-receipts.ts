@@ -1,4 +1,4 @@
-import { inject, Injectable, signal } from '@angular/core';
+import { inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed, toObservable } from '@angular/core/rxjs-interop';
 import { environment } from '@core/environment';
 import { LoggerService } from '@core/logging/logger.service';
@@ -8,7 +8,7 @@ import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { MessageInfoService } from '@relay/receipts/message-info.service';
-import { auditTime, merge } from 'rxjs';
+import { auditTime, debounceTime, merge, Subject, tap } from 'rxjs';
 import { ChatThreadState } from '../chat-thread-state';
 import { getMessageThreadId } from '../column-ids';
 import { ColumnScroll } from '../window/column-scroll';
@@ -16,6 +16,8 @@ import { UnreadDivider } from './unread-divider';
 
 /** One look at the screen for all that happens within this time. */
 const LOOK_INTERVAL_MS = 30;
+/** Messages that come in a heap have shorter pauses between them. */
+const END_OF_HEAP_MS = 1000;
 
 /**
  * A message counts as read once it has been on screen in a column that the person can be taken to be looking at. Of many that
@@ -37,13 +39,17 @@ export class ReadReceipts {
   private readonly manualUnreadGuardMessageIds = new Set<string>();
   /** Passed through the column while it followed its end. They may come to count as unread only now. */
   private readonly passed = new Map<string, RelayJson>();
-  /** While messages come into the column in a heap, those on screen may only fly past. */
-  readonly isFillingUp = signal(false);
+  /** Messages come into the column in a heap, and those on screen may only fly past. */
+  private isFillingUp = false;
+  private readonly lateArrival$ = new Subject<void>();
 
   constructor() {
     const { unreadCountChanges$, markAsUnReadChanges$ } = this.messageInfoService;
-    const released$ = merge(toObservable(this.state.isBlocked), toObservable(this.isFillingUp));
-    merge(this.scroll.viewChanged$, unreadCountChanges$, this.state.returned$, released$)
+    const endOfHeap$ = this.lateArrival$.pipe(
+      debounceTime(END_OF_HEAP_MS),
+      tap(() => (this.isFillingUp = false)),
+    );
+    merge(this.scroll.viewChanged$, unreadCountChanges$, this.state.returned$, toObservable(this.state.isBlocked), endOfHeap$)
       .pipe(auditTime(LOOK_INTERVAL_MS), takeUntilDestroyed())
       .subscribe(() => this.publishViewportMessages());
     markAsUnReadChanges$.pipe(takeUntilDestroyed()).subscribe((messageId) => {
@@ -55,7 +61,7 @@ export class ReadReceipts {
   reset(): void {
     this.manualUnreadGuardMessageIds.clear();
     this.passed.clear();
-    this.isFillingUp.set(false);
+    this.isFillingUp = false;
   }
 
   /** The watched column goes down to this new message, and to those that come with it. */
@@ -64,9 +70,15 @@ export class ReadReceipts {
     if (isLaidOut && !this.state.isOwn(message)) this.passed.set(message.messageId, message);
   }
 
+  /** A message has come late, and others may follow at once. What is on screen after the last one has been seen. */
+  waitForOthers(): void {
+    this.isFillingUp = true;
+    this.lateArrival$.next();
+  }
+
   publishViewportMessages(): void {
     const root = this.state.currentThreadRootMessage();
-    if (!this.state.initialMsgLoadCompleted() || this.isFillingUp() || (this.unread.unreadIds().size === 0 && !root)) return;
+    if (!this.state.initialMsgLoadCompleted() || this.isFillingUp || (this.unread.unreadIds().size === 0 && !root)) return;
     const inView = this.scroll.rowsInView();
     if (root && this.scroll.isInView(root.messageId)) inView.push(root);
     for (const guardedId of this.manualUnreadGuardMessageIds) {
