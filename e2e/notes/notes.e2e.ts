@@ -151,8 +151,8 @@ it('lets a task be toggled and edited at the top of its thread, for every member
   await type('cold');
   await press('Control+w');
   await hero().waitFor({ state: 'detached' });
-  await expect.poll(async () => (await cleosCopyOf(task)).details).toMatch(/Salt And hats\.$/);
-  expect((await cleosCopyOf(task)).labels).toEqual(['cold']);
+  const saved = { details: expect.stringMatching(/Salt And hats\.$/) as string, labels: ['cold'] };
+  await expect.poll(() => cleosCopyOf(task)).toMatchObject(saved);
   await column.row('Book the ferry').locator('app-note-kind.is-done').waitFor();
 
   for (const field of [title, description]) {
