@@ -196,7 +196,7 @@ test('a group that is begun while another one is being made has people of its ow
   ]);
   expect((await memberships())[1][1]).not.toContain(ben);
 
-  await backend.control.switch('delay', 1000, { match: '/v2/group', times: 1 });
+  await backend.control.switch('delay', 1000, { match: '/v2/group' });
   await backend.control.switch('status', 500, { match: '/v2/group' });
   await order('Ben Ode', 'Rafts');
   await press(page, 'Escape');
@@ -205,7 +205,6 @@ test('a group that is begun while another one is being made has people of its ow
   await button(page, 'Cancel').click();
   await chooseInListMenu(page, 'New group');
   await button(page, 'Next (1)').click();
-  await backend.control.switch('delay', 500, { match: '/v2/group', times: 1 });
   await button(page, 'Create').click();
   await page.keyboard.type('Who brings the wood?', { delay: 80 }); // words for the group, and not for its name
   await page.getByLabel('Message to the new group').waitFor({ state: 'detached' });
