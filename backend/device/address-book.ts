@@ -10,6 +10,8 @@ export interface Audience {
 /** What a device knows of other devices and of its groups, all of it from the REST API. */
 export class AddressBook {
   private readonly users = new Map<string, RestUser>();
+  /** By whose they are, since every receipt asks for somebody's. */
+  private readonly deviceIds = new Map<string, Set<string>>();
   private readonly groups = new Map<string, RestGroup>();
   /** Whoever has been in a group since this device knows it, until the event that tells of their end. */
   private readonly members = new Map<string, Set<string>>();
@@ -56,7 +58,7 @@ export class AddressBook {
 
   async fetchUser(userId: string, withPreKey = false): Promise<RestUser | undefined> {
     const user = await this.rest.find<RestUser>(`/v2/user/${userId}?share-prekey=${withPreKey}`);
-    if (user) this.users.set(userId, user);
+    if (user) this.keepUser(user);
     return user;
   }
 
@@ -79,16 +81,22 @@ export class AddressBook {
 
   /** The person's devices as last fetched, without the asking one. */
   knownDevicesOf(linkId: string): string[] {
-    const devices = [...this.users.values()].filter(({ link_id, user_id }) => link_id === linkId && user_id !== this.own.userId);
-    return devices.map(({ user_id }) => user_id);
+    return [...(this.deviceIds.get(linkId) ?? [])].filter((userId) => userId !== this.own.userId);
   }
 
   /** The whole list takes the place of all that was known, which is how a signed-out device is forgotten. */
   async fetchContacts(): Promise<RestUser[]> {
     const { contacts } = await this.rest.get<ContactsPage>('/v2/user/contacts?contact_version=0');
     this.users.clear();
-    for (const user of contacts) this.users.set(user.user_id, user);
+    this.deviceIds.clear();
+    for (const user of contacts) this.keepUser(user);
     return contacts;
+  }
+
+  private keepUser(user: RestUser): void {
+    this.users.set(user.user_id, user);
+    const ids = this.deviceIds.get(user.link_id) ?? new Set();
+    this.deviceIds.set(user.link_id, ids.add(user.user_id));
   }
 
   private keep(group: RestGroup): void {
