@@ -8,7 +8,18 @@ import { SortOrder } from '@core/utils/lists';
 import { ConvoListState } from '../convo-list-state';
 import { RowCounts } from './row-counts';
 import { getListItemDisplayTime, type ListEntry } from './row-values';
-import { type ConvoListItem, flatList, isSameItem, RECENTS, RECENTS_STEP, sectionedList, type ShowMoreItem } from './sections';
+import {
+  type ConvoListItem,
+  DIRECT,
+  flatList,
+  GROUPS,
+  isSameItem,
+  RECENTS,
+  RECENTS_STEP,
+  rowsOf,
+  sectionedList,
+  type ShowMoreItem,
+} from './sections';
 import { ThreadRows } from './thread-rows';
 
 interface Arranged {
@@ -36,6 +47,8 @@ export class ListSections {
     direct: this.rankByName(({ type }) => type !== 'group'),
     inTeams: this.rankByName(({ team }) => team),
   };
+  private readonly groupRows = computed(() => rowsOf(GROUPS, this.byName.groups()));
+  private readonly directRows = computed(() => rowsOf(DIRECT, this.byName.direct()));
   private readonly byTime = this.model.rankShown((entry) => getListItemDisplayTime(entry, false));
   private readonly byTimeWithReplies = this.model.rankShown((entry) => getListItemDisplayTime(entry, true));
   private readonly unreadCountOf = (entry: ListEntry) => this.counts.getListItemUnreadCount(entry, this.withReplies());
@@ -65,9 +78,9 @@ export class ListSections {
     const arrangement = {
       conversations,
       pinned: this.byName.pinned(),
-      groups: this.byName.groups(),
-      direct: this.byName.direct(),
       inTeams: this.byName.inTeams(),
+      groups: this.groupRows(),
+      direct: this.directRows(),
       threads,
       withReplies: this.withReplies(),
       unreadCountOf: this.unreadCountOf,

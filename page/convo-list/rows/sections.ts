@@ -5,6 +5,8 @@ import { sortedBy } from '@core/utils/lists';
 import { getListItemDisplayTime, type ListEntry, type ThreadRowItem } from './row-values';
 
 export const RECENTS = 'RECENTS';
+export const GROUPS = 'GROUPS';
+export const DIRECT = 'DIRECT MESSAGES';
 export const TEAMS = 'TEAMS';
 /** How many recent conversations show at first, and how many more at each "Show more". */
 export const RECENTS_STEP = 5;
@@ -50,9 +52,10 @@ export interface Arrangement {
   conversations: readonly Conversation[];
   /** By name, as are the next three. */
   pinned: readonly Conversation[];
-  groups: readonly Conversation[];
-  direct: readonly Conversation[];
   inTeams: readonly Conversation[];
+  /** Made once and not with every message, since there may be thousands. */
+  groups: readonly RowItem[];
+  direct: readonly RowItem[];
   threads: readonly ThreadRowItem[];
   /** A conversation's time counts the replies in its threads. */
   withReplies: boolean;
@@ -68,6 +71,7 @@ export interface Arrangement {
 }
 
 export function isSameItem(a: ConvoListItem, b: ConvoListItem): boolean {
+  if (a === b) return true;
   for (const field in a) if (a[field as keyof Item] !== b[field as keyof Item]) return false;
   return true;
 }
@@ -75,9 +79,11 @@ export function isSameItem(a: ConvoListItem, b: ConvoListItem): boolean {
 /** One list without labels: pinned first, then newest first. */
 export function flatList(entries: readonly ListEntry[], withReplies: boolean): ConvoListItem[] {
   const byTime = newestFirst(entries, withReplies);
-  return [...byTime.filter(({ pinned }) => pinned), ...byTime.filter(({ pinned }) => !pinned)].map((entry) =>
-    row(entry, '', false),
-  );
+  return rowsOf('', [...byTime.filter(({ pinned }) => pinned), ...byTime.filter(({ pinned }) => !pinned)]);
+}
+
+export function rowsOf(section: string, entries: readonly ListEntry[]): RowItem[] {
+  return entries.map((entry) => row(entry, section, false));
 }
 
 /** The sections in their order. An entry belongs to the first open one that takes it, and is a repeat in later ones. */
@@ -87,23 +93,26 @@ export function sectionedList(arrangement: Arrangement): ConvoListItem[] {
   const claimed = new Set<ListEntry>();
   const unreadEntries = new Set([...unread, ...threads].filter(unreadCountOf));
 
-  const section = (key: string, candidates: readonly ListEntry[], team?: TeamRecord): ConvoListItem[] => {
+  const section = (key: string, entries: readonly ListEntry[], team?: TeamRecord) =>
+    sectionOfRows(key, rowsOf(key, entries), team);
+  const sectionOfRows = (key: string, candidates: readonly RowItem[], team?: TeamRecord): ConvoListItem[] => {
     if (candidates.length === 0) return [];
     const isCollapsed = !!collapseState[key];
     const showing = showingRepeats.has(key);
-    const fresh = candidates.filter((entry) => !claimed.has(entry));
+    const fresh = candidates.filter(({ entry }) => !claimed.has(entry));
     const repeatCount = candidates.length - fresh.length;
     const own = key === RECENTS ? fresh.slice(0, numberOfRecents) : fresh;
     const rest = new Set(showing ? fresh.slice(own.length) : []);
-    const shown = showing ? candidates.filter((entry) => !rest.has(entry)) : own;
+    const asRepeat = (item: RowItem) => (claimed.has(item.entry) ? row(item.entry, key, true) : item);
+    const shown = showing ? candidates.filter((item) => !rest.has(item)).map(asRepeat) : own;
 
     const count = key === RECENTS ? undefined : candidates.length;
-    const hasUnread = shown.some((entry) => unreadEntries.has(entry));
+    const hasUnread = shown.some(({ entry }) => unreadEntries.has(entry));
     const head = label(key, { label: team?.teamName.toUpperCase() ?? key, count, isCollapsed, hasUnread, team });
     if (isCollapsed) return [head];
 
-    const items = [head, ...shown.map((entry) => row(entry, key, claimed.has(entry)))];
-    for (const entry of own) claimed.add(entry);
+    const items = [head, ...shown];
+    for (const { entry } of own) claimed.add(entry);
     if (key === RECENTS && fresh.length > RECENTS_STEP) {
       items.push({ type: 'button', key: `${key}/more`, section: key, isExpanded: own.length === fresh.length });
     }
@@ -126,8 +135,8 @@ export function sectionedList(arrangement: Arrangement): ConvoListItem[] {
     ),
     ...section('UNREAD', newestFirst([...unread, ...threads.filter((entry) => unreadEntries.has(entry))], withReplies)),
     ...section(RECENTS, recents()),
-    ...section('GROUPS', groups),
-    ...section('DIRECT MESSAGES', direct),
+    ...sectionOfRows(GROUPS, groups),
+    ...sectionOfRows(DIRECT, direct),
   ];
   if (!teams) return items;
 
@@ -145,7 +154,7 @@ function label(section: string, fields: Omit<SectionLabelItem, 'type' | keyof It
 }
 
 /** A row keeps its key from section to section, so that its element moves with it. */
-function row(entry: ListEntry, section: string, isRepeat: boolean): ConvoListItem {
+function row(entry: ListEntry, section: string, isRepeat: boolean): RowItem {
   // A peer chooses the id of a thread, and may take that of a conversation.
   const key = entry instanceof Conversation ? entry.id : `thread:${entry.id}`;
   return { type: 'row', key: isRepeat ? `${section}/${key}` : key, section, entry, isRepeat };
