@@ -137,6 +137,22 @@ describe('ReadReceipts', () => {
     expect(messageInfo.getUnreadCount('ana')).toBe(1);
   });
 
+  it('counts what passes through the column, but not what was held up on its way and stands above the screen', async () => {
+    await openColumn([fromAna(1), fromAna(2), fromAna(3)]);
+    const [heldUp, shown, passing] = TestBed.inject(MessageWindow).messages();
+    const messageInfo = TestBed.inject(MessageInfoService);
+    const receipts = TestBed.inject(ReadReceipts);
+    const scroll = TestBed.inject(ColumnScroll);
+    vi.spyOn(scroll, 'rowsInView').mockReturnValue([shown]);
+    vi.spyOn(scroll, 'distances').mockReturnValue({ toTop: 100, toBottom: 0 });
+    for (const message of [heldUp, passing]) {
+      receipts.countAsSeen(message);
+      await messageInfo.receivedHere(message);
+    }
+    receipts.publishViewportMessages();
+    expect([...messageInfo.getSelfUnreadMessages('ana')]).toEqual(['m001']);
+  });
+
   it('counts what came in a heap once nothing more comes', async () => {
     const message = fromAna(1);
     await openColumn([message]);

@@ -12,6 +12,7 @@ import { auditTime, debounceTime, merge, Subject, tap } from 'rxjs';
 import { ChatThreadState } from '../chat-thread-state';
 import { getMessageThreadId } from '../column-ids';
 import { ColumnScroll } from '../window/column-scroll';
+import { sortKeyOf } from '../window/stored-order';
 import { UnreadDivider } from './unread-divider';
 
 /** One look at the screen for all that happens within this time. */
@@ -64,10 +65,12 @@ export class ReadReceipts {
     this.isFillingUp = false;
   }
 
-  /** The watched column goes down to this new message, and to those that come with it. */
+  /** The watched column goes down to this new message, and to those that come with it. One that was held up may stand further up. */
   countAsSeen(message: RelayJson): void {
+    const [first] = this.scroll.rowsInView();
     const isLaidOut = !!this.scroll.distances();
-    if (isLaidOut && !this.state.isOwn(message)) this.passed.set(message.messageId, message);
+    const isPassing = isLaidOut && (!first || sortKeyOf(message) > sortKeyOf(first));
+    if (isPassing && !this.state.isOwn(message)) this.passed.set(message.messageId, message);
   }
 
   /** A message has come late, and others may follow at once. What is on screen after the last one has been seen. */
