@@ -153,6 +153,27 @@ describe('ReadReceipts', () => {
     expect([...messageInfo.getSelfUnreadMessages('ana')]).toEqual(['m001']);
   });
 
+  it('looks anew at an edit of what was read on another device', async () => {
+    const [passed, marked] = [fromAna(1), fromAna(2)];
+    await openColumn([passed, marked]);
+    const messageInfo = TestBed.inject(MessageInfoService);
+    const receipts = TestBed.inject(ReadReceipts);
+    const scroll = TestBed.inject(ColumnScroll);
+    vi.spyOn(scroll, 'rowsInView').mockReturnValue([marked]);
+    vi.spyOn(scroll, 'distances').mockReturnValue({ toTop: 100, toBottom: 0 });
+    receipts.countAsSeen(passed);
+    await receipts.markAsUnreadMessage(marked);
+    for (const message of [passed, marked]) await messageInfo.publishMessageReadAck(message, true);
+    receipts.publishViewportMessages();
+
+    for (const message of [passed, marked]) {
+      await messageInfo.resetMsgStatusForEditedAndDeletedMsg({ ...message, quoteJson: { quoteType: QuoteType.edited } });
+      await messageInfo.receivedHere(message);
+    }
+    receipts.publishViewportMessages();
+    expect([...messageInfo.getSelfUnreadMessages('ana')]).toEqual(['m001']);
+  });
+
   it('counts what came in a heap once nothing more comes', async () => {
     const message = fromAna(1);
     await openColumn([message]);

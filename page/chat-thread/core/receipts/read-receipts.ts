@@ -80,6 +80,7 @@ export class ReadReceipts {
   }
 
   publishViewportMessages(): void {
+    this.forgetWhatIsRead();
     const root = this.state.currentThreadRootMessage();
     if (!this.state.initialMsgLoadCompleted() || this.isFillingUp || (this.unread.unreadIds().size === 0 && !root)) return;
     const inView = this.scroll.rowsInView();
@@ -145,6 +146,12 @@ export class ReadReceipts {
       receivers: [],
       conversationRefId: conversationId,
     });
+  }
+
+  /** On whichever device. An edit makes it unread anew, and has yet to be seen. */
+  private forgetWhatIsRead(): void {
+    for (const noted of [this.passed, this.manualUnreadGuardMessageIds])
+      for (const messageId of noted.keys()) if (this.messageInfoService.isReadByMe(messageId)) noted.delete(messageId);
   }
 
   private logSkipped({ messageId, conversationRefId: convoId, threadId }: RelayJson): void {
