@@ -137,6 +137,30 @@ describe('ReadReceipts', () => {
     expect(messageInfo.getUnreadCount('ana')).toBe(1);
   });
 
+  it('reads what was marked as unread elsewhere when the person comes to it, also where it has never left the screen', async () => {
+    const message = fromAna(1);
+    await openColumn([message]);
+    const messageInfo = TestBed.inject(MessageInfoService);
+    const receipts = TestBed.inject(ReadReceipts);
+    vi.spyOn(TestBed.inject(ColumnScroll), 'rowsInView').mockReturnValue([message]);
+    const columns = TestBed.inject(ChatThreadInfoList);
+    const absences: [() => void, () => void][] = [
+      [() => setBrowserWindow('blur'), () => setBrowserWindow('focus')],
+      [() => columns.addFocusToColumn(''), () => columns.addFocusToColumn('ana')],
+    ];
+    for (const [leave, comeBack] of absences) {
+      leave();
+      await messageInfo.markAsUnreadMessage(message.messageId);
+      comeBack();
+      receipts.publishViewportMessages();
+      expect(messageInfo.getUnreadCount('ana')).toBe(0);
+    }
+
+    await receipts.markAsUnreadMessage(message);
+    receipts.publishViewportMessages();
+    expect(messageInfo.getUnreadCount('ana')).toBe(1);
+  });
+
   it('counts what passes through the column, but not what was held up on its way and stands above the screen', async () => {
     await openColumn([fromAna(1), fromAna(2), fromAna(3)]);
     const [heldUp, shown, passing] = TestBed.inject(MessageWindow).messages();

@@ -36,7 +36,7 @@ export class ReadReceipts {
   private readonly mqttConnectorService = inject(MqttConnectorService);
   private readonly loggerService = inject(LoggerService);
 
-  /** Marked as unread: not read again until they have left the screen. */
+  /** Marked as unread under the person's eyes: not read again until they have left the screen. */
   private readonly manualUnreadGuardMessageIds = new Set<string>();
   /** Passed through the column while it followed its end. They may come to count as unread only now. */
   private readonly passed = new Map<string, RelayJson>();
@@ -55,7 +55,7 @@ export class ReadReceipts {
       .subscribe(() => this.publishViewportMessages());
     markAsUnReadChanges$.pipe(takeUntilDestroyed()).subscribe((messageId) => {
       this.passed.delete(messageId);
-      this.manualUnreadGuardMessageIds.add(messageId);
+      if (this.state.isWatched()) this.manualUnreadGuardMessageIds.add(messageId);
     });
   }
 
