@@ -162,14 +162,17 @@ export class MessagePaging {
     this.state.isOldestMsgLoadedFromDb.set(true);
   }
 
-  /** Messages older than the window have been stored: its upper end is open again. */
+  /**
+   * Messages older than the window have been stored: its upper end is open again. Whoever has left that end comes to them when they
+   * scroll there. A full window would make room for them where the reader is.
+   */
   async showNewlyStoredOlder(): Promise<void> {
     const isCurrent = this.state.sameSwitch();
     await this.idle();
     if (!isCurrent() || !this.state.isOldestMsgLoadedFromDb()) return;
     this.state.isOldestMsgLoadedFromDb.set(false);
-    const wasEmpty = !this.window.oldest();
-    await (wasEmpty ? this.clearChatsAndLoadNewestMessages() : this.paginatePrevMessageFromDb());
+    if (!this.window.oldest()) await this.clearChatsAndLoadNewestMessages();
+    else if ((this.scroll.distances()?.toTop ?? 0) <= AUTO_TRIGGER_PX) await this.paginatePrevMessageFromDb();
   }
 
   private maybeTriggerVisiblePaginationSentinels(): void {

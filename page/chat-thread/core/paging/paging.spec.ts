@@ -127,6 +127,22 @@ describe('the window of a column', () => {
     expect(entered.filter((number) => number === 1)).toEqual([1]);
   });
 
+  it("leaves a reader who has scrolled on in peace when the phone's answer opens the upper end of a full window", async () => {
+    const { state, paging, open, shown } = await columnOver(100);
+    await open();
+    while (shown().length < 75) await paging.paginatePrevMessageFromDb();
+    const distances = vi.spyOn(TestBed.inject(ColumnScroll), 'distances').mockReturnValue({ toTop: 2000, toBottom: 0 });
+    const answer = () => {
+      state.isOldestMsgLoadedFromDb.set(true);
+      return paging.showNewlyStoredOlder();
+    };
+    await answer();
+    expect([shown(), state.isOldestMsgLoadedFromDb()]).toEqual([range(26, 100), false]);
+    distances.mockReturnValue({ toTop: 0, toBottom: 2000 });
+    await answer();
+    expect(shown()[0]).toBe(1);
+  });
+
   it('drops the page of a conversation that it has left', async () => {
     const { show, save, shown } = await columnOver(30);
     await save(500, { conversationRefId: 'other' });
