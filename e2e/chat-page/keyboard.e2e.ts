@@ -4,12 +4,12 @@ import { quoting } from '../../backend/device/drafts';
 import { clickLastNotification, notifications, watchNotifications } from '../incoming/screen';
 import { cellOf, chooseInListMenu, resizeWindow, shownColumns } from '../support/chat-page';
 import { Column } from '../support/column';
-import { editorOf, send } from '../support/composer';
+import { editorOf } from '../support/composer';
 import { drag, moveTo } from '../support/dragging';
 import { Sidebar } from '../support/sidebar';
 import { seeded, shareSignedIn } from '../support/signed-in';
 
-const { allHands, ana, ben, cleo, launch, weekend } = seeded;
+const { allHands, ana, ben, cleo, design, launch, weekend } = seeded;
 const shared = shareSignedIn({
   backend: { manner: 'receives' },
   program: { deployment: { featureFlags: { hideNoteEntry: false } } },
@@ -551,20 +551,23 @@ describe('whoever goes on in another chat keeps the keyboard there', () => {
   });
 });
 
-test('whoever writes on while the phone looks for a quoted message stays with their words', async () => {
+test.each([
+  ['sent', launch, 'I do\n'],
+  ['begun', design, 'I do'],
+])('whoever writes on while the phone looks for a quoted message stays with their words: %s', async (_, id, words) => {
   const { control } = shared.backend;
-  await control.addHistory({ conversation: launch, count: 60 });
-  const [quoted]: RelayJson[] = await control.history({ person: ana, conversation: launch });
-  await control.write({ from: ben, to: launch, fields: quoting(quoted, 'Do you remember?') });
-  const chat = await Column.open(page, launch);
+  await control.addHistory({ conversation: id, count: 60 });
+  const [quoted]: RelayJson[] = await control.history({ person: ana, conversation: id });
+  await control.write({ from: ben, to: id, fields: quoting(quoted, 'Do you remember?') });
+  const chat = await Column.open(page, id);
   await control.switch('hold', true);
   await chat.row('Do you remember?').getByText(quoted.msg).click();
   await chat.root.getByText('Connecting to your phone...').waitFor();
-  await send(chat.root, 'I do');
-  await chat.row('I do').waitFor();
+  await page.keyboard.type(words);
   await control.switch('hold', 'in-order');
   await chat.row('History 60').waitFor();
-  expect(await chat.texts()).toContain('I do');
+  expect(await chat.texts()).toContain('Do you remember?');
+  await editorOf(chat.root).fill('');
 });
 
 test.each([[['Enter']], [['ArrowDown', 'Enter']]])(

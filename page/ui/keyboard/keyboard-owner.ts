@@ -145,6 +145,11 @@ export class KeyboardOwner {
    */
   claim(): () => boolean {
     this.release();
+    return this.untouched();
+  }
+
+  /** The same for whoever waits without a command, and leaves the keyboard where it is. */
+  untouched(): () => boolean {
     const { deeds } = this;
     return () => deeds === this.deeds;
   }

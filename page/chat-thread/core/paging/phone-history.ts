@@ -9,9 +9,11 @@ import { PingPongService } from '@relay/connection/ping-pong.service';
 import { PayloadProcessorService } from '@relay/dispatch/payload-processor.service';
 import { HISTORY_PAGE_SIZE, historyQuery, SEARCHED_MESSAGES } from '@relay/phone/history-query';
 import type { HistoryAnswer } from '@relay/dispatch/phone-payloads';
+import { KeyboardOwner } from '@ui/keyboard';
 import { filter } from 'rxjs';
 import { ChatThreadState } from '../chat-thread-state';
 import { ColumnConversation } from '../column-conversation';
+import { ColumnScroll } from '../window/column-scroll';
 import { MessageWindow } from '../window/message-window';
 import { HistoryIntake } from './history-intake';
 import { isKnownToPhone, numberOfNonReactionMessageInPayload } from './history-rules';
@@ -30,11 +32,13 @@ export class PhoneHistory {
   private readonly state = inject(ChatThreadState);
   private readonly conversation = inject(ColumnConversation);
   private readonly window = inject(MessageWindow);
+  private readonly scroll = inject(ColumnScroll);
   private readonly paging = inject(MessagePaging);
   private readonly intake = inject(HistoryIntake);
   private readonly messageTable = inject(DbOperationService).messageTable;
   private readonly mqttConnectorService = inject(MqttConnectorService);
   private readonly pingPongService = inject(PingPongService);
+  private readonly keyboard = inject(KeyboardOwner);
   private readonly loggerService = inject(LoggerService);
 
   /** This column's unanswered queries, with the conversation that each is about. */
@@ -87,7 +91,7 @@ export class PhoneHistory {
    * if they do and it is still wanted.
    */
   async fetchBackTo(messageId: string, isWanted: () => boolean): Promise<RelayJson | null> {
-    const isCurrent = this.state.sameSwitch();
+    const [isCurrent, isUntouched] = [this.state.sameSwitch(), this.keyboard.untouched()];
     const oldest = await this.oldestUnbroken();
     if (!isCurrent()) return null;
     this.sought?.settle();
@@ -96,7 +100,10 @@ export class PhoneHistory {
       this.askForOlderThan(oldest);
     });
     const message = await this.messageTable.getById(messageId);
-    if (message && !this.window.isCutOff(message) && isWanted()) return message;
+    const isFound = message && !this.window.isCutOff(message);
+    // Whoever has gone on in this column has chosen that place. Another one may move out of their sight.
+    if (isFound && !isUntouched() && !this.state.isCurrentColumnDisabled()) this.scroll.claimPlace();
+    if (isFound && isWanted()) return message;
     void this.paging.showNewlyStoredOlder();
     return null;
   }
