@@ -291,6 +291,21 @@ test('a key that comes right after a click goes where that has led, before anyth
   expect(await keyHolderAfter(sidebar.row(allHands))).toBe(allHands);
 });
 
+test('a key that comes right after the click on a notification goes to its chat, before anything is drawn', async () => {
+  const { backend, desktop } = shared;
+  await watchNotifications(desktop);
+  await backend.control.write({ from: ben, to: ana, text: 'Quick question' });
+  await expect.poll(() => notifications(desktop)).toContainEqual(expect.stringContaining('Quick question'));
+  await editorOf(column.root).click();
+  const keyHolder = await page.evaluate(() => {
+    shownNotifications!.at(-1)!.dispatchEvent(new Event('click'));
+    document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true }));
+    return document.activeElement!.closest<HTMLElement>('chat-thread')?.dataset['conversationId'];
+  });
+  expect(keyHolder).toBe(ben);
+  await Column.open(page, allHands);
+});
+
 test('a dialog has the keyboard before the next key can come', async () => {
   // Nothing that the browser gets to do in between may be needed.
   const placeOfNextKey = (target: Locator) =>

@@ -116,9 +116,12 @@ export class ListOpening {
     if (data) this.onContactSelectHandler(data.conversation);
   }
 
+  /** At once when it is listed: the very next key is meant for it, and would count as going on elsewhere. */
   private openOnceListed(id: string): void {
     this.mayOpen = this.keyboard.claim();
-    this.awaitedId.set(id);
+    const conversation = this.model.getConversationById(id);
+    if (conversation) this.onConversationSelectEmit(conversation);
+    else this.awaitedId.set(id);
   }
 
   private openAwaited(conversation: Conversation): void {
