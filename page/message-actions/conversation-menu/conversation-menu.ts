@@ -23,7 +23,7 @@ import { LoggerService } from '@core/logging/logger.service';
 import type { ConversationRecord, Preferences } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { DbOperationService } from '@db/db-operation.service';
-import { ConversationRows } from '@relay/conversation-rows';
+import { ConversationPreferences } from '@relay/conversations/conversation-preferences';
 import { MessageInfoService } from '@relay/receipts/message-info.service';
 import { type Anchor, type MenuItem, Menus, Toasts } from '@ui/overlays';
 import { ChatDeleteService } from './chat-delete.service';
@@ -37,7 +37,7 @@ export class ConversationMenu {
   private readonly chatService = inject(ChatService);
   private readonly chatDeleteService = inject(ChatDeleteService);
   private readonly messageInfoService = inject(MessageInfoService);
-  private readonly conversationRows = inject(ConversationRows);
+  private readonly preferences = inject(ConversationPreferences);
   private readonly dbOperationService = inject(DbOperationService);
   private readonly dataShareService = inject(DataShareService);
   private readonly loggerService = inject(LoggerService);
@@ -83,7 +83,10 @@ export class ConversationMenu {
     await chosen?.();
   }
 
-  /** Asks the back end first; nothing changes here unless it agrees. */
+  /**
+   * Asks the back end first; nothing changes here unless it agrees, and what it has by then counts: another device may have been
+   * quicker than the answer.
+   */
   async setPreferences(conversation: Conversation, preferences: Preferences): Promise<void> {
     try {
       const answer = await this.chatService.setUserPreferencesV2(conversation.id, conversation.type ?? 'user', preferences);
@@ -92,9 +95,8 @@ export class ConversationMenu {
       this.loggerService.error('ConversationMenu: preferences not changed', conversation.id, error);
       return this.toasts.presentToast('Could not change the chat', 3000);
     }
-    conversation.updateUserPreference(preferences);
+    await this.preferences.renew(conversation, preferences);
     if (preferences.archived) this.leave(conversation.id);
-    await this.conversationRows.save(conversation);
     this.dataShareService.convoChange.next(conversation.id);
   }
 

@@ -10,6 +10,7 @@ import type { Subscription } from 'rxjs';
 import { Directory, PreferenceDirectory } from '../directory';
 import { unlessItIsGone } from '../encryption/look-ups';
 import { ConversationRows } from '../conversation-rows';
+import { KeyedQueue } from '../keyed-queue';
 import { retry } from '../retry';
 
 /**
@@ -26,6 +27,8 @@ export class ConversationPreferences {
   private readonly loggerService = inject(LoggerService);
 
   private readonly firstTries = new WeakMap<Conversation, Promise<void>>();
+  /** So that no answer comes after one that is newer. */
+  private readonly questions = new KeyedQueue();
   private newcomers?: Subscription;
 
   /**
@@ -67,7 +70,11 @@ export class ConversationPreferences {
     );
   }
 
-  private async ask(conversation: Conversation): Promise<void> {
+  private ask(conversation: Conversation): Promise<void> {
+    return this.questions.refresh(conversation.id, () => this.fetch(conversation));
+  }
+
+  private async fetch(conversation: Conversation): Promise<void> {
     const { id } = conversation;
     const isChat = conversation.isOneToOne();
     const person = isChat && (this.users.getUserFromState(id) ?? (await this.people.fetchUser(id)));

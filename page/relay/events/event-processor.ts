@@ -86,9 +86,7 @@ export class EventProcessor {
         if (!targetId) return undefined;
         return targetType === 'group' || targetType === 'user'
           ? this.users.processConversationPreferencePayload(event, targetId, targetType)
-          : this.threads
-              .processThreadPreferencePayload(targetId)
-              .catch(() => this.threads.persistThreadPreferenceInDb(targetId, event.data.prefs ?? {}));
+          : this.threads.renewPreferences(targetId, event.data.prefs ?? {});
       default:
         return undefined;
     }

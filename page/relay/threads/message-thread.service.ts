@@ -18,6 +18,7 @@ import { DbOperationService } from '@db/db-operation.service';
 import { Subject, Subscription } from 'rxjs';
 import { PreferenceDirectory } from '../directory';
 import { ConversationRows } from '../conversation-rows';
+import { KeyedQueue } from '../keyed-queue';
 import { AttachmentIndex } from './attachment-index';
 
 const NO_REPLIES: ReadonlySet<string> = new Set();
@@ -39,6 +40,8 @@ export class MessageThreadService {
   private readonly threadsByMessageId = new Map<string, ReadonlySet<string>>();
   private readonly attachments = new AttachmentIndex();
   private readonly preferencesAsked = new Set<string>();
+  /** So that no answer comes after one that is newer. */
+  private readonly questions = new KeyedQueue();
   private following = new Subscription();
 
   init(): void {
@@ -70,15 +73,21 @@ export class MessageThreadService {
     this.indexReply(message.threadId, message.messageId, false);
   }
 
-  /** Fetches whether the thread is muted or pinned. */
-  async processThreadPreferencePayload(threadId: string): Promise<void> {
+  /** Fetches whether the thread is muted or pinned. Where that fails, what was `told` counts. */
+  async renewPreferences(threadId: string, told: Preferences): Promise<void> {
+    await this.processThreadPreferencePayload(threadId).catch(() => this.persistThreadPreferenceInDb(threadId, told));
+  }
+
+  private processThreadPreferencePayload(threadId: string): Promise<void> {
     this.loggerService.info('MessageThreadService: processThreadPreferencePayload for', threadId);
-    const { success } = await this.preferences.getUserPreferencesV2(threadId, 'thread');
-    await this.persistThreadPreferenceInDb(threadId, success);
+    return this.questions.refresh(threadId, async () => {
+      const { success } = await this.preferences.getUserPreferencesV2(threadId, 'thread');
+      await this.persistThreadPreferenceInDb(threadId, success);
+    });
   }
 
   /** Stores preferences that the back end holds; the row takes its new place among the threads. */
-  persistThreadPreferenceInDb(threadId: string, preferences: Preferences): Promise<void> {
+  private persistThreadPreferenceInDb(threadId: string, preferences: Preferences): Promise<void> {
     return this.db.threadTable.file(threadId, {
       ...(hasValue(preferences, 'muted') && { muted: preferences.muted }),
       ...(hasValue(preferences, 'pinned') && { pinned: preferences.pinned }),
