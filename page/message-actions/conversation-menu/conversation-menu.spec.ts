@@ -1,4 +1,5 @@
 import { ChatService } from '@account/directory/chat.service';
+import { ChatThreadInfoList } from '@core/columns';
 import type { Preferences } from '@core/records';
 import { TestDesktop } from '@relay/incoming/testing/test-desktop';
 import { ConversationMenu } from './conversation-menu';
@@ -27,4 +28,14 @@ test('what the phone has set before the answer comes counts for more than the pr
   expect(conversation.muted).toBe(false);
   await desk.get(ThreadMenu).setPreferences(root.messageId, { muted: true });
   expect(await desk.db.threadTable.getThreadByID(root.messageId)).toMatchObject({ muted: false });
+});
+
+test.each([true, false])('a chat that was hidden closes unless the person writes there by now (%s)', async (writes) => {
+  const { desk, conversation, set } = await setUp(() => {
+    if (writes) document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true }));
+  });
+  const columns = desk.get(ChatThreadInfoList);
+  columns.add({ conversation });
+  await set({ archived: true });
+  expect([conversation.archived, !!columns.getColumn('ben')]).toEqual([true, writes]);
 });

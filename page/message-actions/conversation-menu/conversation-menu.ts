@@ -25,12 +25,14 @@ import { DataShareService } from '@core/state/data-share.service';
 import { DbOperationService } from '@db/db-operation.service';
 import { ConversationPreferences } from '@relay/conversations/conversation-preferences';
 import { MessageInfoService } from '@relay/receipts/message-info.service';
+import { KeyboardOwner } from '@ui/keyboard';
 import { type Anchor, type MenuItem, Menus, Toasts } from '@ui/overlays';
 import { ChatDeleteService } from './chat-delete.service';
 
 /** The small menu of one conversation: pin, mute, hide, mark as read, delete. */
 @Injectable({ providedIn: 'root' })
 export class ConversationMenu {
+  private readonly keyboard = inject(KeyboardOwner);
   private readonly menus = inject(Menus);
   private readonly toasts = inject(Toasts);
   private readonly columns = inject(ChatThreadInfoList);
@@ -88,6 +90,7 @@ export class ConversationMenu {
    * quicker than the answer.
    */
   async setPreferences(conversation: Conversation, preferences: Preferences): Promise<void> {
+    const stillWaits = preferences.archived && this.keyboard.claim();
     try {
       const answer = await this.chatService.setUserPreferencesV2(conversation.id, conversation.type ?? 'user', preferences);
       if (!answer?.success) throw new Error('refused');
@@ -96,7 +99,9 @@ export class ConversationMenu {
       return this.toasts.presentToast('Could not change the chat', 3000);
     }
     await this.preferences.renew(conversation, preferences);
-    if (preferences.archived) this.leave(conversation.id);
+    // Whoever writes there by now goes on.
+    const isInUse = this.columns.enabledColumn()?.key === conversation.id;
+    if (stillWaits && (stillWaits() || !isInUse)) this.leave(conversation.id);
     this.dataShareService.convoChange.next(conversation.id);
   }
 
