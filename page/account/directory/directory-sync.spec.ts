@@ -142,6 +142,20 @@ describe('groups', () => {
     expect(conversations.list).toEqual([]);
   });
 
+  it('that are muted while they are asked for stay so', async () => {
+    const { backend, conversations, dataShare } = setUpDirectory();
+    conversations.addOrUpdate({ id: 'design', type: 'group', members: ['ana-desk'] });
+    const group = { group_id: 'design', members: ['ana-desk'] };
+    backend.answer = ({ path }) => {
+      if (!path.includes('group-list')) return { success: { ...group, preferences: { muted: true } } };
+      conversations.getConversationById('design')!.updateUserPreference({ muted: true });
+      dataShare.convoChange.next('design');
+      return { success: { group_list: [{ ...group, preferences: { muted: false } }], total_page: 1 } };
+    };
+    await TestBed.inject(GroupService).loadGroupList();
+    expect(conversations.getConversationById('design')?.muted).toBe(true);
+  });
+
   it('that are new come with their members, for whose version one request is made', async () => {
     const { backend, conversations } = setUpDirectory();
     const group = { group_id: 'new', group_name: 'Group', members: ['ana-desk'] };

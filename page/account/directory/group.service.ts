@@ -144,17 +144,19 @@ export class GroupService implements GroupDirectory {
 
   /** Lists and stores all of the account's groups, and gives their topics. Groups listed before a failure stay. */
   async loadGroupList(): Promise<TopicLists> {
-    const gone = new Set<string>();
-    const departures = this.conversations.discarded$.subscribe((id) => gone.add(id));
-    return this.loadGroups(gone).finally(() => departures.unsubscribe());
+    const [gone, changed] = [new Set<string>(), new Set<string>()];
+    const news = this.conversations.discarded$.subscribe((id) => gone.add(id));
+    news.add(this.dataShare.convoChange.subscribe((id) => changed.add(id)));
+    return this.loadGroups(gone, changed).finally(() => news.unsubscribe());
   }
 
-  /** Not those that are `gone` since they were asked for. */
-  private async loadGroups(gone: ReadonlySet<string>): Promise<TopicLists> {
+  /** Not those that are `gone` since they were asked for, and those that have `changed` as they are by now. */
+  private async loadGroups(gone: ReadonlySet<string>, changed: ReadonlySet<string>): Promise<TopicLists> {
+    const latest = (group: ConversationRecord) => (changed.has(group.id) ? this.getConversationById(group.id) : group);
     const groups: ConversationRecord[] = [];
     for (let page = 1, totalPages = 1; page <= totalPages; page++) {
       const { group_list, total_page, total_count } = (await this.getGroupList(page)).success;
-      await Promise.all(group_list.map((group) => this.listGroup(group, gone)));
+      await Promise.all(group_list.map(async (group) => this.listGroup(await latest(group), gone)));
       groups.push(...group_list);
       totalPages = total_page;
       this.progress.currentOnGoingOperationMsg.set(`Fetching groups (${groups.length}/${total_count})`);
