@@ -42,6 +42,17 @@ it("spreads a changed profile over a person's registrations, under the address b
   ]);
 });
 
+it('keeps somebody blocked who was blocked while the answer about them was on its way', async () => {
+  const { backend, users, userState, lookUp } = setUp();
+  await lookUp('ben');
+  backend.answer = () => {
+    userState.setOrUpdateUserInState('ben', { ...userState.getUserFromState('ben')!, blocked: true });
+    return { success: restUser('ben', { preferences: { blocked: false } }) };
+  };
+  await users.getUserById('ben');
+  expect(userState.getUserFromState('ben')?.blocked).toBe(true);
+});
+
 it('forgets a registration only when the back end says that it is gone, and notices its return', async () => {
   const { db, conversations, dataShare, users, lookUp } = setUp();
   const announced: boolean[] = [];

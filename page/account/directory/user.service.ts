@@ -90,11 +90,15 @@ export class UserService implements Directory {
   }
 
   async fetchUser(id: string, sharePreKey = false): Promise<User | null> {
+    const isBlocked = () => !!this.users.getUserFromState(id)?.blocked;
+    const wasBlocked = isBlocked();
     try {
       const { success } = await this.api.get<Partial<Success<RestUser>>>(path`/v2/user/${id}?share-prekey=${sharePreKey}`);
       if (!success) throw new Error('The answer holds no user');
       // An id from a peer can name another resource, such as "linked".
       if (success.user_id !== id) return null;
+      // Whoever was blocked while the answer was on its way stays so.
+      if (isBlocked() !== wasBlocked) success.preferences = { ...success.preferences, blocked: isBlocked() };
       const [user] = await this.records.takeAnswers([success], sharePreKey);
       return user ?? null;
     } catch (error) {

@@ -149,11 +149,12 @@ export class ColumnConversation {
   /** The back end's event about the change does the rest; only an unblocking shows at once. */
   private async setBlocked(blocked: boolean): Promise<void> {
     const id = this.state.conversationId();
+    const peer = this.users.getUserFromState(id);
     try {
       const { success } = await this.chatService.setUserPreferencesV2(id, 'user', { blocked });
       if (!success) throw new Error('refused');
-      const peer = this.users.getUserFromState(id);
-      if (peer && !blocked) this.users.setOrUpdateUserInState(id, { ...peer, blocked });
+      if (peer && !blocked && peer === this.users.getUserFromState(id))
+        this.users.setOrUpdateUserInState(id, { ...peer, blocked });
     } catch (error) {
       this.loggerService.error(`ChatThread: ${blocked ? 'block' : 'Unblock'} unsuccessful`, error);
       this.toasts.presentToast(`Could not ${blocked ? 'block' : 'unblock'} this contact`);
