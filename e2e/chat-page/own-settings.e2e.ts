@@ -35,6 +35,13 @@ test('a changed profile reaches the others and outlasts a restart; a refused cha
 
   await chooseInListMenu(page, 'Profile');
   await edit(page, 'name', ' Ana Sol ');
+  // What is written last counts, however long the one before takes. The next edit begins with that, also after the page was closed.
+  await backend.control.switch('delay', 2000, { match: 'update-profile', times: 1 });
+  await edit(page, 'announcement', 'Back on Sunday');
+  await page.keyboard.press('Escape');
+  await page.locator('user-profile').waitFor({ state: 'detached' });
+  await chooseInListMenu(page, 'Profile');
+  expect((await profileTexts(page)).at(-1)).toBe('Back on Sunday');
   await edit(page, 'announcement', 'Back on Monday');
   await choosePhoto(page);
   await seenByDov.locator('app-column-header').getByText('Ana Sol').waitFor();

@@ -1,17 +1,20 @@
 import { Injectable, type WritableSignal, computed, inject, signal } from '@angular/core';
 import { UserService } from '@account/directory/user.service';
 import { LoggerService } from '@core/logging/logger.service';
-import type { User } from '@core/records';
+import type { RestUser, User } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import type { CroppedImage } from '@groups';
 import { PhotoUploadService } from '@media';
+import { KeyedQueue } from '@relay/keyed-queue';
 import { Toasts } from '@ui/overlays';
 import { firstValueFrom } from 'rxjs';
 
 const TOAST_MS = 2000;
 
+type ProfileUpdate = Partial<Pick<RestUser, 'full_name' | 'announcement'>>;
+
 /** The own profile and its changes. A change shows at once; a refused text is taken back. Closing the page cancels none. */
-@Injectable()
+@Injectable({ providedIn: 'root' })
 export class OwnProfile {
   private readonly users = inject(UserState);
   private readonly loggerService = inject(LoggerService);
@@ -19,6 +22,8 @@ export class OwnProfile {
   private readonly toasts = inject(Toasts);
   private readonly userService = inject(UserService);
 
+  /** No change overtakes an earlier one. */
+  private readonly changes = new KeyedQueue();
   private readonly unconfirmedName = signal<string | undefined>(undefined);
   private readonly unconfirmedAnnouncement = signal<string | undefined>(undefined);
 
@@ -36,17 +41,13 @@ export class OwnProfile {
   }
 
   rename(name: string): Promise<void> {
-    return this.change(this.unconfirmedName, name, 'Could not change your name', async () => {
-      await firstValueFrom(this.userService.updateUserProfile({ full_name: name }));
-      this.remember({ fullName: name, serverName: name });
-    });
+    const fields = { fullName: name, serverName: name };
+    return this.change(this.unconfirmedName, name, 'Could not change your name', { full_name: name }, fields);
   }
 
   announce(announcement: string): Promise<void> {
-    return this.change(this.unconfirmedAnnouncement, announcement, 'Could not change your announcement', async () => {
-      await firstValueFrom(this.userService.updateUserProfile({ announcement }));
-      this.remember({ announcement });
-    });
+    const fields = { announcement };
+    return this.change(this.unconfirmedAnnouncement, announcement, 'Could not change your announcement', fields, fields);
   }
 
   /** The back end gives the stored photo its address and announces it. */
@@ -59,16 +60,31 @@ export class OwnProfile {
       return this.report('User photo setting failed.', error);
     }
     if (!this.name()) return;
-    this.userService.updateUserProfile({ full_name: this.name() }).subscribe({
-      error: (error) => this.loggerService.error('OwnProfile: no profile update after the photo', error),
-    });
+    await this.send(() => ({ full_name: this.name() })).catch((error) =>
+      this.loggerService.error('OwnProfile: no profile update after the photo', error),
+    );
   }
 
-  private async change(shown: WritableSignal<string | undefined>, text: string, failure: string, save: () => Promise<void>) {
+  private async change(
+    shown: WritableSignal<string | undefined>,
+    text: string,
+    failure: string,
+    request: ProfileUpdate,
+    fields: Partial<User>,
+  ): Promise<void> {
     shown.set(text);
-    await save().catch((error) => this.report(failure, error));
+    await this.send(() => request, fields).catch((error) => this.report(failure, error));
     // A later edit may be on its way by now.
     if (shown() === text) shown.set(undefined);
+  }
+
+  private send(request: () => ProfileUpdate, fields?: Partial<User>): Promise<void> {
+    return this.changes.run('', async () => {
+      const before = this.userInfo();
+      await firstValueFrom(this.userService.updateUserProfile(request()));
+      // An event has overtaken the answer, and may tell of a later change on another device.
+      if (fields && this.userInfo() === before) this.remember(fields);
+    });
   }
 
   private remember(fields: Partial<User>): void {

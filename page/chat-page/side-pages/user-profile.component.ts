@@ -10,7 +10,6 @@ import { SidePageComponent } from './side-page.component';
   selector: 'user-profile',
   changeDetection: ChangeDetectionStrategy.OnPush,
   imports: [EditableText, PhotoChooser, SidePageComponent],
-  providers: [OwnProfile],
   templateUrl: './user-profile.component.html',
   styles: 'app-photo-chooser { margin: var(--vm-2) 0 var(--vm-6); }',
 })
