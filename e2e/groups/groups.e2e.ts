@@ -385,7 +385,7 @@ test('a late answer undoes neither a newer change nor what is being typed', asyn
   await edit(panel, 'announcement', 'Refused');
   await edit(panel, 'group description', 'Refused too');
   await button(panel, 'Edit announcement').click();
-  await panel.locator('textarea:focus').pressSequentially('Second');
+  await panel.locator('textarea:focus').fill('Second');
   await answerAll(2);
   await panel.getByRole('textbox', { name: 'Group Description' }).waitFor();
   await page.keyboard.type(' thought');

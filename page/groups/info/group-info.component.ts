@@ -45,7 +45,7 @@ import { PhotoChooser } from '../photo/photo-chooser';
 import { ParticipantPicker } from '../picker/participant-picker';
 import { TeamChip } from '../team-chip';
 import { GroupDescription } from './group-description';
-import { GroupSettings } from './group-settings';
+import { GroupSettings, type GroupText } from './group-settings';
 import { GroupSwitches } from './group-switches';
 
 const KIND_NOTES: Partial<Record<GroupCategory, string>> = {
@@ -84,7 +84,7 @@ export class GroupInfoComponent {
   protected readonly picker = inject(ParticipantPicker);
   private readonly people = inject(People);
   private readonly photos = inject(GroupPhotos);
-  private readonly settings = inject(GroupSettings);
+  protected readonly settings = inject(GroupSettings);
   private readonly dialogs = inject(AccountDialogs);
   private readonly requests = inject(GroupRequests);
   private readonly userService = inject(UserService);
@@ -142,13 +142,13 @@ export class GroupInfoComponent {
   }
 
   /** A text that is refused comes back into its field. */
-  protected async save(name: keyof typeof GROUP_TEXT_LIMITS, text: string, field: EditableText): Promise<void> {
-    if (!(await this.settings.change(this.threadInfo(), name, text))) field.giveBack(text);
+  protected async save(name: GroupText, text: string, field: EditableText): Promise<void> {
+    if (!(await this.settings.changeText(this.threadInfo(), name, text))) field.giveBack(text);
   }
 
-  protected async offerToSave(name: keyof typeof GROUP_TEXT_LIMITS, text: string): Promise<void> {
+  protected async offerToSave(name: GroupText, text: string): Promise<void> {
     const group = this.threadInfo();
-    if (await this.dialogs.offerToSave(name.replace('_', ' '))) await this.settings.change(group, name, text);
+    if (await this.dialogs.offerToSave(name.replace('_', ' '))) await this.settings.changeText(group, name, text);
   }
 
   protected async onCopyClick(link: string): Promise<void> {

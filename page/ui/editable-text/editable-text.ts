@@ -74,6 +74,9 @@ export class EditableText implements OnDestroy {
   /** An edit ends with the right to it. */
   protected readonly isEditing = linkedSignal({ source: this.isEditable, computation: () => false });
   protected readonly draft = signal('');
+  /** With what the edit began. Whoever leaves that as it was has changed nothing, though the value may be another by now. */
+  private original?: string;
+  private latest?: string;
   protected readonly isMissing = computed(() => !this.isFreeText() && !this.accepts() && !this.draft());
   private readonly editButton = viewChild<ElementRef<HTMLElement>>('editButton');
   private readonly field = viewChild<ElementRef<HTMLElement>>('field');
@@ -85,13 +88,17 @@ export class EditableText implements OnDestroy {
     if (text !== undefined && this.accepts()?.(text) !== false) this.abandoned.emit(text);
   }
 
-  /** Opens the field again with a text that could not be saved. Whatever the person has begun meanwhile goes on undisturbed. */
+  /**
+   * Opens the field again with a text that could not be saved, unless the person has saved another since. Whatever they have begun
+   * meanwhile goes on undisturbed.
+   */
   giveBack(text: string): void {
-    if (!this.isEditing()) this.edit(text, this.element.contains(document.activeElement));
+    if (!this.isEditing() && text === this.latest) this.edit(text, this.element.contains(document.activeElement));
   }
 
-  protected edit(text = this.value(), takesFocus = true): void {
-    this.draft.set(text);
+  protected edit(refused?: string, takesFocus = true): void {
+    this.original = refused === undefined ? this.value() : undefined;
+    this.draft.set(refused ?? this.value());
     this.isEditing.set(this.isEditable());
     if (takesFocus) afterNextRender(() => this.field()?.nativeElement.focus(), { injector: this.injector });
   }
@@ -110,13 +117,14 @@ export class EditableText implements OnDestroy {
   private save(): boolean {
     if (this.accepts()?.(this.draft().trim()) === false) return false;
     const text = this.changedText();
-    if (text !== undefined) this.changed.emit(text);
+    if (text !== undefined) this.changed.emit((this.latest = text));
     return true;
   }
 
   private changedText(): string | undefined {
     const text = this.draft().trim();
-    return text !== this.value() && (text || this.isFreeText()) ? text : undefined;
+    const isChanged = text !== this.original && text !== this.value();
+    return isChanged && (text || this.isFreeText()) ? text : undefined;
   }
 
   /** Keys go on from the button. After the mouse they stay away from it, or the next blank would begin another edit. */
