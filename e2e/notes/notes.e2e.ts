@@ -339,7 +339,14 @@ it('makes a note of a message in another conversation, and keeps it through a fu
   await page.locator('contact-list').getByText('Weekend', { exact: true }).click();
   const freeSpace = await fillDisk(page, 'messages');
   await button(noteWindow(), 'Save').click();
-  await page.getByText('Could not save the note').hover();
+  const refusal = page.getByText('Could not save the note');
+  await refusal.waitFor();
+  // Whoever writes on in it is no longer offered to send it as it was.
+  await Column.open(page, design);
+  await addToNote(gateCode);
+  expect(await refusal.count()).toBe(0);
+  await button(noteWindow(), 'Save').click();
+  await refusal.hover();
   await freeSpace();
   await button(page.locator('app-toasts'), 'Try again').click();
 

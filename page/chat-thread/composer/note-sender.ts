@@ -14,6 +14,7 @@ import { ChatThreadState } from '../core';
 import { ComposerSession } from './composer-session';
 import { ComposerState } from './composer-state';
 
+const NOT_SAVED = 'Could not save the note';
 const RETRY_OFFER_MS = 15_000;
 
 /** Lets the person write a note, and posts it with what is attached to it. */
@@ -41,6 +42,8 @@ export class NoteSender {
     const [conversation, isCurrent] = [this.state.currentSelectedConversation(), this.state.sameSwitch()];
     const here = { threadRoot: this.state.currentThreadRootMessage(), layout: this.composer.mediaAttachmentLayout() };
     const draftId = source?.messageId ?? this.state.getThreadId() ?? '';
+    // Whoever writes on in a note that was not saved would lose that by "Try again".
+    this.toasts.dismiss(NOT_SAVED);
     const written = await this.noteWindow.open(conversation, draftId, source);
     if (!written) return;
     const staysHere = !source && written.noteInConversation.id === conversation.id;
@@ -69,7 +72,7 @@ export class NoteSender {
       this.drafts.setDraft(draftId, { note: draft });
       this.loggerService.error('ChatThread: error in saving message in message db', error);
       const retry = { label: 'Try again', run: () => void this.newNoteHandler(written, draftId, source, place) };
-      this.toasts.presentToast('Could not save the note', RETRY_OFFER_MS, retry);
+      this.toasts.presentToast(NOT_SAVED, RETRY_OFFER_MS, retry);
     }
   }
 
