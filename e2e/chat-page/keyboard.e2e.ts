@@ -668,6 +668,18 @@ test('a reply beside a picture is not broken off when that turns out to be lost'
   await viewer.waitFor({ state: 'detached' });
 });
 
+test('the browser, which a slow server opens late, waits until a sentence to somebody is written', async () => {
+  const { backend, desktop } = shared;
+  await backend.control.switch('delay', 500, { match: 'authorize', times: 1 });
+  await button('Team options').click();
+  await menuEntry('Manage Team').click();
+  await editorOf(column.root).click();
+  await page.keyboard.type('Nobody else needs to know', { delay: 60 });
+  expect((await desktop.state()).opened.join()).not.toContain('velmora-auth');
+  await desktop.opened(/velmora-auth/);
+  await page.keyboard.press('Enter');
+});
+
 test('without a list beside it, a column keeps the keyboard on Escape', async () => {
   await Column.open(page, allHands);
   await resizeWindow(page, 560);

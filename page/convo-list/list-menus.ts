@@ -26,6 +26,7 @@ import type { TeamRecord } from '@core/records';
 import { ShellBridge } from '@core/shell/shell-bridge';
 import { GroupCreation } from '@groups';
 import { openDownloadModal } from '@media';
+import { KeyboardOwner } from '@ui/keyboard';
 import { type Anchor, type MenuItem, Menus, Overlays, Toasts } from '@ui/overlays';
 import { ConvoListState } from './convo-list-state';
 import { ListSections } from './rows/list-sections';
@@ -41,6 +42,7 @@ type Action = MenuItem<() => unknown>;
 /** The sidebar's main menu and the menus of its teams. */
 @Injectable()
 export class ListMenus {
+  private readonly keyboard = inject(KeyboardOwner);
   private readonly menus = inject(Menus);
   private readonly overlays = inject(Overlays);
   private readonly toasts = inject(Toasts);
@@ -104,6 +106,8 @@ export class ListMenus {
     try {
       const { grant_token: token } = await this.authService.getTeamsToken();
       const query = new URLSearchParams({ token, ...(teamId && { teamId }) });
+      // Whoever writes on would do so in the browser.
+      await this.keyboard.pause();
       if (token) this.shellBridge.openInBrowser(`${environment.teamsBaseUrl}/velm-adm/velmora-auth?${query}`);
     } catch (error) {
       this.loggerService.error('ListMenus: no grant for the team panel', error);
