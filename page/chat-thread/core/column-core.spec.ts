@@ -99,7 +99,8 @@ afterEach(() => {
 describe('ReadReceipts', () => {
   it('leaves a message that was marked unread so until it has left the screen, or another is marked', async () => {
     const [first, second] = [fromAna(1), fromAna(2)];
-    const { state, upstream } = await openColumn([first, second]);
+    const { state } = await openColumn([first, second]);
+    const markElsewhere = vi.spyOn(TestBed.inject(MqttConnectorService), 'publishUnreadMark').mockResolvedValue(true);
     const receipts = TestBed.inject(ReadReceipts);
     // The column also looks at the screen by itself, so both are on it from the start.
     const screen = vi.spyOn(TestBed.inject(ColumnScroll), 'rowsInView').mockReturnValue([first, second]);
@@ -111,9 +112,7 @@ describe('ReadReceipts', () => {
 
     await receipts.markAsUnreadMessage(first);
     expect(unreadAfterSeeing(first, second)).toEqual(['m001']);
-    expect(upstream.mock.calls.map(([{ messageType, messageId }]) => [messageType, messageId])).toEqual([
-      [RelayMessageType.markAsUnread, 'm001'],
-    ]);
+    await vi.waitFor(() => expect(markElsewhere.mock.calls.map(([{ messageId }]) => messageId)).toEqual(['m001']));
 
     await receipts.markAsUnreadMessage(second);
     expect([unreadAfterSeeing(first, second), state.unreadMessageDividerId()]).toEqual([['m002'], 'm002']);

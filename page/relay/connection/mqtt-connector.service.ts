@@ -8,6 +8,7 @@ import {
   generateTeamTopicList,
   GroupCategory,
   isJson,
+  type MarkAsUnreadPayload,
   parseMqttTopic,
   type PresencePayload,
   QueryType,
@@ -139,18 +140,20 @@ export class MqttConnectorService {
     else this.publishToNonPersistentClient(this.liveUpstreamTopic(), payload);
   }
 
-  /** To the account's other desktops, which refuse a payload that names no version of the phone. */
-  publishToRelayDownstream(messageType: RelayMessageType, messageId: string, payloads: unknown): void {
+  /**
+   * To the phone and the account's other desktops, which refuse a payload that names no version of the phone. Resolves with true once
+   * the relay has confirmed both.
+   */
+  async publishUnreadMark(mark: MarkAsUnreadPayload): Promise<boolean> {
+    const { messageId, conversationId: conversationRefId } = mark;
+    const messageType = RelayMessageType.markAsUnread;
+    const payload: RelayPayload = { messageType, queryType: QueryType.empty, messageId, ...this.sender(), payloads: mark };
     const mobileAppVersion = getMobileAppVersion() ?? undefined;
-    const payload: RelayPayload = {
-      messageType,
-      queryType: QueryType.empty,
-      messageId,
-      ...this.sender(),
-      payloads,
-      mobileAppVersion,
-    };
-    void this.publishToPersistentClient(this.accountTopic('relay/downstream'), payload);
+    const confirmations = await Promise.all([
+      this.publishToPersistentClient(this.accountTopic('relay/downstream'), { ...payload, mobileAppVersion }),
+      this.publishToPersistentClient(this.accountTopic('relay/upstream'), { ...payload, receivers: [], conversationRefId }),
+    ]);
+    return confirmations.every(Boolean);
   }
 
   liveUpstreamTopic(): string {

@@ -97,8 +97,8 @@ export class PendingTaskReplay {
 
   private async replay(): Promise<void> {
     await this.finishHere();
-    const { msgStatusReset, pendingMsgPublish, ackPublish } = PendingTaskQuery;
-    const tasks = await this.pendingTasks.takeLeftOvers(msgStatusReset, pendingMsgPublish, ackPublish);
+    const { msgStatusReset, pendingMsgPublish, ackPublish, unreadMark } = PendingTaskQuery;
+    const tasks = await this.pendingTasks.takeLeftOvers(msgStatusReset, pendingMsgPublish, ackPublish, unreadMark);
     if (tasks.length === 0) return;
     this.logger.info(`PendingTask executePendingTask(): ${tasks.length} tasks`);
     try {
@@ -107,6 +107,8 @@ export class PendingTaskReplay {
       const copies = tasks.filter((task) => task.query === pendingMsgPublish);
       await this.repeatCopies(copies);
       this.repeatReceipts(tasks.filter((task) => task.query === ackPublish));
+      // After them, since a message is marked once it has been read.
+      for (const task of tasks) if (task.query === unreadMark) void this.messageInfoService.tellOfUnreadMark(task);
     } catch (error) {
       this.pendingTasks.leave(tasks);
       throw error;

@@ -110,6 +110,21 @@ describe('what is unread', () => {
     );
   });
 
+  it.each([false, true])('is marked on all own devices though the program ends first (read again: %s)', async (isReadAgain) => {
+    const message = desk.message();
+    await desk.receive(message);
+    await desk.info.publishMessageReadAck(await stored(message));
+    const tell = desk.connector.publishUnreadMark.mockReturnValue(new Promise(() => undefined));
+    await desk.info.markAsUnreadEverywhere(await stored(message), 'ben');
+    if (isReadAgain) await desk.info.publishMessageReadAck(await stored(message));
+
+    await desk.restart();
+    tell.mockReset().mockResolvedValue(true);
+    await desk.get(PendingTaskReplay).executePendingTask();
+    await eventually(async () => expect(await desk.db.pendingTaskTable.getAllPendingTask()).toEqual([]));
+    expect(tell.mock.calls.map(([{ messageId }]) => messageId)).toEqual(isReadAgain ? [] : [message.messageId]);
+  });
+
   it('leaves out a message that another own device read before it came here', async () => {
     const message = desk.message();
     await desk.receipt(ackRead, 'ana-laptop', message);

@@ -12,6 +12,7 @@ import {
   type MessageStatusRecord,
   type PendingReading,
   PendingTaskQuery,
+  type PendingUnreadMark,
   placedSequenceId,
   quoteOf,
   QuoteType,
@@ -25,8 +26,9 @@ import { DbOperationService } from '@db/db-operation.service';
 import { firstValueFrom, Subject, Subscription } from 'rxjs';
 import { CentrifugalService } from '../connection/centrifugal.service';
 import type { Asker } from '../encryption/look-ups';
-import { OpenNotifications } from './open-notifications';
+import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { PendingTasks } from '../connection/pending-tasks';
+import { OpenNotifications } from './open-notifications';
 import { ReceiptIntake } from './receipt-intake';
 import { ReceiptPublisher } from './receipt-publisher';
 import { refOf } from './receipt-rules';
@@ -57,6 +59,7 @@ export class MessageInfoService {
   private readonly unread = inject(UnreadState);
   private readonly intake = inject(ReceiptIntake);
   private readonly publisher = inject(ReceiptPublisher);
+  private readonly connector = inject(MqttConnectorService);
   private readonly pendingTasks = inject(PendingTasks);
   private readonly notifications = inject(OpenNotifications);
 
@@ -293,6 +296,27 @@ export class MessageInfoService {
 
   readNotificationMessagesByThreadId(threadId: string): void {
     this.readNotifications((message) => message.threadId === threadId);
+  }
+
+  /** The phone and the other desktops hear of it however the program ends. Never rejects. */
+  async markAsUnreadEverywhere(message: RelayJson, threadId: string): Promise<void> {
+    const { messageId, conversationRefId: conversationId } = message;
+    const query = PendingTaskQuery.unreadMark;
+    const mark = { messageId, conversationId, threadId, linkId: this.intake.me.linkId };
+    const task = { id: `${messageId}_${query}`, query, mark } as const;
+    // Where there is no room for it, they hear of it unless the program ends before.
+    await this.pendingTasks.save([task]).catch(() => undefined);
+    await this.markAsUnreadMessage(messageId, message);
+    void this.tellOfUnreadMark(task);
+  }
+
+  /** For a stored task in the caller's hand. What has been read again since, or was never marked, stays as it is. Never rejects. */
+  tellOfUnreadMark(task: PendingUnreadMark): Promise<void> {
+    return this.pendingTasks.carryOut(task, async () => {
+      await this.unreadMessageStatusListPromise;
+      if (!this.unread.messages.refOf(task.mark.messageId)) return;
+      if (!(await this.connector.publishUnreadMark(task.mark))) throw new Error('The relay has not confirmed it');
+    });
   }
 
   /** On this device alone. `fallback` says where the message lies, should it not be stored here. */

@@ -2,11 +2,9 @@ import { inject, Injectable } from '@angular/core';
 import { takeUntilDestroyed, toObservable } from '@angular/core/rxjs-interop';
 import { environment } from '@core/environment';
 import { LoggerService } from '@core/logging/logger.service';
-import { type MarkAsUnreadPayload, MessageContentType, QueryType, type RelayJson, RelayMessageType } from '@core/records';
+import { MessageContentType, type RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
-import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
-import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { MessageInfoService } from '@relay/receipts/message-info.service';
 import { auditTime, debounceTime, merge, Subject, tap } from 'rxjs';
 import { ChatThreadState } from '../chat-thread-state';
@@ -30,10 +28,8 @@ export class ReadReceipts {
   private readonly scroll = inject(ColumnScroll);
   private readonly unread = inject(UnreadDivider);
   private readonly dataShareService = inject(DataShareService);
-  private readonly users = inject(UserState);
   private readonly messageTable = inject(DbOperationService).messageTable;
   private readonly messageInfoService = inject(MessageInfoService);
-  private readonly mqttConnectorService = inject(MqttConnectorService);
   private readonly loggerService = inject(LoggerService);
 
   /** Marked as unread under the person's eyes: not read again until they have left the screen. */
@@ -123,29 +119,12 @@ export class ReadReceipts {
 
   /** A conversation has one such mark, on all own devices: an earlier one turns read. */
   async markAsUnreadMessage(message: RelayJson): Promise<void> {
-    const { messageId, conversationRefId: conversationId } = message;
-    const threadId = getMessageThreadId(message);
-    const earlierId = this.dataShareService.markAsUnreadPerConversationMap.get(conversationId);
+    const { messageId, conversationRefId } = message;
+    const earlierId = this.dataShareService.markAsUnreadPerConversationMap.get(conversationRefId);
     const earlier = earlierId && earlierId !== messageId && (await this.messageTable.getById(earlierId));
     if (earlier) await this.publishMessageReadStatus(earlier);
     this.manualUnreadGuardMessageIds.add(messageId);
-    await this.messageInfoService.markAsUnreadMessage(messageId, message);
-
-    const mark: MarkAsUnreadPayload = {
-      messageId,
-      conversationId,
-      threadId,
-      linkId: this.users.getCurrentUserLinkId(),
-    };
-    this.mqttConnectorService.publishToRelayDownstream(RelayMessageType.markAsUnread, messageId, mark);
-    this.mqttConnectorService.publishToRelayUpstream({
-      messageType: RelayMessageType.markAsUnread,
-      queryType: QueryType.empty,
-      messageId,
-      payloads: mark,
-      receivers: [],
-      conversationRefId: conversationId,
-    });
+    await this.messageInfoService.markAsUnreadEverywhere(message, getMessageThreadId(message));
   }
 
   /** On whichever device. An edit makes it unread anew, and has yet to be seen. */

@@ -1,15 +1,24 @@
 import type { GroupCategory } from '../directory/conversation';
 import type { RelayJson } from '../message/message';
 import type { AckPayload } from '../message/receipts';
+import type { MarkAsUnreadPayload } from './relay-payload';
 
 /** Work that is written down before it is tried, and repeated until it is done. */
 export type PendingTask =
-  PendingReceipt | PendingStatusReset | PendingReading | PendingChatDeletion | PendingPublication | PendingGroup | PendingMembers;
+  | PendingReceipt
+  | PendingStatusReset
+  | PendingReading
+  | PendingUnreadMark
+  | PendingChatDeletion
+  | PendingPublication
+  | PendingGroup
+  | PendingMembers;
 
 export enum PendingTaskQuery {
   ackPublish = 'ackPublish',
   msgStatusReset = 'msgStatusReset',
   reading = 'reading',
+  unreadMark = 'unreadMark',
   chatDeletion = 'chatDeletion',
   pendingMsgPublish = 'pendingMsgPublish',
   newGroup = 'newGroup',
@@ -37,6 +46,14 @@ export interface PendingReading {
   id: string;
   query: PendingTaskQuery.reading;
   messageIds: readonly string[];
+}
+
+/** A message that the user has marked as unread. The phone and the account's other desktops are to hear of it. */
+export interface PendingUnreadMark {
+  /** Message id and "unreadMark", joined by "_". */
+  id: string;
+  query: PendingTaskQuery.unreadMark;
+  mark: MarkAsUnreadPayload;
 }
 
 /** What a deleted chat held is to go from this device too. */

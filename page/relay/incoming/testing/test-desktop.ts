@@ -81,6 +81,7 @@ export class TestDesktop {
       Promise.resolve(this.published.push({ topic, payload }) > 0)) as MqttConnectorService['publishToPersistentClient'],
     publishToNonPersistentClient: vi.fn(),
     publishToRelayUpstream: vi.fn<MqttConnectorService['publishToRelayUpstream']>(),
+    publishUnreadMark: vi.fn<MqttConnectorService['publishUnreadMark']>(),
     liveUpstreamTopic: () => 'ana/relay/live_upstream',
     subscribeToPersistentClient: vi.fn(),
     unsubscribeFromPersistentClientTopic: vi.fn(),
