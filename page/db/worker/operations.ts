@@ -6,7 +6,7 @@ import { genericOperations } from './generic-operations';
 import { holdingsOperations } from './holdings';
 import { lookupOperations } from './lookup-operations';
 import { messageOperations, type MessageSave, putMessages, saveMessages } from './message-operations';
-import { receiptOperations } from './receipt-operations';
+import { type Reading, receiptOperations, saveReadings } from './receipt-operations';
 import { signalOperations } from './signal-operations';
 import { threadOperations } from './thread-operations';
 
@@ -78,6 +78,10 @@ const TOGETHER: Partial<Record<DbOperationType, Together>> = {
       requests.flatMap(({ payload }) => payload as RelayJson[]),
     ),
   ],
+  saveReading: async (db, requests) => {
+    await saveReadings(db, requests as unknown as Reading[]);
+    return [];
+  },
   saveMessage: (db, requests) => saveMessages(db, requests as unknown as MessageSave[]),
 };
 const MOST_SHARING = 64;

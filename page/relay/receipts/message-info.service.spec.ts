@@ -1,6 +1,8 @@
 import { HttpTestingController } from '@angular/common/http/testing';
 import { UnreadBadge } from '@core/conversations/unread-badge';
 import { EventType, MessagePayloadType, MessageStatus, QuoteType, RelayMessageType, type RelayJson } from '@core/records';
+import { TableName } from '@db/stores';
+import { TestDatabase } from '@db/testing/test-database';
 import { MessageDeletionService } from '../incoming/message-deletion.service';
 import { eventually, TestDesktop } from '../incoming/testing/test-desktop';
 import { PendingTaskReplay } from '../outgoing/pending-task-replay';
@@ -92,6 +94,18 @@ describe('what is unread', () => {
     await desk.restart();
     await desk.receive(first);
     expect(desk.conversation('ben')!.unreadCount).toBe(1);
+  });
+
+  it('is read here and for the others, or for nobody', async () => {
+    const message = desk.message();
+    await desk.receive(message);
+    desk.takeTopics();
+    desk.get(TestDatabase).failsWhen = ({ dbName }) => dbName === TableName.messageStatusDB;
+    await desk.info.publishMessageReadAck(message).catch(() => undefined);
+
+    await desk.restart();
+    await desk.get(PendingTaskReplay).executePendingTask();
+    expect([desk.conversation('ben')!.unreadCount, desk.takeTopics()]).toEqual([1, []]);
   });
 
   it('is read by the next run when the program ends in the middle of reading it all', async () => {

@@ -255,8 +255,9 @@ export class MessageInfoService {
 
   /** The message counts as read at once. With `storeOnly` nobody is told. Rejects when the receipt can't be written down. */
   async publishMessageReadAck(message: RelayJson, storeOnly = false): Promise<void> {
-    const stored = this.intake.readByMe(refOf(message), this.users.isMe(message));
-    await Promise.all([stored, storeOnly ? undefined : this.publisher.publishRead([message], this.intake.me)]);
+    const receipts = storeOnly ? [] : this.publisher.readReceipts([message], this.intake.me);
+    await this.pendingTasks.save(receipts, () => this.intake.readByMe(refOf(message), this.users.isMe(message), receipts));
+    void this.pendingTasks.sendReceipts(receipts);
   }
 
   /** Reads everything in the conversation, its threads included. Never rejects. */

@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
-import { type AckAggregate, type AckPayload, MessageStatus, type RelayJson, tryParse } from '@core/records';
+import { type AckAggregate, type AckPayload, MessageStatus, type PendingReceipt, type RelayJson, tryParse } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
@@ -97,8 +97,11 @@ export class ReceiptIntake {
     });
   }
 
-  /** The message stops being unread at once, so that nobody reports it as read a second time. */
-  async readByMe(named: MessageRef, isOwnMessage: boolean): Promise<void> {
+  /**
+   * The message stops being unread at once, so that nobody reports it as read a second time. The receipts that tell others of it are
+   * stored in the same step.
+   */
+  async readByMe(named: MessageRef, isOwnMessage: boolean, toSend?: readonly PendingReceipt[]): Promise<void> {
     // The receipt for an own one-to-one message does not tell its conversation.
     const ref = this.unread.messages.refOf(named.messageId) ?? named;
     const { markAsUnreadPerConversationMap: marks } = this.dataShareService;
@@ -113,9 +116,10 @@ export class ReceiptIntake {
       this.unread.remove([ref.messageId]);
       if (!isOwnMessage) {
         receipts.addReader(this.me.linkId);
-        await this.commit(receipts, ref, this.me.linkId, MessageStatus.read);
-      } else if (receipts.ownStatus !== MessageStatus.pending) {
-        await this.store.write([statusRow(ref, this.me.linkId, MessageStatus.sent, AUTHOR)]);
+        await this.commit(receipts, ref, this.me.linkId, MessageStatus.read, toSend);
+      } else {
+        const status = receipts.ownStatus ?? MessageStatus.sent;
+        await this.store.write([statusRow(ref, this.me.linkId, status, AUTHOR)], toSend);
       }
     });
   }
@@ -159,10 +163,16 @@ export class ReceiptIntake {
   }
 
   /** The person's row is enough: only the back end's counts tell of more people than the rows. */
-  private commit(receipts: MessageReceipts, ref: MessageRef, linkId: string, status: MessageStatus): Promise<void> {
+  private commit(
+    receipts: MessageReceipts,
+    ref: MessageRef,
+    linkId: string,
+    status: MessageStatus,
+    toSend?: readonly PendingReceipt[],
+  ): Promise<void> {
     receipts.updatedAt = new Date();
     this.announce(ref, status);
-    return this.store.write([statusRow(ref, linkId, status)]);
+    return this.store.write([statusRow(ref, linkId, status)], toSend);
   }
 
   private async linkIdsIn(list: unknown): Promise<string[]> {

@@ -27,24 +27,25 @@ export class ReceiptPublisher {
     }
   }
 
-  /**
-   * Goes to the senders and, unless these hear of it otherwise, to the user's other devices. Resolves once all is written down, and
-   * is repeated until it is confirmed.
-   */
-  publishRead(messages: readonly RelayJson[], me: Identity, alsoTo: 'ownDevices' | 'nobody' = 'ownDevices'): Promise<void> {
+  /** Resolves once all is written down, and is repeated until it is confirmed. */
+  publishRead(messages: readonly RelayJson[], me: Identity, alsoTo?: 'nobody'): Promise<void> {
+    return this.pendingTasks.publishReceipts(this.readReceipts(messages, me, alsoTo));
+  }
+
+  /** For the senders and, unless these hear of it otherwise, for the user's other devices. */
+  readReceipts(messages: readonly RelayJson[], me: Identity, alsoTo: 'ownDevices' | 'nobody' = 'ownDevices'): PendingReceipt[] {
     const ownDevices = alsoTo === 'ownDevices' ? this.devicesOf(me.linkId) : [];
-    const receipts = messages.flatMap((message): PendingReceipt[] => {
+    return messages.flatMap((message) => {
       const payload = constructAckPayloadForMessage(message, MessagePayloadType.ackRead, me);
       const targets = new Set([...ownDevices, ...(message.fromLinkId === me.linkId ? [] : this.sendersSide(message))]);
       targets.delete(me.userId);
-      return [...targets].map((id) => ({
+      return [...targets].map((id): PendingReceipt => ({
         id: `${message.messageId}_${id}_${PendingTaskQuery.ackPublish}`,
         query: PendingTaskQuery.ackPublish,
         payload,
         topics: [parseMqttTopic(PersistentTopic.read, id)],
       }));
     });
-    return this.pendingTasks.publishReceipts(receipts);
   }
 
   private sendersSide({ groupId, conversationRefId }: RelayJson): string[] {

@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
-import type { MessageStatusRecord } from '@core/records';
+import type { MessageStatusRecord, PendingReceipt } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { KeyedQueue } from '../keyed-queue';
@@ -53,12 +53,13 @@ export class ReceiptStore {
     });
   }
 
-  /** A failure is logged, and memory keeps the change. */
-  async write(rows: MessageStatusRecord[]): Promise<void> {
+  /** A failure is logged, and memory keeps the change. It is passed on when there are `receipts`: they are stored in the same step. */
+  async write(rows: MessageStatusRecord[], receipts: readonly PendingReceipt[] = []): Promise<void> {
     try {
-      await this.statuses.bulkPut(rows);
-    } catch {
+      await (receipts.length > 0 ? this.statuses.saveReading(rows, receipts) : this.statuses.bulkPut(rows));
+    } catch (error) {
       this.loggerService.error('MessageInfoService:- failed to persist status rows of', rows[0].messageId);
+      if (receipts.length > 0) throw error;
     }
   }
 

@@ -1,5 +1,5 @@
 import { inject } from '@angular/core';
-import type { MessageStatusCounts, MessageStatusRecord } from '@core/records';
+import type { MessageStatusCounts, MessageStatusRecord, PendingReceipt } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { TableName } from '../../stores';
 import { WorkerTable } from '../worker-table';
@@ -23,6 +23,12 @@ export class MessageStatusTable extends WorkerTable<TableName.messageStatusDB> {
 
   bulkPut(rows: readonly MessageStatusRecord[]): Promise<void> {
     return this.putRows(rows, 'MessageStatusTable::Webworker Error occur while inserting message status list into db');
+  }
+
+  /** In one step with the receipts that tell others of it. */
+  saveReading(rows: MessageStatusRecord[], receipts: readonly PendingReceipt[]): Promise<void> {
+    const failureText = 'MessageStatusTable::Webworker Error occurs when saving what was read into db';
+    return this.write('saveReading', { payload: rows, query: { receipts } }, failureText);
   }
 
   getById(id: string): Promise<MessageStatusRecord | null | undefined> {
