@@ -6,6 +6,7 @@ import {
   joinedNote,
   type MediaRecord,
   type PendingPublication,
+  type PendingStatusReset,
   type ReactionRecord,
   type RelayJson,
 } from '@core/records';
@@ -47,6 +48,8 @@ export interface RowWrite<Row> {
 export interface Belongings {
   /** The copies that are to leave. */
   readonly copies?: readonly PendingPublication[];
+  /** The receipts that an edit or a deletion starts anew. */
+  readonly resets?: readonly PendingStatusReset[];
   /** The files of the messages. */
   readonly files?: readonly RowWrite<MediaRecord>[];
   /** The draft from which they were made, as it is without them. */
@@ -61,11 +64,17 @@ export function messageOperations(db: AppDatabase) {
     saveMessage: async (save: MessageSave) => (await saveMessages(db, [save]))[0],
 
     /** Stores all of the messages with what belongs to them, or nothing. */
-    saveTogether: ({ payload, query: { copies = [], files = [], draft } }: { payload: RelayJson[]; query: Belongings }) =>
+    saveTogether: ({
+      payload,
+      query: { copies = [], resets = [], files = [], draft },
+    }: {
+      payload: RelayJson[];
+      query: Belongings;
+    }) =>
       db.transaction('rw', [...storesOfMessages(db), db.pendingTasks, db.medias, db.drafts], async () => {
         const saves = payload.map((message) => ({ payload: message }));
         const saved = await saveMessages(db, saves);
-        await db.pendingTasks.bulkPut(copies);
+        await db.pendingTasks.bulkPut([...copies, ...resets]);
         await putOrDelete(db.medias, files);
         await putOrDelete(db.drafts, draft ? [draft] : []);
         return saved;

@@ -17,6 +17,7 @@ import {
   noteContentOf,
   parseContentAndQuoteJson,
   type PendingPublication,
+  type PendingStatusReset,
   type RelayJson,
   withChanges,
   withNoteChange,
@@ -270,18 +271,20 @@ export class OutgoingMessages {
       ...(isTombstone(record) && { msg: DELETION_HEADER.headerText }),
       ...(!record.orderId && !isUploadUnfinished(record) && { isOnItsWay: true }),
     }));
-    const rows = await this.pendingTasks.save(copies, () => {
+    const resets = leaving.flatMap(({ record }) => this.messageInfoService.resetFor(record) ?? []);
+    const rows = await this.pendingTasks.save([...copies, ...resets], () => {
       const draft = draftId ? this.drafts.writeOf(draftId) : undefined;
-      return this.db.messageTable.saveTogether(messages, { copies, files, draft });
+      return this.db.messageTable.saveTogether(messages, { copies, resets, files, draft });
     });
-    await Promise.all(rows.filter((row) => !isUploadUnfinished(row)).map((row) => this.startReceipts(row)));
+    await Promise.all(rows.filter((row) => !isUploadUnfinished(row)).map((row) => this.startReceipts(row, resets)));
     return { rows, leaving };
   }
 
   /** A failure costs the message its ticks. */
-  private async startReceipts(row: RelayJson): Promise<void> {
+  private async startReceipts(row: RelayJson, resets: readonly PendingStatusReset[]): Promise<void> {
+    const reset = resets.find(({ payload }) => payload.messageId === row.messageId);
     try {
-      await this.messageInfoService.resetMsgStatusForEditedAndDeletedMsg(row);
+      if (reset) await this.messageInfoService.finishReset(reset);
       // The marks of a message are set in their order, so its copies need not wait for this one.
       if (showsTick(row) && !isTombstone(row)) void this.messageInfoService.saveOwnMessageStatus(row, MessageStatus.pending);
     } catch (error) {

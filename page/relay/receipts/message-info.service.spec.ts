@@ -5,6 +5,7 @@ import { TableName } from '@db/stores';
 import { TestDatabase } from '@db/testing/test-database';
 import { MessageDeletionService } from '../incoming/message-deletion.service';
 import { eventually, TestDesktop } from '../incoming/testing/test-desktop';
+import { OutgoingMessages } from '../outgoing/outgoing-messages';
 import { PendingTaskReplay } from '../outgoing/pending-task-replay';
 
 const { ackDeliver, ackRead } = MessagePayloadType;
@@ -76,6 +77,19 @@ describe('the receipts of an own message', () => {
     await desk.restart();
     expect(await counts(own)).toEqual([1, 1]);
   });
+});
+
+it('starts the receipts of an edited message anew, also when the program ends as soon as the edit is stored', async () => {
+  const outgoing = desk.get(OutgoingMessages);
+  const design = desk.conversation('design')!;
+  const message = await outgoing.sendText(design, 'Frist');
+  await desk.receipt(ackRead, 'ben', message);
+  desk.get(TestDatabase).failsWhen = ({ operationType }) => operationType !== 'saveTogether' && !operationType.startsWith('get');
+  await outgoing.editText(design, message, 'First');
+
+  await desk.restart();
+  await desk.get(PendingTaskReplay).executePendingTask();
+  expect([(await stored(message)).msg, await counts(message)]).toEqual(['First', [0, 0]]);
 });
 
 describe('what is unread', () => {

@@ -11,6 +11,7 @@ import {
   MessageStatus,
   type MessageStatusRecord,
   type PendingReading,
+  type PendingStatusReset,
   PendingTaskQuery,
   type PendingUnreadMark,
   placedSequenceId,
@@ -341,15 +342,24 @@ export class MessageInfoService {
 
   // Resets
 
-  /**
-   * An edit or a deletion starts the receipts anew. The task lets the next run finish a reset that was cut off. Answers whether the
-   * message was unread.
-   */
-  async resetMsgStatusForEditedAndDeletedMsg(message: RelayJson): Promise<boolean> {
+  /** An edit or a deletion starts the receipts anew. The task lets the next run finish a reset that was cut off. */
+  resetFor(message: RelayJson): PendingStatusReset | undefined {
     const { quoteType } = quoteOf(message);
-    if (quoteType !== QuoteType.edited && quoteType !== QuoteType.deleted) return false;
-    const task = { id: `${message.messageId}_status_reset`, query: PendingTaskQuery.msgStatusReset, payload: message } as const;
+    if (quoteType !== QuoteType.edited && quoteType !== QuoteType.deleted) return undefined;
+    return { id: `${message.messageId}_status_reset`, query: PendingTaskQuery.msgStatusReset, payload: message };
+  }
+
+  /** Answers whether the message was unread. */
+  async resetMsgStatusForEditedAndDeletedMsg(message: RelayJson): Promise<boolean> {
+    const task = this.resetFor(message);
+    if (!task) return false;
     await this.pendingTasks.save([task]);
+    return this.finishReset(task);
+  }
+
+  /** For a stored task in the caller's hand. Answers the same. */
+  async finishReset(task: PendingStatusReset): Promise<boolean> {
+    const message = task.payload;
     await this.store.reset(message.messageId);
     const wasUnread = this.unread.remove([message.messageId]).length > 0;
     this.intake.announce(refOf(message), MessageStatus.sent);
