@@ -141,6 +141,42 @@ test('on a desktop that was off, first words stand under the line about the newc
   }
 });
 
+test('on a desktop that was off, words stay whose writer, or reader, has left the group since', async () => {
+  const { desktop, backend } = shared;
+  const { control } = backend;
+  const [left, entered, back] = [randomUUID(), randomUUID(), randomUUID()];
+  const create = async (group: string, members: string[]) => {
+    const record = { group_id: group, group_name: 'Regatta', group_category: 'small' };
+    await control.request({ person: ben, method: 'POST', path: '/v2/group', body: record });
+    await request(ben, 'POST', `add-group-member/${group}`, { members });
+  };
+  const add = (group: string, person: string) => request(ben, 'POST', `add-group-member/${group}`, { members: [person] });
+  const remove = (group: string, person: string) => request(ben, 'POST', `remove-group-member/${group}`, { members: [person] });
+  await create(left, [cleo, dov]);
+  await create(back, [ana, cleo, dov]);
+  await row(desktop, back).waitFor();
+
+  await desktop.stop();
+  await create(entered, [ana, cleo, dov]);
+  await add(left, ana);
+  await remove(back, ana);
+  await add(back, ana);
+  const lines = ['Ahoy', 'Ahoy, Dov', 'Land in sight'];
+  for (const group of [left, entered, back])
+    for (const [index, from] of [dov, ben, dov].entries()) await control.write({ from, to: group, text: lines[index] });
+  await remove(left, ana);
+  await remove(entered, dov);
+  await remove(back, dov);
+
+  await chatPageOpen(await desktop.start());
+  for (const group of [left, entered, back]) {
+    const column = await open(desktop, group);
+    await expect
+      .poll(async () => (await column.texts()).filter((text) => lines.includes(text)), { message: group })
+      .toEqual(lines);
+  }
+});
+
 test('first words that only the phone has stay unread when they come in above newer ones that are being read', async () => {
   const { desktop, backend } = shared;
   const { control } = backend;

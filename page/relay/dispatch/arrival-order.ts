@@ -102,7 +102,7 @@ export class ArrivalOrder {
       // The phone is asked for it by its context.
       await noted;
       if (!(error instanceof Unproven)) throw error;
-      await this.missedMessages.fetch(message, context);
+      await this.missedMessages.fetch(message, { ...context, members: error.members ?? context.members });
     } finally {
       this.contexts.delete(context);
     }

@@ -58,8 +58,16 @@ type AskingDelivery = Delivery & { asker: Asker };
 /** The reason is logged, so it names no content. */
 class Refusal extends Error {}
 
-/** No key that is in use tells who wrote this. It counts once the own phone has it. */
-export class Unproven extends Refusal {}
+/** No key that is in use tells who wrote this, or nobody whether they might. It counts once the own phone has it. */
+export class Unproven extends Refusal {
+  constructor(
+    reason: string,
+    /** What its writer is to the group, if the phone has it. */
+    readonly members?: ArrivalContext['members'],
+  ) {
+    super(reason);
+  }
+}
 
 /** The gate for records from the relay: settles who sent one and where it belongs, and whether the sender had the right. */
 @Injectable({ providedIn: 'root' })
@@ -171,7 +179,7 @@ export class Admission {
     return this.lookUps.linkIdOf(receiver, asker);
   }
 
-  private async check(record: RelayJson, { asker, context }: AskingDelivery): Promise<Admitted> {
+  private async check(record: RelayJson, { asker, context, envelope }: AskingDelivery): Promise<Admitted> {
     const [stored] = await Promise.all([
       this.db.messageTable.getById(record.messageId),
       this.checkReferences(record),
@@ -184,7 +192,7 @@ export class Admission {
       then?.find(({ linkId }) => linkId === record.fromLinkId) ?? this.standingOf(record.fromLinkId!, record, listed);
     // The user may clear the chat of a group after leaving it.
     const belongsHere = standing.isMember || (standing.isOwnAccount && changeKindOf(record) === 'chatDeletion');
-    if (!belongsHere || !mayApply(record, stored, standing)) await this.checkAfresh(record, stored, asker);
+    if (!belongsHere || !mayApply(record, stored, standing)) await this.checkAfresh(record, stored, asker, !!envelope);
     const isGone = record.createAt <= (context?.deletedUpTo ?? -1);
     if (isGone || (changeKindOf(record) === 'message' && this.wasDeleted(record, stored))) throw new Refusal('was deleted');
     return { record: withPossibleTimes(record, stored), stored };
@@ -208,13 +216,19 @@ export class Admission {
   }
 
   /** What is known of members and roles may be behind, so the back end has the last word before a refusal. */
-  private async checkAfresh(record: RelayJson, stored: RelayJson | null, asker: Asker): Promise<void> {
-    const { groupId } = record;
+  private async checkAfresh(record: RelayJson, stored: RelayJson | null, asker: Asker, isProven: boolean): Promise<void> {
+    const { groupId, fromLinkId = '' } = record;
     if (!groupId) throw new Refusal('the sender lacks the right');
     const request = () => this.conversationService.fetchGroup(groupId).catch(unlessItIsGone);
     const group = await this.lookUps.ask(`group ${groupId}`, asker, request);
-    const standing = this.standingOf(record.fromLinkId!, record, group);
-    if (!standing.isMember) throw new Refusal('the sender is not in the group');
+    const standing = this.standingOf(fromLinkId, record, group);
+    if (!standing.isMember) {
+      // Whoever has gone by now is in no list, and nobody is once one has gone oneself.
+      const members = [{ ...standing, linkId: fromLinkId, isMember: true, mayPost: true }];
+      throw group && isProven
+        ? new Unproven('the sender may have left the group', members)
+        : new Refusal('the sender is not in the group');
+    }
     if (!mayApply(record, stored, standing)) throw new Refusal('the sender lacks the right');
     if (group) await this.conversationRows.save(this.conversationService.listGroup(group));
   }
