@@ -156,6 +156,20 @@ describe('groups', () => {
     expect(conversations.getConversationById('design')?.muted).toBe(true);
   });
 
+  it('that were deleted while the relay kept nothing for this device are gone; those that one has left stay', async () => {
+    const { backend, conversations } = setUpDirectory();
+    for (const id of ['kept', 'deleted', 'removed from']) conversations.addOrUpdate({ id, type: 'group', members: ['ana-desk'] });
+    conversations.addOrUpdate({ id: 'left', type: 'group', members: ['ben'] });
+    const record = (group_id: string) => ({ group_id, group_name: 'Group' });
+    backend.answer = ({ path }) => {
+      if (path.includes('group-list')) return { success: { group_list: [record('kept')], total_page: 1 } };
+      if (path.includes('deleted') || path.includes('left')) return 404;
+      return path.includes('group-members') ? 403 : { success: record('removed from') };
+    };
+    await TestBed.inject(DirectoryLists).fetchGroupList();
+    await expect.poll(() => conversations.list.map(({ id }) => id).sort()).toEqual(['kept', 'left', 'removed from']);
+  });
+
   it('that are new come with their members, for whose version one request is made', async () => {
     const { backend, conversations } = setUpDirectory();
     const group = { group_id: 'new', group_name: 'Group', members: ['ana-desk'] };
