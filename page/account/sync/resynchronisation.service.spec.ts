@@ -38,7 +38,7 @@ it.each([
   expect(await db.pendingTaskTable.getAllPendingTask()).toMatchObject([task]);
   const isWhole = kept.includes('sent');
   expect(db.holdings()).toMatchObject({
-    ...{ hasContacts: true, hasConversations: isWhole, hasGroups: isWhole },
+    ...{ hasContacts: lastUse > 1, hasConversations: isWhole, hasGroups: isWhole },
     hasMissedMessages: hasMissedMessages && !agrees,
   });
 });
@@ -64,6 +64,16 @@ it('drops all or nothing when the disk is full, and keeps what waits for its upl
     ['edited', true],
     ['upload', false],
   ]);
+});
+
+it('has names and settings asked for anew when the device was away for longer than the relay keeps events', async () => {
+  setLastAppCloseTime(1);
+  const { db } = setUpDirectory();
+  await db.versionTable.noteHoldings({ hasContacts: true });
+  await db.conversationTable.save({ id: 'ben', type: 'oneToOne', awaitsPreferences: false });
+  await TestBed.inject(Resynchronisation).carryOut();
+  expect(db.holdings().hasContacts).toBe(false);
+  expect(await db.conversationTable.getById('ben')).toMatchObject({ awaitsPreferences: true });
 });
 
 it('does not ask again about an absence that was made good, though a crash has brought its entry back', async () => {

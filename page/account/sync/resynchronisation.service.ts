@@ -35,9 +35,15 @@ export class Resynchronisation {
     );
   }
 
-  /** For messages that nobody can name: from the next start on the question is asked. */
-  noteMissedMessages(): Promise<void> {
-    return this.db.versionTable.noteHoldings({ hasMissedMessages: true });
+  /**
+   * For messages that nobody can name: from the next start on the question is asked. What the phone calls people and whom one has
+   * blocked or muted may have been missed as well, and is asked for whatever the answer.
+   */
+  async noteMissedMessages(): Promise<void> {
+    const { conversationTable, versionTable } = this.db;
+    const chats = (await conversationTable.getAllConversation()).filter(({ type }) => type === 'oneToOne');
+    await Promise.all(chats.map(({ id }) => conversationTable.updateFieldsInConvoDB({ id, awaitsPreferences: true })));
+    await versionTable.noteHoldings({ hasMissedMessages: true, hasContacts: false });
   }
 
   /** Belongs before the relay is reached: that ends an absence, and what is missed from then on may still come from the phone. */
