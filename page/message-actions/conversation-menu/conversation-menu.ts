@@ -86,8 +86,8 @@ export class ConversationMenu {
   }
 
   /**
-   * Asks the back end first; nothing changes here unless it agrees, and what it has by then counts: another device may have been
-   * quicker than the answer.
+   * Asks the back end first; nothing changes here unless it agrees. In the end that counts which it has by then: another device may
+   * have been quicker than the answer.
    */
   async setPreferences(conversation: Conversation, preferences: Preferences): Promise<void> {
     const stillWaits = preferences.archived && this.keyboard.claim();
@@ -98,10 +98,11 @@ export class ConversationMenu {
       this.loggerService.error('ConversationMenu: preferences not changed', conversation.id, error);
       return this.toasts.presentToast('Could not change the chat', 3000);
     }
-    await this.preferences.renew(conversation, preferences);
+    conversation.updateUserPreference(preferences);
     // Whoever writes there by now goes on.
     const isInUse = this.columns.enabledColumn()?.key === conversation.id;
     if (stillWaits && (stillWaits() || !isInUse)) this.leave(conversation.id);
+    await this.preferences.renew(conversation, preferences);
     this.dataShareService.convoChange.next(conversation.id);
   }
 

@@ -48,13 +48,14 @@ export class ThreadMenu {
   }
 
   /**
-   * Asks the back end first; nothing changes here unless it agrees, and what it has by then counts: another device may have been
-   * quicker than the answer. The thread's row announces the change.
+   * Asks the back end first; nothing changes here unless it agrees. In the end that counts which it has by then: another device may
+   * have been quicker than the answer. The thread's row announces the change.
    */
   async setPreferences(rootId: string, preferences: Pick<Preferences, 'pinned' | 'muted'>): Promise<void> {
     try {
       const answer = await this.chatService.setUserPreferencesV2(rootId, 'thread', preferences);
       if (!answer?.success) throw new Error('refused');
+      await this.threadService.persistThreadPreferenceInDb(rootId, preferences);
       await this.threadService.renewPreferences(rootId, preferences);
     } catch (error) {
       this.loggerService.error('ThreadMenu: preferences not changed', rootId, error);

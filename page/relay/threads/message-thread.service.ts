@@ -87,7 +87,7 @@ export class MessageThreadService {
   }
 
   /** Stores preferences that the back end holds; the row takes its new place among the threads. */
-  private persistThreadPreferenceInDb(threadId: string, preferences: Preferences): Promise<void> {
+  persistThreadPreferenceInDb(threadId: string, preferences: Preferences): Promise<void> {
     return this.db.threadTable.file(threadId, {
       ...(hasValue(preferences, 'muted') && { muted: preferences.muted }),
       ...(hasValue(preferences, 'pinned') && { pinned: preferences.pinned }),
