@@ -16,7 +16,10 @@ test('a text that is written anew before the back end has answered shows at once
     }),
   );
   const changes = ['One', 'Two'].map((text) => settings.changeText(group, 'description', text));
-  expect(settings.textOf(group, 'description')).toBe('Two');
-  expect(await Promise.all(changes)).toEqual([true, true]);
-  expect([stored.at(-1), group.description, settings.textOf(group, 'description')]).toEqual(['Two', 'Two', 'Two']);
+  const shown = () => settings.textOf(group, 'description');
+  expect(shown()).toBe('Two');
+  await changes[0];
+  expect([group.description, shown()]).toEqual(['One', 'Two']);
+  expect(await changes[1]).toBe(true);
+  expect([stored.at(-1), group.description, shown()]).toEqual(['Two', 'Two', 'Two']);
 });

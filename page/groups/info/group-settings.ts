@@ -28,20 +28,23 @@ export class GroupSettings {
 
   /** No change overtakes an earlier one of the same setting. */
   private readonly changes = new KeyedQueue();
-  /** By group and field, what was written last over which text, until the back end has answered. */
-  private readonly unconfirmed = signal<Partial<Record<string, { text: string; before: string }>>>({});
+  /** By group and field, what was written last, and over which texts, until the back end has answered. */
+  private readonly unconfirmed = signal<Partial<Record<string, { text: string; over: readonly string[] }>>>({});
 
   /** As the person has left it, so that they go on from there, unless an event has told of another text since. */
   textOf(group: Conversation, field: GroupText): string {
     const stored = group[RECORD_FIELDS[field]] ?? '';
     const written = this.unconfirmed()[keyOf(group, field)];
-    return written?.before === stored ? written.text : stored;
+    return written?.over.includes(stored) ? written.text : stored;
   }
 
   /** Like `change`. The text shows at once, and goes again if it is refused. */
   async changeText(group: Conversation, field: GroupText, text: string): Promise<boolean> {
     const key = keyOf(group, field);
-    const written = { text, before: group[RECORD_FIELDS[field]] ?? '' };
+    const earlier = this.unconfirmed()[key];
+    // An earlier text that is on its way will stand there for a moment.
+    const over = [group[RECORD_FIELDS[field]] ?? '', ...(earlier ? [...earlier.over, earlier.text] : [])];
+    const written = { text, over };
     this.unconfirmed.update((all) => ({ ...all, [key]: written }));
     const isSaved = await this.change(group, field, text);
     this.unconfirmed.update((all) => (all[key] === written ? { ...all, [key]: undefined } : all));
