@@ -291,18 +291,26 @@ test('a key that comes right after a click goes where that has led, before anyth
   expect(await keyHolderAfter(sidebar.row(allHands))).toBe(allHands);
 });
 
-test('a key that comes right after the click on a notification goes to its chat, before anything is drawn', async () => {
+test.each([
+  ['chat', 'app-conversation-cell'],
+  ['thread', 'thread-view-host'],
+])('a key that comes right after the click on a notification goes to its %s, before anything is drawn', async (kind, place) => {
   const { backend, desktop } = shared;
   await watchNotifications(desktop);
-  await backend.control.write({ from: ben, to: ana, text: 'Quick question' });
+  const [root] = await backend.control.write({ from: ben, to: ana });
+  const threadId = kind === 'thread' ? root.messageId : undefined;
+  await backend.control.write({ from: ben, to: ana, threadId, text: 'Quick question' });
   await expect.poll(() => notifications(desktop)).toContainEqual(expect.stringContaining('Quick question'));
   await editorOf(column.root).click();
   const keyHolder = await page.evaluate(() => {
     shownNotifications!.at(-1)!.dispatchEvent(new Event('click'));
     document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true }));
-    return document.activeElement!.closest<HTMLElement>('chat-thread')?.dataset['conversationId'];
+    const { dataset, parentElement } = document.activeElement!.closest<HTMLElement>('chat-thread')!;
+    return [dataset['conversationId'], parentElement!.localName];
   });
-  expect(keyHolder).toBe(ben);
+  expect(keyHolder).toEqual([ben, place]);
+  if (threadId) await escape();
+  await page.locator('thread-view-host').waitFor({ state: 'detached' });
   await Column.open(page, allHands);
 });
 

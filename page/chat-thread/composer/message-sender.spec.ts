@@ -4,6 +4,7 @@ import { ConversationListModel } from '@core/conversations/conversation-list.mod
 import { Drafts } from '@db/drafts';
 import { provideTestDatabase } from '@db/testing/test-database';
 import { UploadBatches, WebLinkSender } from '@media';
+import { PreferenceDirectory } from '@relay/directory';
 import { OutgoingMessages } from '@relay/outgoing/outgoing-messages';
 import { Toasts } from '@ui/overlays';
 import { ChatThreadState, ChatType, ColumnConversation, MessageHighlights, MessageWindow, Presence } from '../core';
@@ -24,6 +25,7 @@ async function openComposer(whileLoading?: (field: HTMLTextAreaElement) => void)
       [ComposerDrafts, ComposerSession, MessageSender],
       { provide: ElementRef, useValue: new ElementRef(document.createElement('div')) },
       { provide: ColumnConversation, useValue: {} },
+      { provide: PreferenceDirectory, useValue: {} },
       { provide: Presence, useValue: { publishTypingStatus: vi.fn() } },
       { provide: UploadBatches, useValue: {} },
       { provide: WebLinkSender, useValue: {} },

@@ -28,7 +28,7 @@ import { OpenNotifications } from '../receipts/open-notifications';
 
 export interface NotificationClickEvent {
   conversation: Conversation;
-  /** The root of the message's thread; only its id, title and picture while it is not stored here. */
+  /** The root of the message's thread, as the message names it: its id, title and picture. The thread's view reads the rest. */
   thread: RelayJson | null;
   /** Null for the notice of an event. */
   targetMessage: RelayJson | null;
@@ -151,24 +151,24 @@ export class NotificationService {
     const notification = new Notification(title, options);
     notification.onclick = () => {
       notification.close();
-      void this.follow(conversationId, message);
+      this.follow(conversationId, message);
     };
     if (!isMac) setTimeout(() => notification.close(), NOTIFICATION_DURATION_MS);
     return notification;
   }
 
-  private async follow(conversationId: string, targetMessage: RelayJson | null): Promise<void> {
+  /** At once: the very next key is meant for where it leads. */
+  private follow(conversationId: string, targetMessage: RelayJson | null): void {
     this.shellBridge.bridge.send('notification-click', { clicked: true });
     const conversation = this.conversations.getConversationById(conversationId);
     if (conversation) {
-      const thread = targetMessage && isThreadReply(targetMessage) ? await this.rootOf(targetMessage) : null;
+      const thread = targetMessage && isThreadReply(targetMessage) ? rootNamedBy(targetMessage) : null;
       this.notificationObserver.next({ conversation, thread, targetMessage });
     }
     this.dataShareService.forceScrollToBottom.next(conversationId);
   }
+}
 
-  private async rootOf({ threadId, threadTitle, threadAvatar, conversationRefId }: Reply): Promise<RelayJson> {
-    const thread = await this.db.threadTable.getThreadByID(threadId);
-    return rootOfThread({ id: threadId, threadTitle, threadAvatar, conversationRefId, ...thread });
-  }
+function rootNamedBy({ threadId: id, threadTitle, threadAvatar, conversationRefId }: Reply): RelayJson {
+  return rootOfThread({ id, threadTitle, threadAvatar, conversationRefId });
 }

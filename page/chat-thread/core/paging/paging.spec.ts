@@ -8,6 +8,7 @@ import { DbOperationService } from '@db/db-operation.service';
 import { toStoredMessage } from '@db/worker/message-places';
 import { testMessage } from '@db/testing/rows';
 import { provideTestDatabase } from '@db/testing/test-database';
+import { PreferenceDirectory } from '@relay/directory';
 import { InboxQueue } from '@relay/encryption/inbox-queue';
 import { BehaviorSubject } from 'rxjs';
 import { ChatThreadState } from '../chat-thread-state';
@@ -36,6 +37,7 @@ async function columnOver(count: number) {
       LatestMessages,
       ChangeQueue,
       { provide: InboxQueue, useValue: { isCatchingUp$: new BehaviorSubject(false) } },
+      { provide: PreferenceDirectory, useValue: {} },
       { provide: ReadReceipts, useValue: { countAsSeen: () => undefined } },
       { provide: UnreadDivider, useValue: { firstUnreadOffScreen: () => null } },
     ],

@@ -5,6 +5,7 @@ import { DataShareService } from '@core/state/data-share.service';
 import { isSameDateAs } from '@core/utils/dates';
 import { DbOperationService } from '@db/db-operation.service';
 import { PAGE_SIZE } from '@db/stores';
+import { MessageThreadService } from '@relay/threads/message-thread.service';
 import { Subject } from 'rxjs';
 import { ChatThreadState } from '../chat-thread-state';
 import { getMessageThreadId } from '../column-ids';
@@ -24,7 +25,8 @@ export const MAXIMUM_NUMBER_OF_CHATS = 75;
 @Injectable()
 export class MessageWindow {
   private readonly state = inject(ChatThreadState);
-  private readonly db = inject(DbOperationService);
+  private readonly threadTable = inject(DbOperationService).threadTable;
+  private readonly threadService = inject(MessageThreadService);
 
   private readonly rows = signal<readonly WritableSignal<RelayJson>[]>([]);
   private readonly rowsById = computed(() => new Map(this.rows().map((row) => [untracked(row).messageId, row])));
@@ -192,8 +194,8 @@ export class MessageWindow {
     if (!rootId) return;
     // The tables log a failed read.
     const [root, replies] = await Promise.all([
-      this.db.messageTable.getById(rootId).catch(() => null),
-      this.db.threadTable.getMessageThreadBySrcMsgIds([rootId]),
+      this.threadService.findRoot(rootId).catch(() => null),
+      this.threadTable.getMessageThreadBySrcMsgIds([rootId]),
     ]);
     const shownRoot = root ?? this.state.currentThreadRootMessage();
     if (isCurrent() && shownRoot) this.takeAside([shownRoot, ...replies]);
