@@ -20,6 +20,7 @@ import { SequentialTaskService } from '../publishing/sequential-task.service';
 import { UserEventHandler } from '../events/user-event-handler';
 import { InboxProcessor } from '../incoming/inbox-processor';
 import { MessageDeletionService } from '../incoming/message-deletion.service';
+import { RecentDeletions } from '../incoming/recent-deletions';
 import { isId, readRecord } from '../record-shape';
 import { MessageInfoService } from '../receipts/message-info.service';
 import { ConversationService } from '../conversations/conversation.service';
@@ -45,6 +46,7 @@ export class PhonePayloads {
   private readonly messageInfoService = inject(MessageInfoService);
   private readonly inbox = inject(InboxProcessor);
   private readonly deletion = inject(MessageDeletionService);
+  private readonly recentDeletions = inject(RecentDeletions);
   private readonly users = inject(UserEventHandler);
   private readonly directory = inject(Directory);
   private readonly contacts = inject(ContactDirectory);
@@ -92,7 +94,10 @@ export class PhonePayloads {
     if (linkId !== this.userState.getCurrentUserLinkId() || !isJson(payloads)) return;
     const { messageId, conversationId, threadId } = payloads as Partial<MarkAsUnreadPayload>;
     if (!isId(messageId)) return;
-    await this.messageInfoService.markAsUnreadMessage(messageId, null, { conversationRefId: conversationId, threadId });
+    // A message that is not stored here is older than all that is, unless it was deleted before its mark came.
+    const isDeleted = this.recentDeletions.deletersOf(messageId).length > 0;
+    const place = isDeleted ? undefined : { conversationRefId: conversationId, threadId };
+    await this.messageInfoService.markAsUnreadMessage(messageId, null, place);
   }
 
   private async processResponsePayload(answer: RelayPayload, asker: Asker): Promise<void> {

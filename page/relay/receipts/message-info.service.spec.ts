@@ -184,6 +184,14 @@ describe('what is unread', () => {
     },
   );
 
+  it('is no message that was deleted before another device, which had yet to hear of that, marked it as unread', async () => {
+    const message = desk.message();
+    await desk.receive(message, desk.change(message, { quoteType: QuoteType.deleted }));
+    const payloads = { messageId: message.messageId, conversationId: 'ben', threadId: 'ben' };
+    await desk.fromPhone({ messageType: RelayMessageType.markAsUnread, senderId: 'ana-laptop', payloads });
+    expect(desk.info.getUnreadCount('ben')).toBe(0);
+  });
+
   it('keeps the user among the readers, however many read after it was marked unread', async () => {
     const message = desk.message({ groupId: 'design', conversationRefId: 'design' });
     await desk.receive(message);
