@@ -1,14 +1,12 @@
 import { inject, Injectable } from '@angular/core';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { LoggerService } from '@core/logging/logger.service';
-import { parseMqttTopic, type TopicLists, TopicSuffix } from '@core/records';
+import type { TopicLists } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { TeamState } from '@core/state/team-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
-import { MessageDeletionService } from '@relay/incoming/message-deletion.service';
 import { retry } from '@relay/retry';
-import { statusOf } from '../backend-api';
 import { GroupMemberSyncService } from './group-member-sync.service';
 import { GroupService } from './group.service';
 import { TeamService } from './team.service';
@@ -24,7 +22,6 @@ export class DirectoryLists {
   private readonly teamService = inject(TeamService);
   private readonly memberSync = inject(GroupMemberSyncService);
   private readonly mqttConnector = inject(MqttConnectorService);
-  private readonly deletion = inject(MessageDeletionService);
   private readonly logger = inject(LoggerService);
 
   async fetchGroupList(): Promise<void> {
@@ -56,20 +53,6 @@ export class DirectoryLists {
     if (topicList.length > 0) this.mqttConnector.subscribeToPersistentClient(topicList, true);
     else this.dataShare.groupTopicSubscriptionObserver$.next(true);
     this.memberSync.startSync();
-    void this.dropDeletedGroups(new Set(topicList));
-  }
-
-  /**
-   * The relay tells of a deletion only for some weeks. A group can also be missing from the back end's list because one has left it, or
-   * because it is newer, so only those go that the back end doesn't know.
-   */
-  private async dropDeletedGroups(topics: ReadonlySet<string>): Promise<void> {
-    const isFollowed = (id: string) => topics.has(parseMqttTopic(TopicSuffix.events, id));
-    const groups = this.conversations.list.filter(({ type, hasLeftGroup }) => type === 'group' && !hasLeftGroup);
-    for (const { id } of groups.filter((group) => !isFollowed(group.id))) {
-      const status = await this.groupService.getGroupById(id).then(() => 200, statusOf);
-      if (status === 404) await this.deletion.deleteConversation(id);
-    }
   }
 
   private insistOn<List>(kind: 'group' | 'team', load: () => Promise<List>): Promise<List> {

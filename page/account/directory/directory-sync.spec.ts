@@ -156,18 +156,19 @@ describe('groups', () => {
     expect(conversations.getConversationById('design')?.muted).toBe(true);
   });
 
-  it('that were deleted while the relay kept nothing for this device are gone; those that one has left stay', async () => {
+  it('that one was removed from, or that were deleted, while the device was off count as left and stay', async () => {
     const { backend, conversations } = setUpDirectory();
-    for (const id of ['kept', 'deleted', 'removed from']) conversations.addOrUpdate({ id, type: 'group', members: ['ana-desk'] });
-    conversations.addOrUpdate({ id: 'left', type: 'group', members: ['ben'] });
-    const record = (group_id: string) => ({ group_id, group_name: 'Group' });
+    const ids = ['kept', 'removed from', 'deleted'];
+    for (const id of ids) conversations.addOrUpdate({ id, type: 'group', members: ['ana-desk'], memberVersion: 1 });
     backend.answer = ({ path }) => {
-      if (path.includes('group-list')) return { success: { group_list: [record('kept')], total_page: 1 } };
-      if (path.includes('deleted') || path.includes('left')) return 404;
-      return path.includes('group-members') ? 403 : { success: record('removed from') };
+      if (path.includes('group-list')) return { success: { group_list: [{ group_id: 'kept' }], total_page: 1 } };
+      if (path.includes('deleted')) return 404;
+      return path.includes('kept') ? membersPage([], 1) : 403;
     };
+    await TestBed.inject(GroupMemberSyncService).fetchUsersFromDb();
     await TestBed.inject(DirectoryLists).fetchGroupList();
-    await expect.poll(() => conversations.list.map(({ id }) => id).sort()).toEqual(['kept', 'left', 'removed from']);
+    const haveLeft = () => ids.map((id) => conversations.getConversationById(id)?.hasLeftGroup);
+    await expect.poll(haveLeft).toEqual([false, true, true]);
   });
 
   it('that are new come with their members, for whose version one request is made', async () => {

@@ -116,7 +116,8 @@ export class GroupService implements GroupDirectory {
         if (!page?.members?.length) return { members: [...members], memberVersion };
       }
     } catch (error) {
-      if (statusOf(error) !== 403) throw error;
+      // One that was deleted counts as left: that may have come first, and then one keeps what was said there.
+      if (![403, 404].includes(statusOf(error) ?? 0)) throw error;
       return { members: [], memberVersion: 0 };
     }
   }
