@@ -22,7 +22,7 @@ export class OwnProfile {
   private readonly toasts = inject(Toasts);
   private readonly userService = inject(UserService);
 
-  /** No change overtakes an earlier one. */
+  /** No text overtakes an earlier one, and no photo. */
   private readonly changes = new KeyedQueue();
   private readonly unconfirmedName = signal<string | undefined>(undefined);
   private readonly unconfirmedAnnouncement = signal<string | undefined>(undefined);
@@ -51,11 +51,9 @@ export class OwnProfile {
   }
 
   /** The back end gives the stored photo its address and announces it. */
-  async handleUserAvatarUpload({ picture, format }: CroppedImage): Promise<void> {
+  async handleUserAvatarUpload(crop: CroppedImage): Promise<void> {
     try {
-      const { url } = await this.photoUpload.getPresignedUploadUrlForUserPhoto(`${Date.now()}.${format}`);
-      if (!url) throw new Error('no upload address');
-      await this.photoUpload.uploadPhotoInPresignUrl(url, picture);
+      await this.changes.run('photo', () => this.upload(crop));
     } catch (error) {
       return this.report('User photo setting failed.', error);
     }
@@ -63,6 +61,12 @@ export class OwnProfile {
     await this.send(() => ({ full_name: this.name() })).catch((error) =>
       this.loggerService.error('OwnProfile: no profile update after the photo', error),
     );
+  }
+
+  private async upload({ picture, format }: CroppedImage): Promise<void> {
+    const { url } = await this.photoUpload.getPresignedUploadUrlForUserPhoto(`${Date.now()}.${format}`);
+    if (!url) throw new Error('no upload address');
+    await this.photoUpload.uploadPhotoInPresignUrl(url, picture);
   }
 
   private async change(
@@ -79,7 +83,7 @@ export class OwnProfile {
   }
 
   private send(request: () => ProfileUpdate, fields?: Partial<User>): Promise<void> {
-    return this.changes.run('', async () => {
+    return this.changes.run('texts', async () => {
       const before = this.userInfo();
       await firstValueFrom(this.userService.updateUserProfile(request()));
       // An event has overtaken the answer, and may tell of a later change on another device.
