@@ -66,11 +66,13 @@ it('drops all or nothing when the disk is full, and keeps what waits for its upl
   ]);
 });
 
-it('has names and settings asked for anew when the device was away for longer than the relay keeps events', async () => {
-  setLastAppCloseTime(1);
+it('has names and settings asked for anew after an absence of weeks, also when a message came in at its end', async () => {
   const { db } = setUpDirectory();
+  const ben = { id: 'ben', type: 'oneToOne', awaitsPreferences: false } as const;
   await db.versionTable.noteHoldings({ hasContacts: true });
-  await db.conversationTable.save({ id: 'ben', type: 'oneToOne', awaitsPreferences: false });
+  await db.conversationTable.save(ben);
+  await TestBed.inject(Resynchronisation).noteMissedMessages();
+  await db.conversationTable.save(ben);
   await TestBed.inject(Resynchronisation).carryOut();
   expect(db.holdings().hasContacts).toBe(false);
   expect(await db.conversationTable.getById('ben')).toMatchObject({ awaitsPreferences: true });

@@ -39,11 +39,8 @@ export class Resynchronisation {
    * For messages that nobody can name: from the next start on the question is asked. What the phone calls people and whom one has
    * blocked or muted may have been missed as well, and is asked for whatever the answer.
    */
-  async noteMissedMessages(): Promise<void> {
-    const { conversationTable, versionTable } = this.db;
-    const chats = (await conversationTable.getAllConversation()).filter(({ type }) => type === 'oneToOne');
-    await Promise.all(chats.map(({ id }) => conversationTable.updateFieldsInConvoDB({ id, awaitsPreferences: true })));
-    await versionTable.noteHoldings({ hasMissedMessages: true, hasContacts: false });
+  noteMissedMessages(): Promise<void> {
+    return this.db.versionTable.noteHoldings({ hasMissedMessages: true, hasContacts: false });
   }
 
   /** Belongs before the relay is reached: that ends an absence, and what is missed from then on may still come from the phone. */
@@ -51,6 +48,14 @@ export class Resynchronisation {
     if (this.db.holdings().isHistoryUnwanted) return this.clearHistory();
     if (isLastLoginOld(await this.db.versionTable.getHeldSince())) await this.noteMissedMessages();
     this.hasLosses = !!this.db.holdings().hasMissedMessages;
+    if (!this.db.holdings().hasContacts) await this.awaitPreferences();
+  }
+
+  /** Only while no conversation is in memory, since its next message would write the row back. */
+  private async awaitPreferences(): Promise<void> {
+    const { conversationTable } = this.db;
+    const chats = (await conversationTable.getAllConversation()).filter(({ type }) => type === 'oneToOne');
+    await conversationTable.bulkPut(chats.map((chat) => ({ ...chat, awaitsPreferences: true })));
   }
 
   /** Messages that have not left yet stay, since the phone cannot give them back. */
