@@ -6,12 +6,15 @@ import { constructConversationFromUser } from '@core/conversations/conversation-
 import { LoggerService } from '@core/logging/logger.service';
 import type { Preferences } from '@core/records';
 import { UserState } from '@core/state/user-state';
+import { getParticipantsChunksList } from '@core/utils/lists';
 import type { Subscription } from 'rxjs';
 import { Directory, PreferenceDirectory } from '../directory';
 import { unlessItIsGone } from '../encryption/look-ups';
 import { ConversationRows } from '../conversation-rows';
 import { KeyedQueue } from '../keyed-queue';
 import { retry } from '../retry';
+
+const MOST_AT_ONCE = 20;
 
 /**
  * What the person has set for a conversation, as the back end has it, and whom it is with. The conversation's row says while an answer
@@ -36,7 +39,10 @@ export class ConversationPreferences {
    * record.
    */
   start(): void {
-    for (const conversation of this.conversations.list) if (conversation.awaitsPreferences) this.insist(conversation);
+    void retry(
+      () => this.catchUp(),
+      (error) => this.loggerService.warn('ConversationPreferences: answers are still missing', error),
+    );
     this.newcomers = this.conversations.subject.subscribe(({ type, data }) => {
       if (type === Change.Added && data.isOneToOne()) void this.renew(data);
     });
@@ -61,6 +67,15 @@ export class ConversationPreferences {
   async settled(conversationId: string): Promise<void> {
     const conversation = this.conversations.getConversationById(conversationId);
     if (conversation) await this.firstTries.get(conversation);
+  }
+
+  /** A few at a time: after a long absence there can be thousands, and whatever else is asked must not wait behind them. */
+  private async catchUp(): Promise<void> {
+    const failures: unknown[] = [];
+    const waiting = this.conversations.list.filter(({ awaitsPreferences }) => awaitsPreferences);
+    for (const chunk of getParticipantsChunksList(waiting, MOST_AT_ONCE))
+      await Promise.all(chunk.map((conversation) => this.ask(conversation).catch((error: unknown) => failures.push(error))));
+    if (failures.length > 0) throw failures[0];
   }
 
   private insist(conversation: Conversation): void {

@@ -14,6 +14,7 @@ import {
 } from '@core/records';
 import { TeamState } from '@core/state/team-state';
 import { UserState } from '@core/state/user-state';
+import { ConversationPreferences } from '../conversations/conversation-preferences';
 import { Directory, GroupDirectory, PreferenceDirectory } from '../directory';
 import { eventually, TestDesktop } from '../incoming/testing/test-desktop';
 import { OutgoingMessages } from '../outgoing/outgoing-messages';
@@ -180,6 +181,25 @@ it.each<[string, EventType, EventData]>([
   await Promise.all([...events, inGroup]);
   expect((await desk.texts('design')).at(-1)).toBe('Welcome');
   expect(lookUp.mock.calls.length).toBeLessThanOrEqual(2);
+});
+
+it('what is set for hundreds of chats is asked for a few at a time, and again where that failed', async () => {
+  const ids = Array.from({ length: 100 }, (_, index) => `person ${index}`);
+  const asked: string[] = [];
+  let [underWay, most] = [0, 0];
+  vi.spyOn(desk.get(PreferenceDirectory), 'getUserPreferencesV2').mockImplementation(async (id) => {
+    most = Math.max(most, ++underWay);
+    await new Promise((resolve) => setTimeout(resolve));
+    underWay--;
+    if (asked.push(id) === 1) throw new Error('Out of order');
+    return { success: { muted: true } };
+  });
+  const preferences = desk.get(ConversationPreferences);
+  preferences.stop();
+  for (const id of ids) desk.get(ConversationListModel).addOrUpdate({ id, type: 'oneToOne', awaitsPreferences: true });
+  preferences.start();
+  await expect.poll(() => ids.filter((id) => !desk.conversation(id)?.muted), { timeout: 5000 }).toEqual([]);
+  expect(most).toBeLessThanOrEqual(20);
 });
 
 it('a device that must be looked up keeps its order and its rights, and holds up nobody else, not even in its group', async () => {
