@@ -132,7 +132,7 @@ export class ChangeQueue {
     if (isOwnSend && isFollowing) this.scroll.claimPlace();
     if (this.window.standsAside(message)) return this.takeAside(message, isFollowing);
     const place = this.window.placeOf(message);
-    if (isLate && !isLoaded) this.receipts.waitForOthers();
+    if (isLate) this.receipts.waitForOthers();
     if (isLoaded) {
       const isFollowed = this.goesOnInView(loaded, message);
       if (place === 'inside') this.window.checkStateAndPushMessagesIntoChats(message);
