@@ -69,9 +69,12 @@ export class NoteSender {
       const note = await sending;
       if (mayLead()) this.posted$.next(note);
     } catch (error) {
-      this.drafts.setDraft(draftId, { note: draft });
+      // Another that was begun meanwhile keeps its place, and this one comes up after it.
+      const isOrphan = !!this.drafts.getMsgDraftFromMap(draftId).note;
+      const keptId = isOrphan ? crypto.randomUUID() : draftId;
+      this.drafts.setDraft(keptId, { note: draft && { ...draft, isOrphan: isOrphan || draft.isOrphan } });
       this.loggerService.error('ChatThread: error in saving message in message db', error);
-      const retry = { label: 'Try again', run: () => void this.newNoteHandler(written, draftId, source, place) };
+      const retry = { label: 'Try again', run: () => void this.newNoteHandler(written, keptId, source, place) };
       this.toasts.presentToast(NOT_SAVED, RETRY_OFFER_MS, retry);
     }
   }
