@@ -2,6 +2,7 @@ import { Injectable, type WritableSignal, computed, inject, signal } from '@angu
 import { UserService } from '@account/directory/user.service';
 import { LoggerService } from '@core/logging/logger.service';
 import type { RestUser, User } from '@core/records';
+import { ClosingWork } from '@core/state/closing-work';
 import { UserState } from '@core/state/user-state';
 import type { CroppedImage } from '@groups';
 import { PhotoUploadService } from '@media';
@@ -21,6 +22,7 @@ export class OwnProfile {
   private readonly photoUpload = inject(PhotoUploadService);
   private readonly toasts = inject(Toasts);
   private readonly userService = inject(UserService);
+  private readonly closingWork = inject(ClosingWork);
 
   /** No text overtakes an earlier one, and no photo. */
   private readonly changes = new KeyedQueue();
@@ -50,10 +52,10 @@ export class OwnProfile {
     return this.change(this.unconfirmedAnnouncement, announcement, 'Could not change your announcement', fields, fields);
   }
 
-  /** The back end gives the stored photo its address and announces it. */
+  /** The back end gives the stored photo its address and announces it. It shows at once, so a quit gives it the time to leave. */
   async handleUserAvatarUpload(crop: CroppedImage): Promise<void> {
     try {
-      await this.changes.run('photo', () => this.upload(crop));
+      await this.closingWork.holdBriefly(this.changes.run('photo', () => this.upload(crop)));
     } catch (error) {
       return this.report('User photo setting failed.', error);
     }
