@@ -305,10 +305,10 @@ test.each([
   const keyHolder = await page.evaluate(() => {
     shownNotifications!.at(-1)!.dispatchEvent(new Event('click'));
     document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true }));
-    const { dataset, parentElement } = document.activeElement!.closest<HTMLElement>('chat-thread')!;
-    return [dataset['conversationId'], parentElement!.localName];
+    const { dataset, parentElement, textContent } = document.activeElement!.closest<HTMLElement>('chat-thread')!;
+    return [dataset['conversationId'], parentElement!.localName, textContent.includes('not on this device')];
   });
-  expect(keyHolder).toEqual([ben, place]);
+  expect(keyHolder).toEqual([ben, place, false]);
   if (threadId) await escape();
   await page.locator('thread-view-host').waitFor({ state: 'detached' });
   await Column.open(page, allHands);

@@ -21,7 +21,9 @@ import { ThreadTitle } from './thread-title';
     }
   `,
   template: `
-    @if (layout.threadHeroCollapsed() || !root().from) {
+    @if (!root().from && !state.initialMsgLoadCompleted()) {
+      <!-- Nothing is known yet but what a reply says of it. -->
+    } @else if (layout.threadHeroCollapsed() || !root().from) {
       <app-hero-summary [root]="root()" (pressed)="expand()" />
     } @else if (state.isHeroNoteVariant()) {
       <app-message-list-row [row]="root"><app-note-hero [root]="root()" (focusin)="layout.showHero()" /></app-message-list-row>
