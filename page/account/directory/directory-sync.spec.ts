@@ -171,6 +171,19 @@ describe('groups', () => {
     await expect.poll(haveLeft).toEqual([false, true, true]);
   });
 
+  it('that live stay open when the back end answers 404 about their members, and are asked about again', async () => {
+    const { backend, conversations } = setUpDirectory();
+    const group = conversations.addOrUpdate({ id: 'kept', type: 'group', members: ['ana-desk'], memberVersion: 1 });
+    const answers = [404, membersPage(['ben'], 2), membersPage([], 2)];
+    backend.answer = ({ path }) => {
+      if (path.includes('group-list')) return { success: { group_list: [{ group_id: 'kept' }], total_page: 1 } };
+      return path.includes('group-members') ? answers.shift() : { success: { group_id: 'kept' } };
+    };
+    await TestBed.inject(GroupMemberSyncService).fetchUsersFromDb();
+    await TestBed.inject(DirectoryLists).fetchGroupList();
+    await expect.poll(() => group.members, { timeout: 5000 }).toEqual(['ana-desk', 'ben']);
+  });
+
   it('that are new come with their members, for whose version one request is made', async () => {
     const { backend, conversations } = setUpDirectory();
     const group = { group_id: 'new', group_name: 'Group', members: ['ana-desk'] };

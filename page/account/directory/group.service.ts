@@ -117,7 +117,8 @@ export class GroupService implements GroupDirectory {
       }
     } catch (error) {
       // One that was deleted counts as left: that may have come first, and then one keeps what was said there.
-      if (![403, 404].includes(statusOf(error) ?? 0)) throw error;
+      if (statusOf(error) === 404) await this.confirmDeletion(groupId);
+      else if (statusOf(error) !== 403) throw error;
       return { members: [], memberVersion: 0 };
     }
   }
@@ -165,6 +166,12 @@ export class GroupService implements GroupDirectory {
     }
     this.dataShare.pendingTaskExecutionObserver.next();
     return generateGroupTopicList(groups.filter(({ id }) => !gone.has(id)));
+  }
+
+  /** Rejects unless the back end has no such group: one wrong 404 would close a group that lives until the next start. */
+  private async confirmDeletion(groupId: string): Promise<void> {
+    const status = await this.getGroupById(groupId).then(() => 200, statusOf);
+    if (status !== 404) throw new Error(`The group's members are unknown, but the group gives ${status}`);
   }
 
   private async getAllMembers(groupId: string): Promise<GroupMembers> {
