@@ -233,29 +233,6 @@ test('whoever writes while sixty messages of the meantime come in stays with the
   await control.read({ person: ana, conversation: design });
 });
 
-test('a late edit that is on screen only until the column goes on to newer messages stays unread', async () => {
-  const { page, backend } = shared;
-  const column = await Column.open(page, launch);
-  const before = await write(ben, launch, 'Before', 25);
-  await expect.poll(() => column.scrollTo('bottom').then(column.idsOnScreen)).toContain(before.at(-1));
-  const [, edited] = await column.idsOnScreen();
-  await backend.control.switch('offline', 'broker');
-  await backend.control.edit({ person: ben, messageId: edited, text: 'Edited' });
-  const ids = await write(ben, launch, 'Meanwhile', 40);
-  await backend.control.reset('offline');
-
-  await expect.poll(column.idsOnScreen).toContain(ids[0]);
-  const unreadBadge = page.locator(`[id="unread_${launch}"]`);
-  const offScreen = async () => {
-    const onScreen = await column.idsOnScreen();
-    return [edited, ...ids].filter((id) => !onScreen.includes(id)).length;
-  };
-  await expect.poll(async () => Number(await unreadBadge.textContent()) - (await offScreen())).toBe(0);
-  expect(await column.idsOnScreen()).not.toContain(edited);
-  await backend.control.read({ person: ana, conversation: launch });
-  await expect.poll(() => column.scrollTo('bottom').then(column.idsOnScreen)).toContain(ids.at(-1));
-});
-
 const windowIs = (state: string) =>
   shared.page.waitForFunction((state) => localStorage.getItem('browser_window') === state, state);
 

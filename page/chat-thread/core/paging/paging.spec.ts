@@ -38,7 +38,7 @@ async function columnOver(count: number) {
       ChangeQueue,
       { provide: InboxQueue, useValue: { isCatchingUp$: new BehaviorSubject(false) } },
       { provide: PreferenceDirectory, useValue: {} },
-      { provide: ReadReceipts, useValue: { countAsSeen: () => undefined } },
+      { provide: ReadReceipts, useValue: { countAsSeen: () => undefined, waitForOthers: () => undefined } },
       { provide: UnreadDivider, useValue: { firstUnreadOffScreen: () => null } },
     ],
   });
@@ -143,6 +143,16 @@ describe('the window of a column', () => {
     distances.mockReturnValue({ toTop: 0, toBottom: 2000 });
     await answer();
     expect(shown()[0]).toBe(1);
+  });
+
+  it('lets nothing count as read at once while late changes come in, those of shown messages among them', async () => {
+    const { paging, open, save } = await columnOver(30);
+    await open();
+    const wait = vi.spyOn(TestBed.inject(ReadReceipts), 'waitForOthers');
+    TestBed.inject(InboxQueue).isCatchingUp$.next(true);
+    await save(29, { isEdited: true });
+    await paging.idle();
+    expect(wait).toHaveBeenCalled();
   });
 
   it('drops the page of a conversation that it has left', async () => {
