@@ -5,7 +5,7 @@ import { holdings } from '../support/database';
 import { seeded, startSignedIn } from '../support/signed-in';
 import { storedRows, textsAt } from './observations';
 
-const { ana, ben, cleo, design } = seeded;
+const { ana, ben, cleo, dov, design } = seeded;
 
 test('quick lines reach every device in order, a second desktop too, and the relay can read none of them', async () => {
   const { backend, desktop, page } = await startSignedIn({ backend: { manner: 'receives' } });
@@ -88,4 +88,19 @@ test('of what waits for the relay only the last version leaves, and is announced
     const textsOf = async () => (await backend.control.received({ person })).map(({ msg }) => msg);
     await expect.poll(textsOf).toEqual(['', 'Dinner at nine sharp', 'That is all']);
   }
+});
+
+test('what is written to a small group without a line goes to whoever is in it once the line is back', async () => {
+  const { backend, page } = await startSignedIn({ backend: { manner: 'receives' } });
+  const column = await Column.open(page, design);
+  const change = (order: string, person: string) =>
+    backend.control.request({ person: ana, method: 'POST', path: `/v2/group/${order}/${design}`, body: { members: [person] } });
+
+  await backend.control.switch('offline', 'broker');
+  await change('remove-group-member', cleo);
+  await change('add-group-member', dov);
+  await send(column.root, 'Waits one', 'Waits two');
+  await backend.control.reset();
+  for (const person of [ben, dov]) await expect.poll(() => textsAt(backend, 'Waits', person)).toEqual(['Waits one', 'Waits two']);
+  expect(await textsAt(backend, 'Waits', cleo)).toEqual([]);
 });

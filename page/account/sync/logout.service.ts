@@ -8,6 +8,7 @@ import { PendingTaskQuery } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { DbOperationService } from '@db/db-operation.service';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
+import { isDeparture } from '@relay/connection/publication-rules';
 import { SignalManagerService } from '@relay/encryption/signal-manager.service';
 import { Overlays } from '@ui/overlays';
 import { firstValueFrom, from, timeout } from 'rxjs';
@@ -80,10 +81,10 @@ export class LogoutService {
 
   /** A message that waits for the relay, a file that has not gone up, or what was ordered for a group. */
   private async hasUnsent(): Promise<boolean> {
-    const { pendingMsgPublish, newGroup, newMembers } = PendingTaskQuery;
+    const { newGroup, newMembers } = PendingTaskQuery;
     const tasks = await this.db.pendingTaskTable.getAllPendingTask().catch(() => []);
     const uploads = await this.db.messageTable.getUnfinishedUploads().catch(() => []);
-    return uploads.length > 0 || tasks.some(({ query }) => [pendingMsgPublish, newGroup, newMembers].includes(query));
+    return uploads.length > 0 || tasks.some((task) => isDeparture(task) || [newGroup, newMembers].includes(task.query));
   }
 
   private async end(wish?: LogoutType): Promise<void> {

@@ -3,7 +3,7 @@ import { type PendingTask, PendingTaskQuery } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { isLastLoginOld } from '@core/device/stored-keys';
 import { DbOperationService } from '@db/db-operation.service';
-import { messageIdOf } from '@relay/connection/publication-rules';
+import { isDeparture, messageIdOf } from '@relay/connection/publication-rules';
 import { KeyboardOwner } from '@ui/keyboard';
 import { AccountDialogs } from '../dialogs/account-dialogs.service';
 
@@ -62,10 +62,9 @@ export class Resynchronisation {
   private async clearHistory(): Promise<void> {
     const { messageTable, pendingTaskTable, versionTable } = this.db;
     const tasks = await pendingTaskTable.getAllPendingTask();
-    const { pendingMsgPublish, chatDeletion, newGroup, newMembers } = PendingTaskQuery;
-    const isPublication = (task: PendingTask) => task.query === pendingMsgPublish;
-    const isOrder = ({ query }: PendingTask) => [pendingMsgPublish, chatDeletion, newGroup, newMembers].includes(query);
-    const publishedIds = [...new Set(tasks.filter(isPublication).map(messageIdOf))];
+    const { chatDeletion, newGroup, newMembers } = PendingTaskQuery;
+    const isOrder = (task: PendingTask) => isDeparture(task) || [chatDeletion, newGroup, newMembers].includes(task.query);
+    const publishedIds = [...new Set(tasks.filter(isDeparture).map(messageIdOf))];
     const uploads = await messageTable.getUnfinishedUploads();
 
     await messageTable.beginAnew({

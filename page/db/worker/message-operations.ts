@@ -5,7 +5,7 @@ import {
   isUploadUnfinished,
   joinedNote,
   type MediaRecord,
-  type PendingPublication,
+  type PendingDeparture,
   type PendingStatusReset,
   type ReactionRecord,
   type RelayJson,
@@ -47,7 +47,7 @@ export interface RowWrite<Row> {
 /** What goes into the store in one step with the messages of one press. */
 export interface Belongings {
   /** The copies that are to leave. */
-  readonly copies?: readonly PendingPublication[];
+  readonly copies?: readonly PendingDeparture[];
   /** The receipts that an edit or a deletion starts anew. */
   readonly resets?: readonly PendingStatusReset[];
   /** The files of the messages. */

@@ -2,10 +2,10 @@ import { inject, Injectable } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
 import { type PendingReceipt, type PendingTask, PendingTaskQuery } from '@core/records';
 import { DbOperationService } from '@db/db-operation.service';
-import { Subject } from 'rxjs';
+import { firstValueFrom, Subject } from 'rxjs';
 import { retry } from '../retry';
 import { MqttConnectorService } from './mqtt-connector.service';
-import { messageIdOf } from './publication-rules';
+import { isDeparture, messageIdOf } from './publication-rules';
 
 interface TaskInHand {
   readonly task: PendingTask;
@@ -22,6 +22,7 @@ export class PendingTasks {
   /** An attempt has ended and left its task in the store. */
   readonly leftOver$ = new Subject<void>();
 
+  private readonly storeChanges$ = new Subject<void>();
   /** Tasks that somebody in this run has in hand, by id. A replay leaves them alone. */
   private readonly inHand = new Map<string, TaskInHand>();
 
@@ -38,6 +39,8 @@ export class PendingTasks {
     } catch (error) {
       this.leave(tasks);
       throw error;
+    } finally {
+      this.storeChanges$.next();
     }
   }
 
@@ -63,8 +66,7 @@ export class PendingTasks {
   /** What waits of these messages stays here. That their chat was deleted is told all the same. */
   async withdraw(messageIds: readonly string[]): Promise<void> {
     const ids = new Set(messageIds);
-    const isMeant = (task: PendingTask) =>
-      task.query === PendingTaskQuery.pendingMsgPublish && !task.deleteChat && ids.has(messageIdOf(task));
+    const isMeant = (task: PendingTask) => isDeparture(task) && !('relayJson' in task) && ids.has(messageIdOf(task));
     // At once, since the relay may come back while the store is read.
     for (const { task, withdrawal } of this.inHand.values()) if (isMeant(task)) withdrawal.abort();
     const tasks = (await this.table.getAllPendingTask()).filter(isMeant);
@@ -88,6 +90,26 @@ export class PendingTasks {
     const ids = tasks.filter((task) => this.isInHand(task)).map(({ id }) => id);
     if (ids.length > 0) await this.table.bulkDelete(ids);
     this.release(tasks);
+    this.storeChanges$.next();
+  }
+
+  /** Stores how far a task has come that stays in the caller's hand. A failure is only logged: more of it would be repeated. */
+  async note<Task extends PendingTask>(task: Task, progress: Partial<Task>): Promise<void> {
+    if (this.isInHand(task)) await this.table.save({ ...task, ...progress }).catch(() => undefined);
+  }
+
+  /** Answers whether this device, in this run or an earlier one, was putting somebody into the group, once they are in. */
+  async untilLetIn(groupId: string): Promise<boolean> {
+    const isEntry = (task: PendingTask) => 'memberIds' in task && task.groupId === groupId && task.memberIds.length > 0;
+    for (let hasWaited = false; ; hasWaited = true) {
+      const change = firstValueFrom(this.storeChanges$);
+      const tasks = await retry(
+        () => this.table.getAllPendingTask(),
+        () => undefined,
+      );
+      if (!tasks.some(isEntry)) return hasWaited;
+      await change;
+    }
   }
 
   /** The tasks stay stored, and are tried again in a while. */

@@ -5,7 +5,9 @@ import {
   isTombstone,
   isUploadUnfinished,
   MessageContentType,
+  type PendingDeparture,
   type PendingPublication,
+  type PendingTask,
   PendingTaskQuery,
   type PublicationTarget,
   quoteOf,
@@ -21,16 +23,26 @@ export interface DeviceDirectory {
   idListToLinkIdlist(userIds: readonly string[]): string[];
 }
 
+/**
+ * The tasks to be stored with the message: one for each device or large group, or one for a whole small group. A chat is deleted only
+ * for those who are in the group at the press.
+ */
+export function tasksFor(record: RelayJson, conversation: Addressee, directory: DeviceDirectory): PendingDeparture[] {
+  const { id, groupCategory } = conversation;
+  if (isGroup(conversation) && groupCategory !== GroupCategory.large && !quoteOf(record).deleteChat)
+    return [{ id: `${record.messageId}_${id}`, query: PendingTaskQuery.groupMessage, groupId: id }];
+  return targetsOf(record, conversation, directory).map((target) => getPendingTaskTableEntry(record, target));
+}
+
 /** One target for each device, the other people's first and never this one; for a large group, the group itself. */
 export function targetsOf(record: RelayJson, conversation: Addressee, directory: DeviceDirectory): PublicationTarget[] {
-  const { id, type, groupCategory } = conversation;
-  const isGroup = type === 'group' || !!groupCategory;
+  const { id, groupCategory } = conversation;
   const isForOwnDevices = !!quoteOf(record).deleteChat && record.deleteForOther !== true;
   if (groupCategory === GroupCategory.large && !isForOwnDevices) return [{ id, groupCategory }];
 
   // Registrations that are not in memory yet count too: a link id is its phone's user id, and `members` lists them all.
-  const named = isForOwnDevices ? [] : isGroup ? (conversation.members ?? []) : [id];
-  const linkIds = [...directory.idListToLinkIdlist(named), ...(isGroup ? [] : named)];
+  const named = isForOwnDevices ? [] : isGroup(conversation) ? (conversation.members ?? []) : [id];
+  const linkIds = [...directory.idListToLinkIdlist(named), ...(isGroup(conversation) ? [] : named)];
   const ownIds = directory.getLinkedUserIds(directory.getCurrentUserLinkId());
   const otherIds = [...named, ...linkIds.flatMap((linkId) => directory.getLinkedUserIds(linkId))];
   const userIds = new Set([...otherIds.filter((userId) => !ownIds.includes(userId)), ...ownIds]);
@@ -39,9 +51,13 @@ export function targetsOf(record: RelayJson, conversation: Addressee, directory:
     id: userId,
     groupCategory: null,
     members: null,
-    groupId: isGroup ? id : '',
+    groupId: isGroup(conversation) ? id : '',
     threadId: id,
   }));
+}
+
+function isGroup({ type, groupCategory }: Addressee): boolean {
+  return type === 'group' || !!groupCategory;
 }
 
 /**
@@ -60,15 +76,19 @@ export function getPendingTaskTableEntry(record: RelayJson, target: PublicationT
   };
 }
 
-export function messageIdOf(task: PendingPublication): string {
+export function isDeparture(task: PendingTask): task is PendingDeparture {
+  return task.query === PendingTaskQuery.pendingMsgPublish || task.query === PendingTaskQuery.groupMessage;
+}
+
+export function messageIdOf(task: PendingDeparture): string {
   return task.id.split('_')[0];
 }
 
 /** What a left-over row is to publish; nothing when its message is gone. */
-export function recordToRepeat(task: PendingPublication, stored: RelayJson | null): RelayJson | undefined {
-  if (task.relayJson) return task.relayJson;
+export function recordToRepeat(task: PendingDeparture, stored: RelayJson | null): RelayJson | undefined {
+  if ('relayJson' in task) return task.relayJson;
   // A chat deletion takes the place of the last message, and may be meant for the own devices alone.
-  if (!stored || (quoteOf(stored).deleteChat && !task.deleteChat)) return undefined;
+  if (!stored || quoteOf(stored).deleteChat) return undefined;
   // An edit whose file is not up yet has no address to tell. It is published when it has.
   if (isUploadUnfinished(stored)) return undefined;
   return isTombstone(stored) ? { ...stored, msg: '' } : stored;

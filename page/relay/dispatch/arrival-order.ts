@@ -14,7 +14,7 @@ import { isDiskFull } from '@db/db-errors';
 import type { IncomingPayload, Postpone } from '../encryption/inbox-queue';
 import { type Asker, LookUps } from '../encryption/look-ups';
 import { subjectOf } from '../events/event-processor';
-import { EventQueue } from '../events/event-queue';
+import { EventQueue } from '../event-queue';
 import { Admission, type ArrivalContext, type Delivery, Unproven } from '../incoming/admission';
 import { KeyedQueue } from '../keyed-queue';
 import { isId, readRecord } from '../record-shape';

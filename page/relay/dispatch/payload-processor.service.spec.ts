@@ -7,14 +7,14 @@ import {
   EventType,
   MessageContentType,
   MessagePayloadType,
-  PendingTaskQuery,
   QuoteType,
   type RelayJson,
   RelayMessageType,
 } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { TestDatabase } from '@db/testing/test-database';
-import { EventQueue } from '../events/event-queue';
+import { isDeparture } from '../connection/publication-rules';
+import { EventQueue } from '../event-queue';
 import { NotificationSources } from '../notifications/notification-sources';
 import { OutgoingMessages } from '../outgoing/outgoing-messages';
 import { PendingTaskReplay } from '../outgoing/pending-task-replay';
@@ -368,7 +368,7 @@ describe('a change', () => {
     const waiting = await desk.db.pendingTaskTable.getAllPendingTask();
     expect([await desk.texts(id), desk.conversation(id)?.lastMessageObj?.msg]).toEqual([['On the train'], 'On the train']);
     expect(desk.get(ConversationListModel).uiList.map((listed) => listed.id)).toContain(id);
-    expect(waiting.map(({ query }) => query)).toContain(PendingTaskQuery.pendingMsgPublish);
+    expect(waiting.some(isDeparture)).toBe(true);
   });
 
   it('that wipes the chat reaches what was written before it, whatever it was counted as', async () => {

@@ -8,7 +8,7 @@ import { MessageDeletionService } from '../incoming/message-deletion.service';
 import { MessageThreadService } from '../threads/message-thread.service';
 import { GroupEventHandler } from './group-event-handler';
 import { TeamEventHandler } from './team-event-handler';
-import { EventQueue } from './event-queue';
+import { EventQueue } from '../event-queue';
 import { UserEventHandler } from './user-event-handler';
 
 const GROUP_CHANGES = [

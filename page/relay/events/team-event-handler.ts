@@ -10,7 +10,7 @@ import { TeamDirectory } from '../directory';
 import { unlessItIsGone } from '../encryption/look-ups';
 import { MessageDeletionService } from '../incoming/message-deletion.service';
 import { insist } from '../retry';
-import { EventQueue } from './event-queue';
+import { EventQueue } from '../event-queue';
 
 /** Follows the teams that the user is in. */
 @Injectable({ providedIn: 'root' })

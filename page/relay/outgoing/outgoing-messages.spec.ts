@@ -38,6 +38,12 @@ describe('OutgoingMessages', () => {
     groupCategory: GroupCategory.large,
     members: ['me', 'my-desk', 'ben'],
   } satisfies Addressee;
+  const CREW = {
+    id: 'crew',
+    type: 'group',
+    groupCategory: GroupCategory.small,
+    members: ['me', 'my-desk', 'ben'],
+  } satisfies Addressee;
   const WAIT = { timeout: 45_000, interval: 5 };
   let broker: TestBroker;
   let device: TestDevice;
@@ -50,7 +56,7 @@ describe('OutgoingMessages', () => {
     vi.waitFor(async () => expect(await db().pendingTaskTable.getAllPendingTask()).toHaveLength(count), WAIT);
 
   function start(): void {
-    device.get(ConversationListModel).addOrUpdate(WITH_BEN);
+    for (const conversation of [WITH_BEN, CREW]) device.get(ConversationListModel).addOrUpdate(conversation);
     device.get(PendingTaskReplay).init();
     device.get(MqttConnectorService).init();
   }
@@ -224,12 +230,12 @@ describe('OutgoingMessages', () => {
     expect(await isOnItsWay()).toBe(false);
   });
 
-  it.each([1, 2, 3, 4])(
-    'brings the last version to every device, whatever is changed, cut off and restarted on the way (%i)',
-    async (seed) => {
+  it.each([1, 2, 3, 4].flatMap((seed) => [WITH_BEN, CREW].map((chat) => [seed, chat.id, chat] as const)))(
+    'brings the last version to every device, whatever is changed, cut off and restarted on the way (%i, %s)',
+    async (seed, _, chat) => {
       let random = seed * 7919;
       const chance = () => (random = (random * 48_271) % 2_147_483_647) / 2_147_483_647;
-      const { messageId } = await outgoing().sendText(WITH_BEN, 'first');
+      const { messageId } = await outgoing().sendText(chat, 'first');
       const stored = async () => (await db().messageTable.getById(messageId))!;
       const clients: TestClient[] = [];
       let isOnline = false;
@@ -237,7 +243,7 @@ describe('OutgoingMessages', () => {
         if (!isOnline && chance() < 0.7) isOnline = !!clients.push(await broker.accept());
         const row = await stored();
         const isDeletion = change === 'deleted';
-        const work = isDeletion ? outgoing().deleteMessages(WITH_BEN, [row]) : outgoing().editText(WITH_BEN, row, change);
+        const work = isDeletion ? outgoing().deleteMessages(chat, [row]) : outgoing().editText(chat, row, change);
         // Ended by the restart, it may never settle.
         if (chance() < 0.5) await work;
         else await new Promise((resolve) => setTimeout(resolve, 10 * chance()));
@@ -340,6 +346,46 @@ describe('OutgoingMessages', () => {
       undefined,
     ]);
     expect(JSON.parse(String(payload['quoteJson']))).toMatchObject({ sourceMessageId: 'm005', sourceUserName: 'Ana Ruiz' });
+  });
+
+  it('sends what waits to whoever is in a small group when it leaves, also what a dead line has swallowed', async () => {
+    const cleo = await TestPeer.register('cleo');
+    device.learn(cleo.user);
+    const firstClient = await broker.accept();
+    const swallowed = await outgoing().sendText(CREW, 'one');
+    expect(await readAs(ben, await published(firstClient, 2))).toMatchObject([{ msg: 'one', receivers: ['crew'] }]);
+    firstClient.cut();
+    await outgoing().sendText(CREW, 'two');
+    await outgoing().editText(CREW, swallowed, 'first');
+
+    device.get(ConversationListModel).addOrUpdate({ ...CREW, members: ['me', 'my-desk', 'cleo'] });
+    const client = await broker.accept();
+    const copies = await published(client, 4);
+    for (const peer of [cleo, phone]) expect((await readAs(peer, copies)).map(({ msg }) => msg)).toEqual(['first', 'two']);
+    copies[0].confirm();
+    // The first message has left, and nobody who comes now gets it.
+    await vi.waitFor(async () => {
+      const tasks = await db().pendingTaskTable.getAllPendingTask();
+      expect(tasks.flatMap((task) => ('missingAt' in task ? task.missingAt : []))).toEqual(['me']);
+    }, WAIT);
+    for (const { confirm } of copies) confirm();
+    await waitForTasks(0);
+    expect(client.published).toHaveLength(4);
+  });
+
+  it('keeps the first words in a new small group until its people are in, also after a restart', async () => {
+    const order = { id: 'crew_newGroup', groupId: 'crew', groupName: 'Crew', groupCategory: GroupCategory.small };
+    await db().pendingTaskTable.save({ ...order, query: PendingTaskQuery.newGroup, memberIds: ['ben'] });
+    await outgoing().sendText(CREW, 'hello');
+    device.restart();
+    start();
+    const client = await broker.accept();
+    await device.get(PendingTaskReplay).executePendingTask();
+    await outgoing().sendText(WITH_BEN, 'elsewhere');
+    await published(client, 2);
+
+    await device.get(PendingTasks).finish(await device.get(PendingTasks).takeLeftOvers(PendingTaskQuery.newGroup));
+    expect((await readAs(ben, await published(client, 4))).map(({ msg }) => msg)).toEqual(['elsewhere', 'hello']);
   });
 
   it('sends nothing into a group that was left meanwhile, and waits for one that is not loaded yet', async () => {

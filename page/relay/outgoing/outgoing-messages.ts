@@ -16,7 +16,7 @@ import {
   type NoteContentJson,
   noteContentOf,
   parseContentAndQuoteJson,
-  type PendingPublication,
+  type PendingDeparture,
   type PendingStatusReset,
   type RelayJson,
   withChanges,
@@ -61,7 +61,7 @@ export interface OrderBelongings extends Pick<Belongings, 'files'>, Pick<TextOpt
 
 interface Leaving {
   readonly record: RelayJson;
-  readonly copies: readonly PendingPublication[];
+  readonly copies: readonly PendingDeparture[];
 }
 
 /**

@@ -2,7 +2,7 @@ import { DestroyRef, inject, Injectable } from '@angular/core';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { isGroupMember } from '@core/conversations/conversation-records';
 import { LoggerService } from '@core/logging/logger.service';
-import { type PendingPublication, type PendingReceipt, type PendingTask, PendingTaskQuery, type RelayJson } from '@core/records';
+import { type PendingDeparture, type PendingReceipt, type PendingTask, PendingTaskQuery, type RelayJson } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
@@ -12,7 +12,7 @@ import { MessageDeletionService } from '../incoming/message-deletion.service';
 import { MessageInfoService } from '../receipts/message-info.service';
 import { MessageService } from '../publishing/message.service';
 import { PendingTasks } from '../connection/pending-tasks';
-import { messageIdOf, recordToRepeat } from '../connection/publication-rules';
+import { isDeparture, messageIdOf, recordToRepeat } from '../connection/publication-rules';
 import { OutgoingMessages } from './outgoing-messages';
 
 const FIRST_PAUSE_MS = 2000;
@@ -20,7 +20,7 @@ const LONGEST_PAUSE_MS = 600_000;
 
 interface Repetition {
   readonly record: RelayJson;
-  readonly tasks: PendingPublication[];
+  readonly tasks: PendingDeparture[];
 }
 
 /** Finishes what was begun: repeats the stored tasks that an earlier run, or a failed attempt, has left. */
@@ -97,15 +97,15 @@ export class PendingTaskReplay {
 
   private async replay(): Promise<void> {
     await this.finishHere();
-    const { msgStatusReset, pendingMsgPublish, ackPublish, unreadMark } = PendingTaskQuery;
-    const tasks = await this.pendingTasks.takeLeftOvers(msgStatusReset, pendingMsgPublish, ackPublish, unreadMark);
+    const { msgStatusReset, pendingMsgPublish, groupMessage, ackPublish, unreadMark } = PendingTaskQuery;
+    const queries = [msgStatusReset, pendingMsgPublish, groupMessage, ackPublish, unreadMark] as const;
+    const tasks = await this.pendingTasks.takeLeftOvers(...queries);
     if (tasks.length === 0) return;
     this.logger.info(`PendingTask executePendingTask(): ${tasks.length} tasks`);
     try {
       // Resets come first, or they would take away the ticks that the copies bring.
       await this.repeatResets(tasks);
-      const copies = tasks.filter((task) => task.query === pendingMsgPublish);
-      await this.repeatCopies(copies);
+      await this.repeatCopies(tasks.filter(isDeparture));
       this.repeatReceipts(tasks.filter((task) => task.query === ackPublish));
       // After them, since a message is marked once it has been read.
       for (const task of tasks) if (task.query === unreadMark) void this.messageInfoService.tellOfUnreadMark(task);
@@ -122,7 +122,7 @@ export class PendingTaskReplay {
   }
 
   /** Messages leave in the order in which they were written, which is not that of their rows. */
-  private async repeatCopies(tasks: PendingPublication[]): Promise<void> {
+  private async repeatCopies(tasks: PendingDeparture[]): Promise<void> {
     const messageIds = [...new Set(tasks.map(messageIdOf))];
     const stored = new Map(
       await Promise.all(
@@ -153,9 +153,9 @@ export class PendingTaskReplay {
   }
 
   /** Nothing goes into a group that the account is no longer in. One that is not listed may just not be loaded yet. */
-  private judge({ groupId }: RelayJson, { deleteChat, threadInfo }: PendingPublication): 'send' | 'wait' | 'drop' {
+  private judge({ groupId }: RelayJson, task: PendingDeparture): 'send' | 'wait' | 'drop' {
     const ownLinkId = this.users.getCurrentUserLinkId();
-    const isOwnBusiness = deleteChat && this.users.getLinkedUserIds(ownLinkId).includes(threadInfo.id);
+    const isOwnBusiness = 'relayJson' in task && this.users.getLinkedUserIds(ownLinkId).includes(task.threadInfo.id);
     if (!groupId || isOwnBusiness) return 'send';
     const group = this.conversations.getConversationById(groupId);
     if (isGroupMember(group, ownLinkId)) return 'send';

@@ -6,7 +6,9 @@ import {
   MessageStatus,
   parseContentAndQuoteJson,
   parseMqttTopic,
+  type PendingDeparture,
   type PendingPublication,
+  PendingTaskQuery,
   quoteOf,
   type RelayJson,
   updatePayloadBeforePublishing,
@@ -16,12 +18,13 @@ import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { InboxQueue } from '../encryption/inbox-queue';
+import { GroupMessages } from './group-messages';
 import { type CopyOutcome, SequentialTaskService } from './sequential-task.service';
 import { ConversationService } from '../conversations/conversation.service';
 import { MessageInfoService } from '../receipts/message-info.service';
 import { MAX_RECORD_LENGTH } from '../record-shape';
 import { PendingTasks } from '../connection/pending-tasks';
-import { type Addressee, getPendingTaskTableEntry, showsTick, targetsOf } from '../connection/publication-rules';
+import { type Addressee, showsTick, tasksFor } from '../connection/publication-rules';
 
 /** What each copy adds to the record, in characters. */
 const ROOM_FOR_ADDRESS = 5000;
@@ -33,6 +36,7 @@ export class MessageTooLongError extends Error {}
 @Injectable({ providedIn: 'root' })
 export class MessageService {
   private readonly connector = inject(MqttConnectorService);
+  private readonly groupMessages = inject(GroupMessages);
   private readonly sequentialTaskService = inject(SequentialTaskService);
   private readonly inboxQueue = inject(InboxQueue);
   private readonly messageTable = inject(DbOperationService).messageTable;
@@ -44,16 +48,16 @@ export class MessageService {
   private readonly closingWork = inject(ClosingWork);
   private readonly logger = inject(LoggerService);
 
-  /** One for each addressee, to be saved as pending tasks before the message is published. */
-  copiesOf(record: RelayJson, conversation: Addressee): PendingPublication[] {
+  /** For each addressee, to be saved as pending tasks before the message is published. */
+  copiesOf(record: RelayJson, conversation: Addressee): PendingDeparture[] {
     const { length } = JSON.stringify(updatePayloadBeforePublishing(record));
     if (length > MAX_RECORD_LENGTH - ROOM_FOR_ADDRESS)
       throw new MessageTooLongError(`${record.messageId} has ${length} characters`);
-    return targetsOf(record, conversation, this.users).map((target) => getPendingTaskTableEntry(record, target));
+    return tasksFor(record, conversation, this.users);
   }
 
   /** For stored copies in the caller's hand. An earlier run that left them may have ended before the list knew of the message. */
-  publish(record: RelayJson, copies: readonly PendingPublication[]): void {
+  publish(record: RelayJson, copies: readonly PendingDeparture[]): void {
     this.logger.info(`MessageSending:- ${record.messageId} goes out in ${copies.length} copies`);
     void this.closingWork.holdBriefly(this.publishCopies(record, copies));
     if (quoteOf(record).deleteChat) return;
@@ -61,13 +65,15 @@ export class MessageService {
   }
 
   /** Settles each of the tasks. A message with nobody to go to is sent. */
-  private async publishCopies(record: RelayJson, tasks: readonly PendingPublication[]): Promise<void> {
+  private async publishCopies(record: RelayJson, tasks: readonly PendingDeparture[]): Promise<void> {
     const outcomes = await Promise.all(tasks.map((task) => this.publishCopy(record, task)));
     if (outcomes.every((outcome) => outcome === 'noRecipient')) await this.markAsSent(record);
   }
 
-  private async publishCopy(record: RelayJson, task: PendingPublication): Promise<CopyOutcome> {
-    const outcome = await this.send(record, task);
+  private async publishCopy(record: RelayJson, task: PendingDeparture): Promise<CopyOutcome> {
+    const outcome = await (task.query === PendingTaskQuery.groupMessage
+      ? this.groupMessages.send(this.toWireForm(record, task.groupId), task, () => this.markAsSent(record))
+      : this.send(record, task));
     // The tick and the place come first: once the last task is gone, nothing would set them any more.
     if (outcome === 'confirmed') await this.markAsSent(record);
     if (outcome === 'failed') this.pendingTasks.leave([task]);

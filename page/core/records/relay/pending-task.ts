@@ -10,9 +10,12 @@ export type PendingTask =
   | PendingReading
   | PendingUnreadMark
   | PendingChatDeletion
-  | PendingPublication
+  | PendingDeparture
   | PendingGroup
   | PendingMembers;
+
+/** What has to leave of a message. */
+export type PendingDeparture = PendingPublication | PendingGroupMessage;
 
 export enum PendingTaskQuery {
   ackPublish = 'ackPublish',
@@ -21,6 +24,7 @@ export enum PendingTaskQuery {
   unreadMark = 'unreadMark',
   chatDeletion = 'chatDeletion',
   pendingMsgPublish = 'pendingMsgPublish',
+  groupMessage = 'groupMessage',
   newGroup = 'newGroup',
   newMembers = 'newMembers',
 }
@@ -75,6 +79,16 @@ export interface PendingPublication {
   deleteChat: boolean;
   /** Serves when the message is no longer stored. */
   relayJson?: RelayJson;
+}
+
+/** All copies of a message to a small group. Who gets one is settled when it leaves. */
+export interface PendingGroupMessage {
+  /** The ids of the message and of the group, joined by "_". */
+  id: string;
+  query: PendingTaskQuery.groupMessage;
+  groupId: string;
+  /** Once the message has left: the user ids of the devices whose copy hasn't. */
+  missingAt?: readonly string[];
 }
 
 /** A new group, with what has yet to be done for it. */

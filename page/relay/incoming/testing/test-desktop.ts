@@ -29,7 +29,7 @@ import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { provideTestDatabase } from '@db/testing/test-database';
 import { IDBFactory } from 'fake-indexeddb';
-import { firstValueFrom, Subject, throwError } from 'rxjs';
+import { BehaviorSubject, firstValueFrom, Subject, throwError } from 'rxjs';
 import { expect, onTestFinished, vi } from 'vitest';
 import { MqttConnectorService } from '../../connection/mqtt-connector.service';
 import {
@@ -232,6 +232,7 @@ export class TestDesktop {
           stop: quiet,
           idle: () => this.idle(),
           caughtUp: () => this.idle(),
+          isCatchingUp$: new BehaviorSubject(false),
         },
       ],
       [

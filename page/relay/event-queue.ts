@@ -1,5 +1,5 @@
 import { Injectable } from '@angular/core';
-import { KeyedQueue } from '../keyed-queue';
+import { KeyedQueue } from './keyed-queue';
 
 /**
  * The order of events, by the group, team or conversation that they are about. What is written there comes after the events before
