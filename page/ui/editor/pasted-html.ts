@@ -12,6 +12,8 @@ const BLOCKS =
   'address, article, blockquote, div, dl, h1, h2, h3, h4, h5, h6, header, footer, hr, ol, p, pre, section, table, ul';
 /** Pages that show code often make each line a block by its style. */
 const LINES = `${BLOCKS}, li, tr, [style*="display: block"], [style*="display: grid"], [style*="display: flex"]`;
+/** What the editor sets apart by itself. */
+const APART = `${BLOCKS}, aside, dd, fieldset, figcaption, figure, form, li, td, th`;
 const KEEPS_BLANKS = '[style*="white-space: pre"]';
 /** Other words for "pre-wrap", which is all that the editor knows of it. */
 const KEEPS_LINES = /white-space(?:: ?break-spaces|-collapse: ?(?:preserve|break-spaces))/;
@@ -27,11 +29,12 @@ const PLAIN_SIGNS = ' 0123456789+-−=()nx';
 const RAISED_SIGNS = ' ⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁻⁼⁽⁾ⁿˣ';
 const LOWERED_SIGNS = ' ₀₁₂₃₄₅₆₇₈₉₊₋₋₌₍₎ₙₓ';
 
-/** HTML from elsewhere in the forms that the editor knows, so that it arrives as it looked there. */
-export function adaptPastedHtml(html: string, findPerson: FindPerson): string {
+/** HTML from elsewhere in the forms that the editor knows, so that it arrives as it looked there. `plain` is the same as plain text. */
+export function adaptPastedHtml(html: string, plain: string, findPerson: FindPerson): string {
   // Or from another one that is built like it: its paragraphs and its code are as they are here, the rest needn't be.
   const isFromEditor = html.includes('data-pm-slice');
   const body = bodyOf(html);
+  keepWordsApart(body, plain);
   adaptMentions(body, findPerson);
   if (!isFromEditor && !HAS_OWN_EMPTY_LINES.test(html)) setApart(body);
   for (const text of body.querySelectorAll<HTMLElement>('[style*="white-space"]'))
@@ -63,13 +66,53 @@ export function adaptPastedHtml(html: string, findPerson: FindPerson): string {
   }
   for (const picture of body.querySelectorAll('img')) if (EMOJI.test(picture.alt)) picture.replaceWith(picture.alt);
   for (const lineBreak of body.querySelectorAll('br')) adaptLineBreak(lineBreak);
-  return body.innerHTML;
+  // Beside a block the editor would drop the blanks between formats, but not within one.
+  return `<div>${body.innerHTML}</div>`;
 }
 
 function bodyOf(html: string): HTMLElement {
   const { body } = new DOMParser().parseFromString(html, 'text/html');
   for (const unseen of body.querySelectorAll('style, script, [style*="display:none"], [style*="display: none"]')) unseen.remove();
   return body;
+}
+
+/**
+ * Pages set words apart by style alone, and without it "2" and "12.50" would be another number. The plain text has the gap, behind the
+ * same eight signs.
+ */
+function keepWordsApart(body: HTMLElement, plain: string): void {
+  const end = (text: string) => text.slice(-8);
+  const gaps = new Set<string>();
+  let signs = '';
+  for (const word of plain.trim().toLowerCase().split(/\s+/)) {
+    gaps.add(signs + word.charAt(0));
+    signs = end(signs + word);
+  }
+  signs = '';
+  let before: ChildNode | null = null;
+  const nodes = body.ownerDocument.createTreeWalker(body, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT);
+  while (nodes.nextNode()) {
+    const node = nodes.currentNode as ChildNode;
+    const text = node instanceof HTMLImageElement ? node.alt : node.nodeName === 'BR' ? '\n' : node.nodeValue;
+    if (!text) continue;
+    const words = text.toLowerCase();
+    if (before && gaps.has(signs + words.charAt(0))) setWordApart(node, before);
+    signs = end(signs + words.replace(/\s+/g, ''));
+    before = /\s$/.test(words) ? null : node;
+  }
+}
+
+function setWordApart(word: ChildNode, before: ChildNode): void {
+  const shareOne = (kind: string) => word.parentElement!.closest(kind) === before.parentElement!.closest(kind);
+  if (!shareOne(APART)) return;
+  const isSameLine = shareOne(LINES);
+  // The lines of code are read by their style.
+  if (!isSameLine && word.parentElement!.closest(`pre, div${KEEPS_BLANKS}`)) return;
+  // Of "12", "." and "50" a page makes one price.
+  if ([before, word].some((node) => /^[.,:]$/.test(node.nodeValue ?? '') || node.parentElement!.closest('.katex'))) return;
+  let place = word;
+  while (!place.parentElement!.contains(before)) place = place.parentElement!;
+  place.before(isSameLine ? ' ' : word.ownerDocument!.createElement('br'));
 }
 
 /** Elsewhere there is room below most paragraphs. Here that takes an empty line. */

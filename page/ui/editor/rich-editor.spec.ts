@@ -57,6 +57,19 @@ it.each([
     'x',
     '*   [ ] a',
   ],
+  [
+    'words that a page sets apart by style',
+    '<div><img alt="Tea"><b>Tea</b><i>2</i><i>12</i><i>.</i><i>50</i></div><u style="display: block">to<u>day</u></u><u style="display: block">212',
+    'Tea\nTea\n2\n12\n.\n50\ntoday\n212',
+    '**Tea** _2_ _12.50_\ntoday\n212',
+  ],
+  [
+    'lines of code that a page makes by style',
+    '<div style="white-space: pre"><span style="display: block">if a</span><span style="display: block">fi</span></div>',
+    'if a\nfi',
+    'if a\nfi',
+  ],
+  ['blanks between formats below a block', '<div>a</div><b>b</b> <i>c</i>', 'x', 'a\n**b** _c_'],
   ['empty paragraphs', '<p>a</p><p><br></p><p>b</p><p>c</p>', 'x', 'a\n\nb\n\nc'],
   [
     'the end of a mail',

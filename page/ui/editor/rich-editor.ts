@@ -43,6 +43,8 @@ export class RichEditor {
   ) {
     const mentions = new EditorMentions(host);
     const keys = new EditorKeys(() => this.editor, host, mentions);
+    let plain = '';
+    const notePlain = (given: DataTransfer | null) => void (plain = given?.getData('text/plain') ?? '');
     this.editor = new Editor({
       element,
       injectCSS: false,
@@ -76,6 +78,8 @@ export class RichEditor {
         handleDOMEvents: {
           keydown: (_view, event) => keys.belongsToPage(event),
           mousedown: () => keys.endShiftEnterRun(),
+          paste: (_view, { clipboardData }) => notePlain(clipboardData),
+          drop: (_view, { dataTransfer }) => notePlain(dataTransfer),
           // Whoever gives it the keyboard: the browser would put the caret at the beginning.
           focus: (view) => view.focus(),
         },
@@ -84,7 +88,7 @@ export class RichEditor {
           return !!host.revealCaret;
         },
         handlePaste: (view, event) => pastePlainText(view, event, host.nameOf),
-        transformPastedHTML: (html) => adaptPastedHtml(html, (id) => mentions.findPerson(id)),
+        transformPastedHTML: (html) => adaptPastedHtml(html, plain, (id) => mentions.findPerson(id)),
         transformPasted: joinedTo,
         clipboardTextSerializer: clipboardText,
       },
