@@ -142,7 +142,7 @@ test('keys, buttons and pastes make the Markdown that the peer gets', async () =
     [`1. a${next}{Backspace}b`, '1.  a\n\nb'],
     [`1. a${next}c{ArrowUp}${next}${next}{Backspace}${next}b`, '1.  a\n2.  b\n3.  c'],
     [`3. a${next}17. b${next}18. c${next}`, '3.  a\n17.  b\n18.  c'],
-    [`01. a${next}007. b`, '01. a\n007. b'],
+    [`01. a${next}007. b${next}2026. c`, '01. a\n007. b\n2026. c'],
     ['{Control+b}a @cle{Enter}b{Control+b} c', `**a @[${cleo}] b** c`],
     [`> a${next}b${next}${next}${next}c`, '>a\n>b\nc'],
     ['> {Backspace}a', 'a'],

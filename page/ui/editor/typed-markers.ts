@@ -10,9 +10,9 @@ export const TypedMarkers = Extension.create({
     return [
       // Not "```npm install```", which would lose its first word, nor "~~~ party ~~~".
       textblockTypeInputRule({ find: /^```\s$/, type: this.editor.schema.nodes['codeBlock'] }),
-      // Not "007. Bond".
+      // Not "007. Bond", nor "2026. május 5.".
       wrappingInputRule({
-        find: /^(0|[1-9]\d{0,8})\.\s$/,
+        find: /^(0|[1-9]\d{0,2})\.\s$/,
         type: this.editor.schema.nodes['orderedList'],
         getAttributes: ([, number]) => ({ start: Number(number) }),
         joinPredicate: ([, number], { childCount, attrs }) => attrs['start'] + childCount === Number(number),
@@ -20,7 +20,7 @@ export const TypedMarkers = Extension.create({
       // Not "+ 1 guest".
       wrappingInputRule({ find: /^\s*[*-]\s$/, type: this.editor.schema.nodes['bulletList'] }),
       new InputRule({
-        find: /^ ?(?:(\d{1,9})\.|[*-])\s$/,
+        find: /^ ?(?:(\d{1,3})\.|[*-])\s$/,
         handler: ({ state: { tr, selection, schema }, range, match: [, number] }) => {
           const { $from } = selection;
           const [list, item] = [$from.node(-2), $from.node(-1)];

@@ -111,6 +111,8 @@ export const RULES = {
     [/ {0,3}\* \{/, '* { x: 1 }'],
     [/ {0,3}[*-] [*-](?:\s|$)/, '* * * * * backup'],
     [/ {0,3}0\d/, '007. Bond'],
+    // A year, for which there is no room beside an item.
+    [/ {0,3}\d{4}/, '2026. május 5.'],
     [/ {0,3}\d+\)/, '1) yes 2) no'],
     [/ {0,3}\d+\. \d+\.(?!\d)/, '24. 12. 2026'],
   ],
