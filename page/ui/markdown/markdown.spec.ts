@@ -145,6 +145,17 @@ describe('a message as it is read', () => {
     expect(element.querySelectorAll('a').length).toBe(1);
   });
 
+  it('shows a link as it is written, whatever turns the direction in it', () => {
+    const element = shown(
+      '[\u202eelpmaxe.knab//:sptth](https://a.test) [\u200fשלום](https://\u2067b@a.test) https://c.test/\u202ed',
+    );
+    expect([...element.querySelectorAll('a')].map(({ textContent, href }) => [textContent, href])).toEqual([
+      ['elpmaxe.knab//:sptth', 'https://a.test/'],
+      ['שלום', 'https://b@a.test/'],
+      ['https://c.test/', 'https://c.test/'],
+    ]);
+  });
+
   it('loads no picture, and lets no address break out of its link', () => {
     const element = shown('![](https://a.test/spy.png) [b](https://a.test/"onclick="c)');
     expect([...element.querySelectorAll('.vm-text__line *')].map((link) => [link.nodeName, ...link.getAttributeNames()])).toEqual(

@@ -1,6 +1,6 @@
 import type { Tokens } from 'marked';
 import { escapeHtml, HtmlWriter } from './html-writer';
-import { getFirstLinkFromMsg, WEB_ADDRESS, webAddressOf } from './links';
+import { getFirstLinkFromMsg, WEB_ADDRESS, webAddressOf, withoutTurns } from './links';
 import { lexMessage, LONGEST_MARKDOWN, type NameOf, PHONE_NUMBER, plainLines } from './message-syntax';
 
 const AROUND_ADDRESSES = new RegExp(`(${WEB_ADDRESS.source})`, 'i');
@@ -96,7 +96,8 @@ function webLink(target: string, label: string): string {
   const address = webAddressOf(target);
   if (!address) return label;
   const tip = label === escapeHtml(target) ? '' : ` title="${escapeHtml(address)}"`;
-  return `<a class="web-link" href="${escapeHtml(address)}"${tip} target="_blank">${label}</a>`;
+  // From right to left, "elpmaxe.knab//:sptth" would read as a bank.
+  return `<a class="web-link" href="${escapeHtml(address)}"${tip} target="_blank">${withoutTurns(label)}</a>`;
 }
 
 function phoneNumber(label: string): string {
