@@ -32,9 +32,10 @@ export function maskPhone(phones: string): string {
 /** To Windows, each of these is a device, whatever follows the dot. */
 const DEVICE_NAME = /^(con|prn|aux|nul|com\d|lpt\d)(?=\.|$)/i;
 
-/** A name that every file system takes. */
+/** A name that every file system takes. Signs that turn the direction of writing go: with one, "fdp.exe" would read "exe.pdf". */
 export function makeFilenameCompatible(name: string): string {
   const cleaned = name
+    .replace(/\p{Bidi_Control}/gu, '')
     .replace(/(?<![.\s])[.\s]+$/, '')
     .replace(/[/\\:*?"<>|]|[^ -\uffff]/g, '_')
     .replace(DEVICE_NAME, '$&_');

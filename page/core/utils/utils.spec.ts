@@ -92,8 +92,8 @@ it('makes sense of file names, durations and names to sort', () => {
   const types = ['a.tar.pdf', 'A.PDF', 'zip', 'constructor'].map(getMimeTypeForProvidedFile);
   expect(types).toEqual(['application/pdf', undefined, 'application/x-zip-compressed', undefined]);
   expect(makeFilenameCompatible('../a:b?\u0007😀.txt')).toBe('.._a_b__😀.txt');
-  const names = ['Aux.pdf', 'auxiliary.pdf', 'x.pdf ', 'trailing dot. .', '..'].map(makeFilenameCompatible);
-  expect(names).toEqual(['Aux_.pdf', 'auxiliary.pdf', 'x.pdf', 'trailing dot', 'download']);
+  const names = ['Aux.pdf', 'auxiliary.pdf', 'x.pdf ', 'trailing dot. .', '..', 'a\u202efdp.exe'].map(makeFilenameCompatible);
+  expect(names).toEqual(['Aux_.pdf', 'auxiliary.pdf', 'x.pdf', 'trailing dot', 'download', 'afdp.exe']);
   expect([59, 3600, 90_000, NaN].map(getDurationFromSeconds)).toEqual(['00:59', '01:00:00', '01:00:00', '']);
   expect('\u202eZoë😀\u200b'.replace(removeControlCharactersRegex, '')).toBe('Zoë');
   const people = ['Zoë', '\u202eémile', 'Frida', '😀 Ben'].map((fullName) => ({ fullName }));
