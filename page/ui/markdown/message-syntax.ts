@@ -12,7 +12,7 @@ import {
   type TokenizerExtension,
   type Tokens,
 } from 'marked';
-import { WEB_ADDRESS } from './links';
+import { WEB_ADDRESS, webAddressOf } from './links';
 import { patternsOf, RULES } from './rules';
 
 export interface MentionToken {
@@ -69,6 +69,7 @@ export type Reader = keyof typeof READERS;
 /** For bubbles, for the editor, and for what people type or paste. */
 export function readersBy(patterns: typeof PATTERNS) {
   const { idleSigns, beginningOfFormat, plainLine, comment } = patterns;
+  const namedLinkHere = atStart(patterns.namedLink);
   const syntax: MarkedExtension = {
     gfm: true,
     breaks: true,
@@ -97,7 +98,11 @@ export function readersBy(patterns: typeof PATTERNS) {
         if (raw && code) return { type: 'code', raw, text: code.replace(/^ *\n?/, '') };
         return patterns.codeFence.test(source) ? false : undefined;
       },
-      link: onlyAt(atStart(patterns.namedLink)),
+      // Not "[2](p.5)", which leads nowhere.
+      link(source) {
+        const link = namedLinkHere.test(source) && Tokenizer.prototype.link.call(this, source);
+        return link && (webAddressOf(link.href) || /^tel:/i.test(link.href)) ? link : undefined;
+      },
       codespan: onlyAt(patterns.inlineCode),
       del: onlyAt(patterns.strike),
       // Standard Markdown would drop the cells that stand under no heading.
@@ -108,9 +113,10 @@ export function readersBy(patterns: typeof PATTERNS) {
       },
       // Standard Markdown would take the unmarked line after a list into its last item, and the one after a quote into that.
       list(source): Tokens.List | undefined {
-        if (plainLine.test(source) || beginsItem(this.lexer)) return undefined;
-        const { lastToken } = this.lexer.state;
-        if (lastToken?.type === 'paragraph' && /^ +\*/.test(source) && comment.test(lastToken.raw)) return undefined;
+        const { lastToken, top } = this.lexer.state;
+        // Before a star within an item, a blank can be what is left of its indentation.
+        if (plainLine.test(top ? source : source.replace(/^ (?=\*)/, '')) || beginsItem(this.lexer)) return undefined;
+        if (lastToken && lastToken.type !== 'list' && /^ +\*/.test(source) && comment.test(lastToken.raw)) return undefined;
         if (patterns.editorsItem.test(source)) this.lexer.state.lastToken = undefined;
         return Tokenizer.prototype.list.call(this, linesOfList(source, patterns));
       },

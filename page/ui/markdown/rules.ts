@@ -141,6 +141,9 @@ export const RULES = {
   /** Behind a ">", these make a text of it. */
   noQuote: [
     [/=/, '>= 5'],
+    // "More than", unless further lines are quoted.
+    [/(?<=^ {0,3}>)\d.*(?:\n(?! {0,3}>)|$)/, '>50% are missing'],
+    [/>> /, '>>> 2 ** 10'],
     [/[.:;_]['-]?[<>()|/DPO](?:\s|$)/, '>_<\n>:('],
   ],
   /** Its first and last line may stand beside the backticks. A single word beside the first ones names the language, if that is all. */

@@ -1,6 +1,7 @@
 import { readAlike } from './editor-html';
 import {
   ADDRESS,
+  finished,
   FORMULA,
   LONGEST_MARKDOWN,
   LONGEST_PARAGRAPH,
@@ -82,8 +83,11 @@ function blocks(parent: Element, writeLine: WriteLine): string[] {
       case 'UL':
       case 'OL':
         return list(block, writeLine);
-      case 'BLOCKQUOTE':
-        return withoutEmptyEnds(blocks(block, writeLine)).map((line) => (isQuoted(`>${line}`) ? `>${line}` : `> ${line}`));
+      case 'BLOCKQUOTE': {
+        const lines = withoutEmptyEnds(blocks(block, writeLine));
+        const isOneLine = !finished(lines.join('\n')).includes('\n');
+        return lines.map((line) => (isQuoted(`>${line}`, isOneLine) ? `>${line}` : `> ${line}`));
+      }
       case 'PRE':
         return codeBlock(block.textContent);
       case 'P':
@@ -94,9 +98,9 @@ function blocks(parent: Element, writeLine: WriteLine): string[] {
   });
 }
 
-/** Not ">= 5", which is none, nor "> x", whose reader drops the blank. */
-function isQuoted(line: string): boolean {
-  return !line.startsWith('> ') && QUOTED_LINES.test(line);
+/** Not ">= 5" or a lone ">5", which is none, nor "> x", whose reader drops the blank. */
+function isQuoted(line: string, isOneLine: boolean): boolean {
+  return !line.startsWith('> ') && QUOTED_LINES.test(isOneLine ? line : `${line}\n>`);
 }
 
 /** An empty line ends it, where anything follows. A number other than 1 begins a list without that. */
