@@ -89,20 +89,24 @@ describe('files', () => {
       return nextOn(program, 'compression:complete');
     };
 
-    const film = makeSample(join(folder, '-film: 100%.mp4'), '1920x1080', 5);
-    const video = await answerTo('video', { filePath: film, fileName: '../film.mp4', contentType: 'video/mp4' });
-    expect(video).toMatchObject({ messageId: 'm1', threadId: 't1', mimeType: 'video/mp4', absoluteFilePath: film });
-    writeFileSync(join(folder, 'result.mp4'), bytesOf(video));
     const probe = [
       '-v',
       'error',
       '-of',
       'csv=p=0',
       '-show_entries',
-      'stream=codec_name,width,height:format_tags=location',
-      join(folder, 'result.mp4'),
+      'stream=codec_name,width,height,pix_fmt:format_tags=location',
     ];
-    expect(execFileSync('ffprobe', probe, { encoding: 'utf8' }).trim()).toBe('h264,854,480');
+    for (const [size, form] of [
+      ['1920x1080', 'h264,854,480,yuv420p'],
+      ['301x201', 'h264,300,200,yuv420p'],
+    ]) {
+      const film = makeSample(join(folder, `-${size}: 100%.mp4`), size, 5);
+      const video = await answerTo('video', { filePath: film, fileName: '../film.mp4', contentType: 'video/mp4' });
+      expect(video).toMatchObject({ messageId: 'm1', threadId: 't1', mimeType: 'video/mp4', absoluteFilePath: film });
+      writeFileSync(join(folder, 'result.mp4'), bytesOf(video));
+      expect(execFileSync('ffprobe', [...probe, join(folder, 'result.mp4')], { encoding: 'utf8' }).trim()).toBe(form);
+    }
 
     copyFileSync('e2e/shell/red-and-blue.heic', join(folder, 'photo.HEIC'));
     const heic = await answerTo('image', { filePath: join(folder, 'photo.HEIC'), mimeType: 'image/heic' });

@@ -36,7 +36,10 @@ export async function getVideoMetadata(path: string, signal?: AbortSignal): Prom
   return { video, audio: streams.find((stream) => stream.codec_type === 'audio'), duration: Number(format.duration) };
 }
 
-/** The options that bring a video stream within the limits, and leave out where and by whom it was taken. */
+/** In the colours that phones play, no other size can be written. */
+const TO_EVEN_SIZES = 'crop=trunc(iw/2)*2:trunc(ih/2)*2';
+
+/** The options that bring a video stream within the limits and into a form that phones play, without where and by whom it was taken. */
 export function transcodingOptions({ width, height, bit_rate, side_data_list }: ProbedStream): string[] {
   const { maxResolution, maxBitRate } = videoSetting;
   // A phone stores an upright video lying on its side; ffmpeg turns it before it scales.
@@ -51,7 +54,11 @@ export function transcodingOptions({ width, height, bit_rate, side_data_list }: 
     '-preset',
     'veryfast',
     ...(Number(bit_rate) > maxBitRate * 1000 ? ['-b:v', `${maxBitRate}k`] : []),
-    ...(Math.min(width, height) > maxResolution ? ['-filter:v', scale] : []),
+    '-filter:v',
+    Math.min(width, height) > maxResolution ? scale : TO_EVEN_SIZES,
+    // A film in HDR has finer shades, a screen recording may have finer colours, and phones play neither.
+    '-pix_fmt',
+    'yuv420p',
   ];
 }
 
