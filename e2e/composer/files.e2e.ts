@@ -302,26 +302,28 @@ test('an edit whose file is stopped or fails leaves the message as it was, and t
   await attach(column.root, samplePath('lake.jpg'));
   await send(column.root, 'The lake');
   const [sent] = await arrived(1);
-  const replace = async () => {
+  const width = await widthShown(rowOf(sent));
+  const replace = async (path: string) => {
     await beginEdit(sent);
-    await attach(column.root, samplePath('launch-plan.pdf'));
+    await attach(column.root, path);
     await send(column.root, ' plan');
   };
   const expectFormer = async () => {
-    await expect.poll(() => widthShown(rowOf(sent))).toBeGreaterThan(0);
+    await expect.poll(() => widthShown(rowOf(sent))).toBe(width);
     await expect.poll(() => rowOf(sent).locator('.vm-text').textContent()).toBe('The lake');
     expect(await rowOf(sent).getByText('Edited').count()).toBe(0);
   };
 
   await control.switch('file', 'stalled-upload');
-  await replace();
+  await replace(samplePath('launch-plan.pdf'));
   await rowOf(sent).getByText('launch-plan.pdf').waitFor();
   await button(rowOf(sent), 'Stop upload').click();
   await expectFormer();
   await control.reset();
   await control.switch('file', 'broken-upload');
-  await replace();
-  await confirmAlert("Couldn't upload file launch-plan.pdf");
+  const small = sharp({ create: { width: 60, height: 40, channels: 3, background: 'grey' } });
+  await replace(onDisk('small.jpg', await small.jpeg().toBuffer()));
+  await confirmAlert("Couldn't upload file small.jpg");
   await expectFormer();
   expect(await arrived(0)).toEqual([]);
   await beginEdit(sent);

@@ -64,8 +64,8 @@ function hasSameFiles(a: RelayJson, b: RelayJson): boolean {
   if (a.messageId !== b.messageId) return false;
   // While a file is being prepared it gets its pictures one by one.
   if (isUploadUnfinished(a) && (a.isThumbExists !== b.isThumbExists || a.preparation !== b.preparation)) return false;
-  // The end of an upload brings addresses, but for the files that are shown already.
-  if (isUploadUnfinished(a) && b.uploadStatus === 'completed') return true;
+  // The end of an upload brings addresses, but for the files that are shown already. After one that failed, an edit is its former version.
+  if (isUploadUnfinished(a) && b.uploadStatus === 'completed') return a.replaced?.message.modifyAt !== b.modifyAt;
   if (isUploadUnfinished(a) !== isUploadUnfinished(b)) return false;
   return Object.values(MediaType).every((kind) => addressOf(a, kind) === addressOf(b, kind));
 }
