@@ -13,8 +13,10 @@ import { KeyedQueue } from '../keyed-queue';
 const JPEG_QUALITY = 0.5;
 /** A download that hangs must not keep its place for ever. */
 const TIMEOUT_MS = 10 * 60_000;
-/** Whoever sends a file decides its size. */
-const MOST_UNASKED_BYTES = 64 * 1024 * 1024;
+/** In one day, of all senders. They decide how large a file is, and need to store it only once to send it a thousand times. */
+const MOST_UNASKED_BYTES = 512 * 1024 * 1024;
+/** No file takes more of what is left of them, so that small ones come on such a day, too. */
+const LARGEST_SHARE = 1 / 8;
 
 interface Fetching {
   /** Somebody wants to see it now, whatever its size. */
@@ -32,6 +34,7 @@ export class ContentPrefetch {
   private readonly requests = new KeyedQueue();
   /** By message id and address. */
   private readonly underWay = new Map<string, Fetching>();
+  private unasked = { day: '', bytes: 0 };
   private readonly percentages = signal<Readonly<Record<string, number | undefined>>>({});
 
   /** Those of one kind one after another: a film holds up no picture, and many pictures not the thumbnails that somebody waits for. */
@@ -92,11 +95,12 @@ export class ContentPrefetch {
   private async fetchContent(message: RelayJson, fetching: Fetching): Promise<LocalMessageFields | undefined> {
     const sent = await this.transfer.download(message, MediaType.content, {
       signal: AbortSignal.timeout(TIMEOUT_MS),
-      isTooLarge: (bytes) => !fetching.isAskedFor && bytes > MOST_UNASKED_BYTES,
+      isTooLarge: (bytes) => !fetching.isAskedFor && bytes > (MOST_UNASKED_BYTES - this.unaskedToday().bytes) * LARGEST_SHARE,
       onProgress: ({ loaded, total = Number(contentOf(message).size) }) => {
         if (fetching.isAskedFor && total) this.notePercentage(message, Math.min(100, Math.floor((100 * loaded) / total)));
       },
     });
+    if (!fetching.isAskedFor) this.unaskedToday().bytes += sent.size;
     const isConverted = (await isHeicFile(sent)) && !(await isTooLargeToDraw(sent));
     const content = isConverted ? await convertHeicToJpeg(await sent.arrayBuffer(), JPEG_QUALITY) : sent;
     if (!(await this.db.mediaTable.save(message, content, MediaType.content))) return undefined;
@@ -106,6 +110,12 @@ export class ContentPrefetch {
     if (message.contentType !== MessageContentType.contact) return shown;
     const { name, phone } = contactInfoParser(await sent.text());
     return { ...shown, contactName: name, contactNumber: phone };
+  }
+
+  private unaskedToday(): { bytes: number } {
+    const day = new Date().toDateString();
+    if (this.unasked.day !== day) this.unasked = { day, bytes: 0 };
+    return this.unasked;
   }
 
   private notePercentage({ messageId }: RelayJson, percentage: number | undefined): void {

@@ -1,0 +1,39 @@
+import { TestBed } from '@angular/core/testing';
+import { AttachmentTransfer, type TransferOptions } from '@core/files/attachment-transfer';
+import { contentOf, type MediaType, MessageContentType, type RelayJson } from '@core/records';
+import { provideTestDatabase } from '@db/testing/test-database';
+import { testMessage } from '@db/testing/rows';
+import { ContentPrefetch } from './content-prefetch';
+
+const MB = 1024 * 1024;
+
+function setUp(download: (size: number, options: Required<TransferOptions>) => Promise<Blob>) {
+  const transfer: Pick<AttachmentTransfer, 'download'> = {
+    download: (message: RelayJson, _: MediaType, options) =>
+      download(contentOf(message).size!, options as Required<TransferOptions>),
+  };
+  TestBed.configureTestingModule({ providers: [provideTestDatabase(), { provide: AttachmentTransfer, useValue: transfer }] });
+  const prefetch = TestBed.inject(ContentPrefetch);
+  let count = 0;
+  return (size: number, isAskedFor?: boolean) => {
+    const message = testMessage(++count, { contentType: MessageContentType.audio, contentJson: { size } });
+    return prefetch.storeContentInMediaDb(message, isAskedFor);
+  };
+}
+
+afterEach(() => vi.useRealTimers());
+
+it('a day brings half a gigabyte at most that nobody asked for, and keeps away neither small files nor those asked for', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const fetch = setUp(async (size, { isTooLarge }) => {
+    await Promise.resolve();
+    if (isTooLarge(size)) throw new Error('too large');
+    return Object.defineProperty(new Blob(['a sound']), 'size', { value: size });
+  });
+  let stored = 0;
+  for (let sent = 0; sent < 100; sent++) if (await fetch(30 * MB)) stored += 30;
+  expect(stored).toBe(300);
+  expect(await Promise.all([fetch(MB), fetch(900 * MB, true), fetch(30 * MB)])).toEqual([true, true, false]);
+  vi.setSystemTime(Date.now() + 24 * 60 * 60_000);
+  expect(await fetch(30 * MB)).toBe(true);
+});
