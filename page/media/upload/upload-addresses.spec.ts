@@ -9,10 +9,13 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-it('gives up an upload of which nothing leaves any more, and none that is merely slow', async () => {
+it.each([
+  ['of which nothing leaves any more', 4, 60_000],
+  ['that has left whole, and that a proxy has had the time to pass on', 6_000_000, 180_000],
+])('gives up an upload %s, and none that is merely slow', async (_, last, patience) => {
   TestBed.configureTestingModule({ providers: [provideHttpClient(), provideHttpClientTesting()] });
   const storage = TestBed.inject(HttpTestingController);
-  vi.spyOn(crypto.subtle, 'encrypt').mockResolvedValue(new ArrayBuffer(100));
+  vi.spyOn(crypto.subtle, 'encrypt').mockResolvedValue(new ArrayBuffer(6_000_000));
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] });
 
   const address = { signUrl: 'https://storage.example/file', readUrl: '', fileId: '' };
@@ -21,12 +24,13 @@ it('gives up an upload of which nothing leaves any more, and none that is merely
     .catch((error: unknown) => error);
   let request!: TestRequest;
   await vi.waitFor(() => (request = storage.expectOne(address.signUrl)), 45_000);
-  for (let loaded = 1; loaded < 5; loaded++) {
+  for (const loaded of [1, 2, 3, last]) {
     vi.advanceTimersByTime(40_000);
     request.event({ type: HttpEventType.UploadProgress, loaded });
   }
+  vi.advanceTimersByTime(patience - 10_000);
   expect(request.cancelled).toBe(false);
-  vi.advanceTimersByTime(70_000);
+  vi.advanceTimersByTime(20_000);
   expect(request.cancelled).toBe(true);
   expect(isUnanswered(await failure)).toBe(true);
 });

@@ -3,7 +3,20 @@ import { inject, Injectable } from '@angular/core';
 import { environment } from '@core/environment';
 import { type AttachmentSecret, encryptAttachment } from '@core/files/attachment-cipher';
 import type { RelayJson } from '@core/records';
-import { firstValueFrom, fromEvent, lastValueFrom, type Observable, takeUntil, tap, timeout, TimeoutError } from 'rxjs';
+import {
+  firstValueFrom,
+  fromEvent,
+  lastValueFrom,
+  NEVER,
+  type Observable,
+  startWith,
+  switchMap,
+  takeUntil,
+  takeWhile,
+  tap,
+  timeout,
+  TimeoutError,
+} from 'rxjs';
 
 /** A place in the storage for one file. */
 export interface UploadAddress {
@@ -19,6 +32,8 @@ export type UploadTarget = Pick<RelayJson, 'conversationRefId' | 'groupId'>;
 const ANSWER_TIME_MS = 10_000;
 /** A line can die without a word. On one that lives, some more bytes have left by then, or the storage has answered. */
 const LONGEST_STANDSTILL_MS = 60_000;
+/** A company's proxy may take a file whole and pass it on later, hardly slower than this. Only then does the storage answer. */
+const SLOWEST_PROXY_BYTES_PER_MS = 50;
 /** So much of the way has a large file gone once it is encrypted. */
 const ENCRYPTION_PERCENTAGE = 10;
 
@@ -53,10 +68,15 @@ export class UploadAddresses {
     });
     const toGo = 100 - percentage;
     const request = this.http.put(signUrl, body, { observe: 'events', responseType: 'text', reportProgress: true }).pipe(
-      timeout({ each: LONGEST_STANDSTILL_MS }),
       tap((event) => {
         if (event.type === HttpEventType.UploadProgress) onProgress?.(percentage + Math.round((toGo * event.loaded) / body.size));
       }),
+      switchMap((event) => {
+        const hasLeft = event.type === HttpEventType.UploadProgress && event.loaded === body.size;
+        const passingOnMs = hasLeft ? body.size / SLOWEST_PROXY_BYTES_PER_MS : 0;
+        return NEVER.pipe(startWith(event), timeout(LONGEST_STANDSTILL_MS + passingOnMs));
+      }),
+      takeWhile(({ type }) => type !== HttpEventType.Response, true),
     );
     await untilAborted(request, signal);
   }
