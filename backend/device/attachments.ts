@@ -25,6 +25,8 @@ const file = (contentType: MessageContentType, name: string, type: string, more:
 const ATTACHMENTS = {
   picture: file(MessageContentType.image, 'lake.jpg', 'image/jpeg', sized(960, 640)),
   video: file(MessageContentType.video, 'lake.mp4', 'video/mp4', { ...sized(480, 320), duration: 4 }),
+  /** Its player finds nothing but sound. */
+  'unreadable video': file(MessageContentType.video, 'voice.m4a', 'video/mp4', { ...sized(480, 320), duration: 4 }),
   gif: file(MessageContentType.giphy, 'lake.gif', 'image/gif', { ...sized(180, 120), mediaId: 'lake' }),
   voice: file(MessageContentType.voice, 'voice.m4a', 'audio/mp4', { duration: 4 }),
   audio: file(MessageContentType.audio, 'voice.m4a', 'audio/mp4', { duration: 4, name: 'jingle.m4a' }),

@@ -109,8 +109,13 @@ test('the thread beside a picture takes replies, keeps its text while hidden, an
   await row.getByText('1 Reply').waitFor();
 });
 
-test('a video plays and Space pauses it; one that cannot be had ends in the alert, which closes the viewer', async () => {
+test('a video plays and Space pauses it; one that cannot be had or shown says so', async () => {
   const { page } = shared;
+  await button(await receive('unreadable video'), 'Play video').click();
+  await viewer.getByText('This file cannot be shown here').waitFor();
+  await button(viewer, 'Close').click();
+  await closed();
+
   await button(await receive('video', { contentUrls: [], contentRemoteFileIds: [] }), 'Play video').click();
   await page.getByRole('button', { name: 'Ok', exact: true }).click();
   await closed();

@@ -30,6 +30,7 @@ import { IconButton } from '@ui/icon-button';
 import { chatbubbleEllipsesOutline } from 'ionicons/icons';
 import { filter, merge } from 'rxjs';
 import { FileDownloadService } from '../downloads/file-download.service';
+import { hasThumbnail } from '../loading/media-loader';
 import { AttachmentThumbPipe } from '../loading/media-pipes';
 import { Playback } from '../playback/playback';
 import { type ImagePreviewInput, previewInputOf } from './image-preview-input';
@@ -77,6 +78,11 @@ export class ImageModalComponent {
   protected readonly videoId = computed(() => extractYoutubeVideoId(this.shown().youtubeUrl));
   /** It may have to be fetched, which takes a while. */
   protected readonly film = computed(() => (this.shown().isVideo ? this.shown().msg : undefined));
+  /** Some films are nothing but sound. */
+  protected readonly hasPicture = computed(() => {
+    const film = this.film();
+    return !!film && hasThumbnail(film);
+  });
   protected readonly filmSize = computed(() => {
     const { width, height, size } = contentOf(this.film() ?? {});
     return { width, height, bytes: formatBytes(size) };

@@ -37,3 +37,20 @@ it('a day brings half a gigabyte at most that nobody asked for, and keeps away n
   vi.setSystemTime(Date.now() + 24 * 60 * 60_000);
   expect(await fetch(30 * MB)).toBe(true);
 });
+
+it('a download ends when nothing more comes, and not because it takes long', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  let line!: Required<TransferOptions>;
+  const fetch = setUp((_, options) => {
+    line = options;
+    return new Promise((__, reject) => options.signal.addEventListener('abort', () => reject(new Error('given up'))));
+  });
+  const stored = fetch(900 * MB, true);
+  for (let minute = 1; minute <= 30; minute++) {
+    vi.advanceTimersByTime(60_000);
+    line.onProgress({ loaded: minute * MB });
+  }
+  expect(line.signal.aborted).toBe(false);
+  vi.advanceTimersByTime(120_000);
+  expect(await stored).toBe(false);
+});

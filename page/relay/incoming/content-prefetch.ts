@@ -11,8 +11,8 @@ import { DbOperationService } from '@db/db-operation.service';
 import { KeyedQueue } from '../keyed-queue';
 
 const JPEG_QUALITY = 0.5;
-/** A download that hangs must not keep its place for ever. */
-const TIMEOUT_MS = 10 * 60_000;
+/** A line can die without a word. On one that lives, some more bytes have come by then. */
+const LONGEST_SILENCE_MS = 2 * 60_000;
 /** In one day, of all senders. They decide how large a file is, and need to store it only once to send it a thousand times. */
 const MOST_UNASKED_BYTES = 512 * 1024 * 1024;
 /** No file takes more of what is left of them, so that small ones come on such a day, too. */
@@ -93,13 +93,7 @@ export class ContentPrefetch {
   }
 
   private async fetchContent(message: RelayJson, fetching: Fetching): Promise<LocalMessageFields | undefined> {
-    const sent = await this.transfer.download(message, MediaType.content, {
-      signal: AbortSignal.timeout(TIMEOUT_MS),
-      isTooLarge: (bytes) => !fetching.isAskedFor && bytes > (MOST_UNASKED_BYTES - this.unaskedToday().bytes) * LARGEST_SHARE,
-      onProgress: ({ loaded, total = Number(contentOf(message).size) }) => {
-        if (fetching.isAskedFor && total) this.notePercentage(message, Math.min(100, Math.floor((100 * loaded) / total)));
-      },
-    });
+    const sent = await this.download(message, fetching);
     if (!fetching.isAskedFor) this.unaskedToday().bytes += sent.size;
     const isConverted = (await isHeicFile(sent)) && !(await isTooLargeToDraw(sent));
     const content = isConverted ? await convertHeicToJpeg(await sent.arrayBuffer(), JPEG_QUALITY) : sent;
@@ -110,6 +104,22 @@ export class ContentPrefetch {
     if (message.contentType !== MessageContentType.contact) return shown;
     const { name, phone } = contactInfoParser(await sent.text());
     return { ...shown, contactName: name, contactNumber: phone };
+  }
+
+  private async download(message: RelayJson, fetching: Fetching): Promise<Blob> {
+    const line = new AbortController();
+    const giveUp = () => line.abort(new Error('Nothing has come for long'));
+    let silence = setTimeout(giveUp, LONGEST_SILENCE_MS);
+    const download = this.transfer.download(message, MediaType.content, {
+      signal: line.signal,
+      isTooLarge: (bytes) => !fetching.isAskedFor && bytes > (MOST_UNASKED_BYTES - this.unaskedToday().bytes) * LARGEST_SHARE,
+      onProgress: ({ loaded, total = Number(contentOf(message).size) }) => {
+        clearTimeout(silence);
+        silence = setTimeout(giveUp, LONGEST_SILENCE_MS);
+        if (fetching.isAskedFor && total) this.notePercentage(message, Math.min(100, Math.floor((100 * loaded) / total)));
+      },
+    });
+    return download.finally(() => clearTimeout(silence));
   }
 
   private unaskedToday(): { bytes: number } {
