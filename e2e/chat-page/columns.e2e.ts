@@ -1,4 +1,5 @@
 import type { Locator, Page } from 'playwright-core';
+import { projectPath } from '../../backend/project';
 import { acknowledged } from '../incoming/screen';
 import { barriersIn } from '../support/accessibility';
 import { cellOf, chooseInListMenu, resizeWindow, shownCells, shownColumns } from '../support/chat-page';
@@ -93,7 +94,7 @@ test('a column keeps its place while others open, close and take the whole area'
   expect(await column.idsOnScreen()).toEqual(place);
 });
 
-test('a dimmed column counts up to "99+", and a click makes it the active one', async () => {
+test('a dimmed column counts up to "99+", and a click or a dropped file makes it the active one', async () => {
   await open(ben, cleo);
   const badge = page.locator(`#unread_indicator_${ben}`);
   await shared.backend.control.write({ from: ben, to: ana, count: 7 });
@@ -103,6 +104,14 @@ test('a dimmed column counts up to "99+", and a click makes it the active one', 
 
   await cellOf(page, ben).click();
   await expect.poll(() => Promise.all([ben, cleo].map(isDimmed))).toEqual([false, true]);
+
+  const [{ x, y }, browser] = [(await cellOf(page, cleo).boundingBox())!, await page.context().newCDPSession(page)];
+  const drag = { x: x + 100, y: y + 300, data: { items: [], files: [projectPath('README.md')], dragOperationsMask: 1 } };
+  // The first move finds the veil.
+  for (const type of ['dragEnter', 'dragOver', 'dragOver', 'drop'] as const)
+    await browser.send('Input.dispatchDragEvent', { type, ...drag });
+  await cellOf(page, cleo).getByRole('button', { name: 'Remove', exact: true }).click();
+  await expect.poll(() => Promise.all([ben, cleo].map(isDimmed))).toEqual([true, false]);
 });
 
 test('the keyboard alone leads to the list, into a column, through a message, back and out', async () => {

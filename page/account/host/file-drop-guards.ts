@@ -7,11 +7,13 @@ import { fromEvent, merge } from 'rxjs';
  */
 export function attachGlobalFileDropGuards(): void {
   const eventsOf = (type: string) => fromEvent<DragEvent>(document, type, { capture: true });
-  merge(eventsOf('dragover'), eventsOf('drop'))
+  merge(eventsOf('dragover'), eventsOf('dragleave'), eventsOf('drop'))
     .pipe(takeUntilDestroyed())
     .subscribe((event) => {
-      const { type, target, dataTransfer } = event;
+      const { type, target, relatedTarget, dataTransfer } = event;
       const carriesFiles = !!dataTransfer?.types.includes('Files');
+      // The veil over a column that is not in use lets them through.
+      document.body.classList.toggle('file-drag-active', carriesFiles && (type === 'dragover' || !!relatedTarget));
       if (type === 'dragover' || carriesFiles) event.preventDefault();
       if (!dataTransfer || !carriesFiles) return;
       const isInZone = target instanceof Element && !!target.closest('[data-file-drop-zone="true"]');

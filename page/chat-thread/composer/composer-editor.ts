@@ -109,6 +109,10 @@ export class ComposerEditor {
     this.editor().blur();
   }
 
+  enableColumn(): void {
+    if (this.state.isCurrentColumnDisabled()) this.columns.addFocusToColumn(this.state.getColumnFocusId());
+  }
+
   /** Somebody else has taken away what is being written here: the rest of it, and its Enter, must not go into another message. */
   withdraw(): void {
     if (!this.composer.isActive()) return;
@@ -140,9 +144,7 @@ export class ComposerEditor {
       onSubmit: () => this.submit$.next(),
       onChange: () => this.changed$.next(),
       onCleared: () => this.cleared$.next(),
-      onFocus: () => {
-        if (this.state.isCurrentColumnDisabled()) this.columns.addFocusToColumn(this.state.getColumnFocusId());
-      },
+      onFocus: () => this.enableColumn(),
       onFormats: (formats) => this.composer.activeFormats.set(formats),
       onSuggestions: (suggestions) => this.composer.mentionSuggestions.set(suggestions),
     };

@@ -3,6 +3,7 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { GivenFiles } from '@ui/editor/given-files';
 import { fromEvent } from 'rxjs';
 import { ComposerAttachments } from '../composer-attachments';
+import { ComposerEditor } from '../composer-editor';
 
 /** Files that are dropped on a column or pasted in it go into its composer, and never reach the editor. */
 @Directive({
@@ -14,6 +15,7 @@ import { ComposerAttachments } from '../composer-attachments';
 })
 export class FileDropZone {
   protected readonly attachments = inject(ComposerAttachments);
+  private readonly editor = inject(ComposerEditor);
   private readonly givenFiles = inject(GivenFiles);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
@@ -40,6 +42,8 @@ export class FileDropZone {
 
   private take(event: DragEvent | ClipboardEvent): void {
     this.isFileOver.set(false);
+    // The words that follow go with the files.
+    this.editor.enableColumn();
     this.attachments.attachFilesToComposer(this.givenFiles.take(event));
   }
 }
