@@ -1,6 +1,7 @@
-import { ChangeDetectionStrategy, Component, inject, output } from '@angular/core';
+import { ChangeDetectionStrategy, ChangeDetectorRef, Component, effect, inject, output } from '@angular/core';
 import { arrowDownCircleOutline, chevronForwardOutline, cloudOfflineOutline, phonePortraitOutline } from 'ionicons/icons';
 import { Icon } from '@ui/icon';
+import { ConvoListState } from '../convo-list-state';
 import { ListBanners } from '../list-banners';
 
 @Component({
@@ -72,4 +73,10 @@ export class ConvoBanners {
 
   protected readonly banners = inject(ListBanners);
   protected readonly icons = { arrowDownCircleOutline, chevronForwardOutline, cloudOfflineOutline, phonePortraitOutline };
+
+  constructor() {
+    // One that comes or goes would move the rows from under the pointer.
+    const [view, { isAimedAt }] = [inject(ChangeDetectorRef), inject(ConvoListState)];
+    effect(() => (isAimedAt() ? view.detach() : view.reattach()));
+  }
 }
