@@ -191,22 +191,26 @@ test('"Send Message" takes the column that it came from, unless that is frozen',
   await expectColumns(ben, cleo);
 });
 
-test('a row that is pressed opens its chat, also when another row or a banner is to move it before the release', async () => {
-  const sidebar = new Sidebar(page);
-  const write = async (to: string, text: string) => {
-    await shared.backend.control.write({ from: ana, to, text });
-    await sidebar.row(to).getByText(text).waitFor();
-  };
-  await write(design, 'Moves to the top');
-  await page.context().setOffline(true);
-  await page.getByText('Computer not connected').waitFor();
-  await sidebar.row(design).hover();
-  await page.mouse.down();
-  await page.context().setOffline(false);
-  await write(weekend, 'Would push it down');
-  await page.mouse.up();
-  await expectColumns(design);
-});
+test.each(['', ', with a menu open'])(
+  'a row that is pressed opens its chat, also when another row or a banner is to move it before the release%s',
+  async (menu) => {
+    const sidebar = new Sidebar(page);
+    const write = async (to: string, text: string) => {
+      await shared.backend.control.write({ from: ana, to, text });
+      await sidebar.row(to).getByText(text).waitFor();
+    };
+    await write(design, `Moves to the top${menu}`);
+    await page.context().setOffline(true);
+    await page.getByText('Computer not connected').waitFor();
+    if (menu) await page.locator('#convo_list_menu_button').click();
+    await sidebar.row(design).hover({ force: true });
+    await page.mouse.down();
+    await page.context().setOffline(false);
+    await write(weekend, `Would push it down${menu}`);
+    await page.mouse.up();
+    await expectColumns(design);
+  },
+);
 
 describe('when a column closes, the keyboard', () => {
   test('goes to its neighbour if the person closed it, and that one is in use at once', async () => {

@@ -221,6 +221,36 @@ test('words that follow a click at once press nothing: they go into the field th
   expect(await words.locator('.vm-reaction').count()).toBe(0);
 });
 
+test.each<[string, string, () => Locator]>([
+  ['a dimmed column', weekend, () => cellOf(page, weekend)],
+  ["a chat's row", ben, () => sidebar.row(ben)],
+])('a press beside a menu goes to %s, and so do the words that follow', async (_, id, place) => {
+  await Column.open(page, allHands);
+  await words.locator('.vm-meta').click({ button: 'right' });
+  await menuEntry('Forward').waitFor();
+  // The menu's backdrop lies over it.
+  await place().click({ force: true });
+  await page.keyboard.type('For you alone\n');
+  await expect.poll(async () => (await textsIn(id)).at(-1)).toBe('For you alone');
+  await Column.open(page, allHands);
+});
+
+test('a press beside a menu brings the caret to the words that it hit, and presses no button', async () => {
+  const text = column.root.locator('.vm-editor');
+  const more = sidebar.row(ben).locator('.vm-row__more');
+  await text.fill('The boat leaves');
+  for (const beside of [more, column.root.locator('[aria-label="Menu"]'), text]) {
+    await sidebar.row(ben).hover();
+    await more.click();
+    await menuEntry('Delete chat').waitFor();
+    await beside.click({ force: true, position: beside === text ? { x: 40, y: 12 } : undefined });
+    await text.and(page.locator(':focus')).waitFor();
+  }
+  await page.keyboard.type('|');
+  await expect.poll(() => text.innerText()).toMatch(/^T.*\|.*boat leaves$/);
+  await text.fill('');
+});
+
 test('a link is dragged into the text, where the keyboard stays', async () => {
   const editor = editorOf(column.root);
   await editor.click();

@@ -14,7 +14,10 @@ export class PointerAim {
     const { isAimedAt } = inject(ConvoListState);
     const on = (target: Node, types: string[]) =>
       merge(...types.map((type) => fromEvent<PointerEvent>(target, type, { capture: true, passive: true })));
-    const moves$ = on(list, ['pointermove', 'pointerdown']);
+    // An open menu lies over the list, and lets a press through.
+    const moves$ = on(document, ['pointermove', 'pointerdown']).pipe(
+      filter(({ clientX }) => clientX < list.getBoundingClientRect().right),
+    );
     const pauses$ = moves$.pipe(
       debounceTime(PRESS_MS),
       filter(({ buttons }) => buttons === 0),

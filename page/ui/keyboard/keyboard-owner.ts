@@ -3,11 +3,10 @@ import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { fromEvent } from 'rxjs';
 import { Overlays } from '../overlays/overlays';
 import { ComposingPlace } from './composing-place';
-import { edits, endsWriting, isCharacter, isInTextEntry, isLeading, writes } from './keys';
+import { edits, endsWriting, isCharacter, isInTextEntry, isLeading, TEXT, writes } from './keys';
 import { type ShortcutHandler, ShortcutRank, Shortcuts } from './shortcuts';
 import { StrayClicks } from './stray-clicks';
 
-const TEXT = 'textarea, select, [contenteditable="true"], input:not([type="range"]):not([type="checkbox"]):not([type="radio"])';
 /** What does its work when it is pressed. */
 const CONTROL = 'button, label, [type="checkbox"], [type="radio"], [role="button"], [role="link"]';
 const DIALOG = '[role="dialog"]';

@@ -1,3 +1,7 @@
+/** Where one writes. */
+export const TEXT =
+  'textarea, select, [contenteditable="true"], input:not([type="range"]):not([type="checkbox"]):not([type="radio"])';
+
 export function isInTextEntry({ target }: Event): boolean {
   return target instanceof Element && !!target.closest('input, textarea, select, [contenteditable="true"]');
 }

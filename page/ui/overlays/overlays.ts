@@ -2,6 +2,7 @@ import { Dialog, type DialogRef } from '@angular/cdk/dialog';
 import { type ConnectedPosition, Overlay, type PositionStrategy } from '@angular/cdk/overlay';
 import { Injectable, Injector, type Type, afterNextRender, computed, inject, signal } from '@angular/core';
 import { Subject } from 'rxjs';
+import { TEXT } from '../keyboard/keys';
 import { OpenOverlay } from './open-overlay';
 import { type DismissGuard, OverlayHandle, type OverlayKind } from './overlay-handle';
 
@@ -42,6 +43,8 @@ const PLACES_ABOVE: ConnectedPosition[] = [
   ...POPOVER_PLACES,
 ];
 const WINDOW_MARGIN = 8;
+/** Where the keyboard goes by a press: texts, columns that are not in use, and rows that lead to a chat. */
+const PLACES = `${TEXT}, .disabled-ct, [role="navigation"] .vm-row`;
 
 /**
  * Opens dialogs and popovers and keeps them in one stack, so that Escape closes the topmost only.
@@ -88,8 +91,12 @@ export class Overlays {
     afterNextRender(nameByHeading, { injector: this.injector });
 
     const entry = handle as OpenOverlay;
+    // Some buttons show only under the pointer. This one stays in sight, where a press on it closes the popover.
+    const opener = options.at instanceof Element ? options.at : undefined;
+    opener?.classList.add('has-popover');
     this.opened.update((stack) => [...stack, entry]);
     dialog.closed.subscribe(() => {
+      opener?.classList.remove('has-popover');
       this.opened.update((stack) => stack.filter((other) => other !== entry));
       this.closed$.next();
     });
@@ -149,7 +156,9 @@ export class Overlays {
     const outsideClicks$ = dialog.config.hasBackdrop ? dialog.backdropClick : dialog.outsidePointerEvents;
     outsideClicks$.subscribe((event) => {
       const isOnToast = (event.target as Element).closest('app-toasts');
-      if (event.type === 'click' && !isOnToast && this.getTop() === handle) void handle.dismiss(undefined, 'backdrop');
+      if (event.type !== 'click' || isOnToast || this.getTop() !== handle) return;
+      const place = placeBeneath(event);
+      void handle.dismiss(undefined, 'backdrop').then((isClosed) => isClosed && place && press(place, event));
     });
     if (handle.kind !== 'popover') return;
     dialog.overlayRef.backdropElement?.addEventListener('contextmenu', (event) => {
@@ -157,4 +166,21 @@ export class Overlays {
       void handle.dismiss(undefined, 'backdrop');
     });
   }
+}
+
+/**
+ * Nobody sees a popover's backdrop. A press on another chat or on a text is meant for that, and so are the words that follow.
+ * On anything else it only closes the popover: nobody calls, deletes or ticks by that.
+ */
+function placeBeneath({ clientX, clientY }: MouseEvent): HTMLElement | undefined {
+  const [backdrop, target] = document.elementsFromPoint(clientX, clientY);
+  const place = target?.closest<HTMLElement>(`button, ${PLACES}`);
+  return backdrop.matches('.vm-backdrop--clear') && place?.matches(PLACES) ? place : undefined;
+}
+
+function press(place: HTMLElement, { clientX, clientY }: MouseEvent): void {
+  if (place.matches(TEXT)) place.focus({ preventScroll: true });
+  const caret = place.isContentEditable && document.caretPositionFromPoint(clientX, clientY);
+  if (caret) document.getSelection()!.collapse(caret.offsetNode, caret.offset);
+  place.click();
 }
