@@ -505,14 +505,16 @@ async function createGroup(name: string): Promise<void> {
   await button('Create', page.getByRole('dialog')).click();
 }
 
-test('the first words for a new group go there, however soon they come', async () => {
+test('the first words for a new group go there, however soon they come, and their Enter sends them', async () => {
   await editorOf(column.root).click();
+  await shared.backend.control.switch('delay', 1000, { match: '/group', times: 1 });
   await createGroup('Rowers');
-  await page.keyboard.type('On ');
+  await page.keyboard.type('Hi all\nOn ');
   await page.locator('new-group').waitFor({ state: 'detached' });
   await page.keyboard.type('Sunday?');
   await page.keyboard.press('Enter');
-  await page.locator('chat-thread:visible', { hasText: 'Rowers' }).getByText('On Sunday?').waitFor();
+  const lines = page.locator('chat-thread:visible', { hasText: 'Rowers' }).locator('app-message-text');
+  await expect.poll(() => lines.allInnerTexts()).toEqual(expect.arrayContaining(['Hi all', 'On Sunday?']));
 });
 
 describe('whoever goes on in another chat keeps the keyboard there', () => {

@@ -13,9 +13,12 @@ import {
 import { arrowBackOutline } from 'ionicons/icons';
 import { AccountDialogs } from '@account/dialogs/account-dialogs.service';
 import { AlertType, GROUP_CAPACITY_TEXT } from '@account/dialogs/alert-type';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
+import { LoggerService } from '@core/logging/logger.service';
 import { GROUP_TEXT_LIMITS, GroupCategory, SMALL_GROUP_CAPACITY } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
 import { Drafts } from '@db/drafts';
+import { OutgoingMessages } from '@relay/outgoing/outgoing-messages';
 import { FocusOnShow } from '@ui/focus-on-show';
 import { KeyboardOwner } from '@ui/keyboard';
 import { OverlayHandle } from '@ui/overlays';
@@ -44,10 +47,13 @@ export class NewGroupComponent {
   private readonly application = inject(ApplicationRef);
   private readonly dialogs = inject(AccountDialogs);
   private readonly dataShareService = inject(DataShareService);
+  private readonly conversations = inject(ConversationListModel);
+  private readonly outgoing = inject(OutgoingMessages);
+  private readonly loggerService = inject(LoggerService);
   private readonly drafts = inject(Drafts);
   private readonly keyboard = inject(KeyboardOwner);
   private readonly nameField = viewChild.required<ElementRef<HTMLElement>>('name');
-  private readonly firstWords = viewChild<ElementRef<HTMLInputElement>>('firstWords');
+  private readonly firstWords = viewChild<ElementRef<HTMLTextAreaElement>>('firstWords');
 
   protected readonly backIcon = arrowBackOutline;
   protected readonly groupNameMaxLength = GROUP_TEXT_LIMITS.group_name;
@@ -72,10 +78,10 @@ export class NewGroupComponent {
     if (this.isOverCapacity()) void this.dialogs.alert(AlertType.groupCapacity);
   }
 
-  /** On a button, Enter presses that button. */
+  /** On a button, Enter presses that button, and once the group is being made, it ends a line to its people. */
   protected onKeydownEnter(event: Event): void {
     const { target, repeat } = event as KeyboardEvent;
-    if (target instanceof HTMLButtonElement || repeat) return;
+    if (target instanceof HTMLButtonElement || repeat || this.isSent()) return;
     event.preventDefault();
     void this.createGroupEmit();
   }
@@ -104,6 +110,9 @@ export class NewGroupComponent {
 
   /** A team's group may have been given another id. */
   private async goOnIn(conversationId: string, stillWaits: () => boolean): Promise<void> {
+    await this.sendLines(conversationId).catch((error) =>
+      this.loggerService.error('NewGroup: the first words were not sent', conversationId, error),
+    );
     const msg = this.firstWords()?.nativeElement.value;
     if (stillWaits()) this.keyboard.claim();
     if (!(await this.overlay.dismiss())) return;
@@ -112,6 +121,17 @@ export class NewGroupComponent {
       this.keepFirstWords(msg, conversationId);
     }
     this.dataShareService.chatThreadComposerFocusRequest$.next({ conversationId, reason: 'group-created' });
+  }
+
+  /** Each line that was ended by Enter is a message. What can't be sent stays in the draft. */
+  private async sendLines(conversationId: string): Promise<void> {
+    const [field, group] = [this.firstWords()?.nativeElement, this.conversations.getConversationById(conversationId)];
+    while (field && group && field.value.includes('\n')) {
+      const [line] = field.value.split('\n', 1);
+      if (line.trim()) await this.outgoing.sendText(group, line.trim());
+      field.setRangeText('', 0, line.length + 1);
+      this.keepFirstWords(field.value);
+    }
   }
 
   protected goBack(): void {
