@@ -160,7 +160,8 @@ test('Tab passes through each part of a column, of whose messages it takes one, 
   await page.keyboard.press('ArrowUp');
   await focused('article', 'You Line 2').waitFor();
   await page.keyboard.press('Tab');
-  await focused('button', 'More actions').waitFor();
+  await column.root.getByRole('checkbox').and(page.locator(':focus')).waitFor();
+  await pressUntil('Tab', focused('button', 'More actions'));
   await page.keyboard.press('Tab');
   await focused('textbox', 'Type a message').waitFor();
   await page.keyboard.press('Shift+Tab');

@@ -64,6 +64,17 @@ test('a reader who has scrolled back stays there while messages come and go, unt
     .toBe('seenBySome');
 });
 
+test('a message whose beginning lies above the screen can be answered from its end', async () => {
+  const { page, backend } = shared;
+  await backend.control.write({ from: ben, to: ana, text: `${'A long story.\n'.repeat(80)}The end` });
+  const column = await Column.open(page, ben);
+  await column.scrollTo('bottom');
+  await column.rows.last().getByText('The end').hover();
+  const answer = column.rows.last().getByRole('button', { name: 'Reply', exact: true });
+  const [list, button] = await Promise.all([column.list, answer].map((place) => place.boundingBox()));
+  expect(button!.y).toBeGreaterThan(list!.y);
+});
+
 test('the switches on the top edge mute, pin and close, and change nothing that the back end refuses', async () => {
   const { page, backend, desktop } = shared;
   const column = await Column.open(page, ben);

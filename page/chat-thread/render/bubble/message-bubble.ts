@@ -118,12 +118,15 @@ export class MessageBubble {
   }
 
   /** At once, so that the very next key finds the bar. */
-  protected handKeyboardToBar({ target }: Event): void {
+  protected handKeyboardToBar({ target, relatedTarget }: FocusEvent): void {
+    const stop = target as Element;
     // A screen reader gives a button the keyboard and presses it in one go. By then the bar has taken its place.
-    target?.addEventListener('click', () => this.quickActions()?.press(), { once: true });
+    stop.addEventListener('click', () => this.quickActions()?.press(), { once: true });
+    const comesFromAbove =
+      relatedTarget instanceof Node && stop.compareDocumentPosition(relatedTarget) & Node.DOCUMENT_POSITION_PRECEDING;
     this.isAwake.set(true);
     this.view.detectChanges();
-    this.quickActions()?.focus();
+    this.quickActions()?.focus(comesFromAbove ? 'first' : 'last');
   }
 
   /** The message's menu takes the place of the window's own, which knows what to do with a link. */

@@ -1,4 +1,4 @@
-import { ChangeDetectionStrategy, Component, computed, type ElementRef, inject, input, model, viewChild } from '@angular/core';
+import { ChangeDetectionStrategy, Component, computed, ElementRef, inject, input, model, viewChild } from '@angular/core';
 import { isThreadAttachmentMessage, type RelayJson } from '@core/records';
 import { Icon } from '@ui/icon';
 import { IconButton } from '@ui/icon-button';
@@ -71,6 +71,7 @@ export class QuickActions {
   private readonly state = inject(ChatThreadState);
   private readonly highlights = inject(MessageHighlights);
 
+  private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly more = viewChild.required<ElementRef<HTMLElement>>('more');
   protected readonly icons = {
     note: documentTextOutline,
@@ -102,8 +103,9 @@ export class QuickActions {
     return highlighted?.messageId === this.message().messageId && highlighted.pulse === null;
   });
 
-  focus(): void {
-    this.more().nativeElement.focus();
+  focus(button: 'first' | 'last'): void {
+    const first = this.element.querySelector<HTMLElement>('button:not([tabindex="-1"])')!;
+    (button === 'first' ? first : this.more().nativeElement).focus();
   }
 
   press(): void {
