@@ -218,6 +218,18 @@ describe('ColumnConversation', () => {
   });
 });
 
+describe('UnreadDivider', () => {
+  it('leads to the first message of those that came in, also when the next one shows no more than its sender', async () => {
+    const missed = [fromAna(1), fromAna(2)];
+    await openColumn(missed);
+    for (const message of missed) await TestBed.inject(MessageInfoService).receivedHere(message);
+    const scroll = TestBed.inject(ColumnScroll);
+    vi.spyOn(scroll, 'rowsInView').mockReturnValue(missed);
+    vi.spyOn(scroll, 'showsBubbleOf').mockImplementation((id) => id === 'm001');
+    expect(TestBed.inject(UnreadDivider).firstUnreadSince('m001')).toBe('m001');
+  });
+});
+
 describe('MessageStatusDisplay', () => {
   it('asks once more for fresh counts from before the channel began to deliver, also of a message that shows later', async () => {
     await openColumn();

@@ -72,7 +72,7 @@ export class UnreadDivider {
   /** Where to read on after that message has come below the view: there, unless what follows was read on another device. */
   firstUnreadSince(missedId: string): string | null {
     const next = this.firstUnreadOffScreen({ isBelow: true });
-    const last = this.scroll.rowsInView().at(-1);
+    const last = this.scroll.rowsInView().findLast(({ messageId }) => this.scroll.showsBubbleOf(messageId));
     const isUnbroken = !!next && !!last && this.window.indexOf(next) === this.window.indexOf(last.messageId) + 1;
     return isUnbroken ? missedId : next;
   }
