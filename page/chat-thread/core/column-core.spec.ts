@@ -268,6 +268,25 @@ describe('PhoneHistory', () => {
     history.onLoadMessage();
     return { conversation, history, answer, askedAfter: () => queries().map(({ lastMessageId }) => lastMessageId) };
   }
+  /** Until the column asks no more. */
+  async function answerFrom(onPhone: RelayJson[], { upstream, payloads }: Awaited<ReturnType<typeof openColumn>>) {
+    const history = TestBed.inject(PhoneHistory);
+    const lastQuery = () => upstream.mock.calls.at(-1)![0];
+    while (history.isPaginationFromMobileCallActive()) {
+      const { messageId, lastMessageId } = lastQuery();
+      const end = lastMessageId ? onPhone.findIndex((message) => message.messageId === lastMessageId) : onPhone.length;
+      const page = onPhone.slice(Math.max(0, end - 25), end).reverse();
+      payloads.messageResponsePayload$.next({
+        messageType: RelayMessageType.response,
+        messageId,
+        lastMessageId,
+        payloads: page,
+        itemCount: page.length,
+        oldestId: page.at(-1)?.messageId ?? '',
+      });
+      await expect.poll(() => history.isPaginationFromMobileCallActive() && lastQuery().messageId === messageId).toBe(false);
+    }
+  }
   const shown = () =>
     TestBed.inject(MessageWindow)
       .messages()
@@ -331,7 +350,8 @@ describe('PhoneHistory', () => {
   it.each([1, 2, 3, 4])(
     'shows no gap and reaches every message, whichever old ones were edited or held up on the first day (%i)',
     async (seed) => {
-      const { conversation, upstream, payloads } = await openColumn();
+      const column = await openColumn();
+      const { conversation, upstream } = column;
       const [history, paging] = [TestBed.inject(PhoneHistory), TestBed.inject(MessagePaging)];
       const [list, { messageTable }] = [TestBed.inject(ConversationService), TestBed.inject(DbOperationService)];
       const lastQuery = () =>
@@ -364,18 +384,28 @@ describe('PhoneHistory', () => {
         const numbers = shown();
         expect(numbers).toEqual(onPhone.slice(-numbers.length).map(({ sequenceId }) => sequenceId));
         history.onLoadMessage();
-        while (history.isPaginationFromMobileCallActive()) {
-          const { messageId, lastMessageId } = lastQuery();
-          const end = onPhone.findIndex((message) => message.messageId === lastMessageId);
-          const page = onPhone.slice(Math.max(0, end - 25), end).reverse();
-          const oldestId = page.at(-1)?.messageId ?? '';
-          payloads.messageResponsePayload$.next({ ...answer, messageId, payloads: page, itemCount: page.length, oldestId });
-          await expect.poll(() => history.isPaginationFromMobileCallActive() && lastQuery().messageId === messageId).toBe(false);
-        }
+        await answerFrom(onPhone, column);
       }
       expect(await messageTable.getMessagesByConvRefId('ana')).toHaveLength(80);
     },
   );
+
+  const newUnderOldId = (place: number) => fromAna(50, { sequenceId: place, createAt: place });
+  it.each([
+    ['a new message bears the id of an old one', [newUnderOldId(101)], fromAna(100)],
+    ["such a message came before the phone's list of conversations", [newUnderOldId(99), fromAna(100)], fromAna(100)],
+    ['the phone has lost what was its last message then', [fromAna(100)], fromAna(99, { messageId: 'lost', createAt: 99.5 })],
+  ])('brings the whole history also when %s', async (_, held, phoneLastMessageObj) => {
+    const onPhone = Array.from({ length: 100 }, (__, index) => fromAna(index + 1));
+    const column = await openColumn(held);
+    Object.assign(column.conversation, { phoneLastMessageObj });
+    const history = TestBed.inject(PhoneHistory);
+    while (history.mayHaveMore()) {
+      history.onLoadMessage();
+      await answerFrom(onPhone, column);
+    }
+    expect(await TestBed.inject(DbOperationService).messageTable.getMessagesByConvRefId('ana')).toHaveLength(100);
+  });
 
   it('believes "not found" only of its own query, and only when the phone knows none of the rows', async () => {
     const { history, answer, askedAfter } = await askPhone([96, 97, 98, 99, 100].map((id) => fromAna(id)));

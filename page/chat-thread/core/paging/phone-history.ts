@@ -2,7 +2,7 @@ import { computed, DestroyRef, inject, Injectable, signal } from '@angular/core'
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import type { Conversation } from '@core/conversations/conversation';
 import { LoggerService } from '@core/logging/logger.service';
-import type { RelayJson } from '@core/records';
+import { type RelayJson, standsAfter } from '@core/records';
 import { DbOperationService } from '@db/db-operation.service';
 import { MqttConnectorService } from '@relay/connection/mqtt-connector.service';
 import { PingPongService } from '@relay/connection/ping-pong.service';
@@ -23,6 +23,12 @@ const ROWS_PER_LOOK = 500;
 /** As long as the phone has for a pong. */
 const ANSWER_WAIT_MS = 10_000;
 
+interface Query {
+  conversation: Conversation;
+  /** The message held here from which it asks, unless the phone itself has named the place. */
+  from?: RelayJson;
+}
+
 /**
  * Older messages from the phone, asked for by hand or on the way to one of them. The relay keeps a query for a phone that is
  * away: the wait ends by itself, and an answer that comes later is still taken.
@@ -41,8 +47,8 @@ export class PhoneHistory {
   private readonly keyboard = inject(KeyboardOwner);
   private readonly loggerService = inject(LoggerService);
 
-  /** This column's unanswered queries, with the conversation that each is about. */
-  private readonly messageQueries = new Map<string, Conversation>();
+  /** This column's unanswered ones, by their ids. */
+  private readonly messageQueries = new Map<string, Query>();
   private readonly awaitedQueryId = signal<string | null>(null);
   private totalNonReactionMessageLoadedFromMobile = 0;
   /** A message that lies beyond the held history, and whoever waits for it. */
@@ -108,10 +114,20 @@ export class PhoneHistory {
     return null;
   }
 
+  /**
+   * The phone goes by a message's id, and whoever writes to this device can take that of an older one. So it is asked from a message
+   * that it has named itself, where there is one.
+   */
   private askForOlderThan(oldest: RelayJson | undefined): void {
     if (this.isPaginationFromMobileCallActive()) return;
     this.totalNonReactionMessageLoadedFromMobile = 0;
-    this.publishQueryToLoadMessage(oldest?.messageId ?? '');
+    const { phoneLastMessageObj: last } = this.state.currentSelectedConversation();
+    const isFromPhone = !oldest || oldest.isSynced;
+    this.askFrom(!isFromPhone && last && standsAfter(last, oldest) ? last : oldest);
+  }
+
+  private askFrom(message: RelayJson | undefined): void {
+    this.publishQueryToLoadMessage(message?.messageId ?? '', message);
   }
 
   private async isWorthAskingFor(messageId: string): Promise<boolean> {
@@ -132,10 +148,10 @@ export class PhoneHistory {
     return oldest;
   }
 
-  private publishQueryToLoadMessage(lastMessageId: string): void {
+  private publishQueryToLoadMessage(lastMessageId: string, from?: RelayJson): void {
     const conversation = this.state.currentSelectedConversation();
     const query = historyQuery(conversation.id, this.state.isGroup(), lastMessageId);
-    this.messageQueries.set(query.messageId, conversation);
+    this.messageQueries.set(query.messageId, { conversation, from });
     this.awaitedQueryId.set(query.messageId);
     this.waitTimer = setTimeout(() => this.reset(), ANSWER_WAIT_MS);
     this.pingPongService.sendPing('message query');
@@ -144,17 +160,18 @@ export class PhoneHistory {
 
   private async takeAnswer(answer: HistoryAnswer): Promise<void> {
     const { messageId: queryId = '', lastMessageId = '', responseStatus, payloads, itemCount, oldestId } = answer;
-    const conversation = this.messageQueries.get(queryId);
-    if (!conversation) return;
+    const query = this.messageQueries.get(queryId);
+    if (!query) return;
+    const { conversation, from } = query;
     this.messageQueries.delete(queryId);
     if (queryId === this.awaitedQueryId()) clearTimeout(this.waitTimer);
 
     let hasMore = false;
     let stored: RelayJson[] = [];
     try {
-      if (responseStatus === 'NOT_FOUND') {
+      if (responseStatus === 'NOT_FOUND' || skipsLast(payloads, query)) {
         if (!lastMessageId) await this.conversation.remember({ olderMessageNotFound: true }, conversation);
-        else if (queryId === this.awaitedQueryId()) return this.publishQueryToLoadMessage(this.nextToAskFrom(lastMessageId));
+        else if (queryId === this.awaitedQueryId()) return this.askFrom(this.nextToAskFrom(lastMessageId));
       } else {
         stored = await this.intake.storeMessageResponseInDB(conversation, answer);
         hasMore = itemCount >= HISTORY_PAGE_SIZE;
@@ -171,7 +188,7 @@ export class PhoneHistory {
     const wantsMore = this.sought ? await this.isWorthAskingFor(this.sought.messageId) : !isPageFull;
     if (payloads.length < itemCount && this.repeatedBefore !== lastMessageId) {
       this.repeatedBefore = lastMessageId;
-      return this.publishQueryToLoadMessage(lastMessageId);
+      return this.publishQueryToLoadMessage(lastMessageId, from);
     }
     if (hasMore && wantsMore && oldestId) this.publishQueryToLoadMessage(oldestId);
     else this.reset();
@@ -181,10 +198,10 @@ export class PhoneHistory {
    * The phone says the same of its oldest message and of one that it doesn't know, since anybody can write to this device alone. So
    * it is asked from rows further and further on, and at last for its newest page.
    */
-  private nextToAskFrom(messageId: string): string {
+  private nextToAskFrom(messageId: string): RelayJson | undefined {
     const known = this.window.messages().filter(isKnownToPhone);
     const index = known.findIndex((message) => message.messageId === messageId);
-    return known[2 * (index + 1)]?.messageId ?? '';
+    return known[2 * (index + 1)];
   }
 
   /** What is older than the window is paged in from the store, like any other page. */
@@ -200,4 +217,12 @@ export class PhoneHistory {
       if (this.window.placeOf(message) === 'inside') this.window.checkStateAndPushMessagesIntoChats(message);
     }
   }
+}
+
+/**
+ * Whether the page lies before an older message of the same id. Then what was the phone's last one at the sign-in lies between, and is
+ * missing.
+ */
+function skipsLast([newest]: RelayJson[], { from, conversation: { phoneLastMessageObj: last } }: Query): boolean {
+  return !!from && !!last && !!newest && standsAfter(from, last) && standsAfter(last, newest);
 }
