@@ -8,6 +8,7 @@ import {
   getUserInformationFromUserObject,
   MessageContentType,
   MessagePayloadType,
+  orderIdBehind,
   QuoteType,
   type RelayJson,
   RelayMessageType,
@@ -316,6 +317,13 @@ describe('PhoneHistory', () => {
     answer([fromAna(2), fromAna(1)]);
     await expect.poll(() => [shown(), history.isPaginationFromMobileCallActive()]).toEqual([[1, 2, 98, 99, 100], false]);
     expect([conversation.oldestMsgSyncCompleted, conversation.isThreadExist]).toEqual([true, true]);
+  });
+
+  it("puts what is older above the line about one's return to a group, though that came first", async () => {
+    const line = fromAna(99, { from: '', isEntry: true });
+    const { answer } = await askPhone([line, fromAna(100)]);
+    answer([{ ...line, orderId: orderIdBehind(line, fromAna(98)) }, fromAna(98), fromAna(97)]);
+    await expect.poll(shown).toEqual([97, 98, 99, 100]);
   });
 
   it('reaches what lies before a page that cannot be read, and around a message that cannot be stored', async () => {

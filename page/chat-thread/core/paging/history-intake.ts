@@ -38,13 +38,14 @@ export class HistoryIntake {
     const isStanding = (record: RelayJson) => !this.admission.wasDeleted(record, null);
     const texts = answer.payloads.filter((record) => record.contentType !== MessageContentType.reaction && isStanding(record));
     const rows = await Promise.all(texts.map((record) => this.storedCopyOf(record)));
+    const oldest = texts.findLast((record) => !isThreadReply(record));
+    const cutOff = oldest && (await this.messageTable.markGapBefore(oldest));
     const news = texts.flatMap((record, index) => {
-      const row = rows[index];
+      // The line about one's return to a group comes before all that is older, and stood above it until now.
+      const row = cutOff?.messageId === record.messageId ? cutOff : rows[index];
       return row && !checkIfAnyKeyHasChanged(record, row) ? [] : updateMessageAfterSyncFromMobile(record, row);
     });
 
-    const oldest = texts.findLast((record) => !isThreadReply(record));
-    if (oldest) await this.messageTable.markGapBefore(oldest);
     const held = rows.flatMap((row) => row?.messageId ?? []);
     const messages = await this.store(news.filter(isStanding), held);
     const missing = new Set(news.map(({ messageId }) => messageId));

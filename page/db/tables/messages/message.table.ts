@@ -154,10 +154,14 @@ export class MessageTable extends WorkerTable<TableName.messageDB> {
     return this.write('repairRows', { payload: holdings }, 'MessageTable:- error in repairRows');
   }
 
-  /** For a message that is on the phone: unless it is held here too, the older ones have lost their neighbours. */
-  async markGapBefore(message: RelayJson): Promise<void> {
+  /**
+   * For a message that is on the phone: unless it is held here too, the older ones have lost their neighbours. Answers the last of
+   * these.
+   */
+  async markGapBefore(message: RelayJson): Promise<RelayJson | undefined> {
     const row = await this.write('markGapBefore', { payload: message }, 'MessageTable:- error in markGapBefore');
     if (row) this.announceGaps([row]);
+    return row;
   }
 
   /** For messages that turn out to be followed by a gap. */
