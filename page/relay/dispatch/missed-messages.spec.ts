@@ -135,7 +135,7 @@ describe('a message that no key in use proves', () => {
     vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
     for (let pong = 0; pong < 2; pong++) await desk.fromPhone({ messageType: RelayMessageType.pong });
     for (const count of [2, 3]) {
-      vi.advanceTimersByTime(pingPong.ttl - 1);
+      vi.advanceTimersByTime((count - 1) * pingPong.ttl - 1);
       expect(queries()).toHaveLength(count);
       vi.advanceTimersByTime(1);
     }
@@ -182,6 +182,62 @@ describe('a message that no key in use proves', () => {
     await eventually(() => expect(queries()).toHaveLength(20));
     await eventually(() => expect(missed()).toEqual([]));
     expect(queries()).toHaveLength(20);
+  });
+
+  describe('in a chat whose history is long', () => {
+    const atPhone: RelayJson[] = [];
+    beforeEach(() => {
+      atPhone.splice(0);
+      desk.connector.publishToRelayUpstream.mockImplementation((query) => {
+        const end = atPhone.findIndex(({ messageId }) => messageId === query.lastMessageId);
+        const page = atPhone.slice(0, end < 0 ? undefined : end).slice(-25);
+        if (query.messageType === RelayMessageType.query) void answerTo(query, ...page.toReversed());
+      });
+    });
+
+    it('is one of thirty that all come, each as a new one', async () => {
+      atPhone.push(...Array.from({ length: 30 }, () => fromGoneDesktop()));
+      await desk.receive(...atPhone);
+      await eventually(() => expect(missed()).toEqual([]));
+      expect([(await desk.texts('ben')).length, desk.info.getUnreadCount('ben')]).toEqual([30, 30]);
+    });
+
+    it('has the phone hand over a page at most when it bears the id of an old one that lies elsewhere', async () => {
+      const old = desk.message({ from: 'dov' });
+      atPhone.push(...Array.from({ length: 30 }, () => desk.message()));
+      await desk.receive(old, ...atPhone, fromGoneDesktop({ messageId: old.messageId }));
+      await eventually(() => expect(missed()).toEqual([]));
+      expect(queries()).toHaveLength(1);
+    });
+
+    it('comes within seconds among all that somebody forges, for whom the phone works no harder, and at once after a restart', async () => {
+      vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+      onTestFinished(() => void vi.useRealTimers());
+      const soon = (check: () => unknown) => eventually(() => (vi.advanceTimersByTime(50), check()));
+      const forge = async () => {
+        await desk.receive(fromGoneDesktop());
+        await soon(() => expect(missed()).toEqual([]));
+      };
+      const writeInRest = async (msg: string) => {
+        atPhone.push(fromGoneDesktop({ msg }));
+        await desk.receive(...Array.from({ length: 50 }, () => fromGoneDesktop()), atPhone.at(-1)!);
+        await desk.get(SealedRows).flush();
+        vi.advanceTimersByTime(4000);
+      };
+      atPhone.push(...Array.from({ length: 60 }, () => desk.message()));
+      await forge();
+      await forge();
+      expect(queries()).toHaveLength(4);
+      await writeInRest('Honest');
+      expect(queries()).toHaveLength(4);
+      vi.advanceTimersByTime(1000);
+      await soon(async () => expect(await desk.texts('ben')).toEqual(['Honest']));
+      await forge();
+      await writeInRest('Honest, too');
+      expect(queries()).toHaveLength(6);
+      await desk.restart();
+      await soon(async () => expect(await desk.texts('ben')).toEqual(['Honest', 'Honest, too']));
+    });
   });
 
   it('was written by a member of the group also when they have left since', async () => {

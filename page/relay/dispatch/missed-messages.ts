@@ -12,7 +12,7 @@ import {
 } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
-import { distinctUntilChanged, EMPTY, filter, firstValueFrom, type Observable, switchMap, takeUntil, timer } from 'rxjs';
+import { distinctUntilChanged, EMPTY, expand, filter, firstValueFrom, type Observable, switchMap, takeUntil, timer } from 'rxjs';
 import { MqttConnectorService, type UpstreamMessage } from '../connection/mqtt-connector.service';
 import { PingPongService } from '../connection/ping-pong.service';
 import { ConversationService } from '../conversations/conversation.service';
@@ -43,6 +43,8 @@ const ANY = '';
 const UNLISTED = '';
 /** Of each conversation, and of all that are not listed. Anybody can make up more, which then share a row. */
 const MOST_ROWS = 100;
+/** Of the phone, after a search in vain: anybody can have it asked. */
+const REST_MS = 5000;
 
 /**
  * What no key in use proves counts once the own phone has it: messages that could not be read here, or whose sender's device
@@ -69,6 +71,8 @@ export class MissedMessages {
 
   /** By conversation id. */
   private readonly searches = new KeyedQueue();
+  /** The ids of what a search has gone through in vain, down to the beginning. The next one stops there, unless it is for one of them. */
+  private readonly seen = new Set<string>();
 
   constructor() {
     inject(GroupEventHandler).enteredLargeGroup$.subscribe((entry) => this.fetchSince(entry.groupId, true, entry.lastArrival));
@@ -117,7 +121,9 @@ export class MissedMessages {
       ]);
       // What was written on this device, lines about events included, says nothing of how far the others' messages have come.
       const last = rows.findLast(({ from }) => from && from !== this.users.getCurrentUserId());
-      return Math.min(last?.createAt ?? 0, stored?.createAt ?? Infinity);
+      // Anybody can use the id of a message that lies elsewhere.
+      const changed = stored?.conversationRefId === conversationId ? stored : undefined;
+      return Math.min(last?.createAt ?? 0, changed?.createAt ?? Infinity);
     } catch (error) {
       this.logger.warn('MissedMessages: no bound for a search', error);
       return 0;
@@ -182,28 +188,36 @@ export class MissedMessages {
     const missing = new Set(messages.map(({ messageId }) => messageId));
     const lastArrival = Math.min(...messages.map((message) => message.lastArrival ?? 0));
     const { conversationId, isGroup } = messages[0];
+    const isSeen = ({ messageId }: Pick<RelayJson, 'messageId'>) => this.seen.has(messageId);
+    const isNewer = !missing.has(ANY) && !messages.some(isSeen);
     const copies: RelayJson[] = [];
+    let oldestTime = Infinity;
     let lastMessageId = '';
     for (let searched = 0; searched < SEARCHED_MESSAGES; searched += HISTORY_PAGE_SIZE) {
       const query = historyQuery(conversationId, isGroup, lastMessageId);
       const { payloads, itemCount, oldestId } = await this.ask(query, this.phone.messageResponsePayload$);
       copies.push(...payloads);
       for (const { messageId } of payloads) missing.delete(messageId);
-      const oldestTime = payloads.at(-1)?.createAt ?? Infinity;
+      oldestTime = payloads.at(-1)?.createAt ?? Infinity;
       if (missing.size === 0 || itemCount < HISTORY_PAGE_SIZE || oldestTime < lastArrival) break;
+      if (isNewer && payloads.some(isSeen)) break;
       lastMessageId = oldestId;
     }
     let settle!: () => void;
     this.journal.backlog$.next(new Promise((resolve) => (settle = resolve)));
-    await this.takeAll(copies.toReversed(), messages, settle).finally(settle);
+    const hasNews = await this.takeAll(copies.toReversed(), messages, settle).finally(settle);
+    if (hasNews) return;
+    if (missing.size > 0 && oldestTime >= lastArrival) for (const { messageId } of copies) this.seen.add(messageId);
+    void this.searches.run(conversationId, () => firstValueFrom(timer(REST_MS)));
   }
 
   /**
    * Oldest first, or what is being read would move away under those that come above it. `waits` hears when somebody has to be looked up:
-   * that may take as long as the back end is away.
+   * that may take as long as the back end is away. Answers whether anything was new here.
    */
-  private async takeAll(copies: RelayJson[], messages: MissedMessage[], waits: () => void): Promise<void> {
+  private async takeAll(copies: RelayJson[], messages: MissedMessage[], waits: () => void): Promise<boolean> {
     const { conversationId } = messages[0];
+    let hasNews = false;
     for (const copy of copies) {
       const meant = messages.filter(({ messageId }) => messageId === copy.messageId || messageId === ANY);
       if (meant.length === 0) continue;
@@ -214,8 +228,10 @@ export class MissedMessages {
         : 0;
       const deletedUpTo = Math.min(...meant.map((message) => (message.messageId ? (message.deletedUpTo ?? 0) : deletedUntil)));
       const context = { conversationId, members, deletedUpTo };
-      await (copy.from ? this.take(copy, context, this.lookUps.asker(copy.fromLinkId, waits)) : this.placeLine(copy));
+      if (!copy.from) await this.placeLine(copy);
+      else if (await this.take(copy, context, this.lookUps.asker(copy.fromLinkId, waits))) hasNews = true;
     }
+    return hasNews;
   }
 
   /** Who has left before this device knew the group is in no list of members, but the phone was there when they wrote. */
@@ -226,13 +242,14 @@ export class MissedMessages {
 
   /**
    * A question to an absent phone may be lost, even if that has said something else since. So it is put again until there is an
-   * answer, for as long as the phone is there.
+   * answer, for as long as the phone is there, but less and less often.
    */
   private ask<Answer extends RelayPayload>(query: UpstreamMessage, answers$: Observable<Answer>): Promise<Answer> {
     const answer = firstValueFrom(answers$.pipe(filter(({ messageId }) => messageId === query.messageId)));
+    const pauseAfter = (_: unknown, times: number) => timer((times + 1) * this.pingPong.ttl);
     const attempts$ = this.pingPong.isPongActive.pipe(
       distinctUntilChanged(),
-      switchMap((isThere) => (isThere ? timer(0, this.pingPong.ttl) : EMPTY)),
+      switchMap((isThere) => (isThere ? timer(0).pipe(expand(pauseAfter)) : EMPTY)),
       takeUntil(answer),
     );
     attempts$.subscribe(() => {
@@ -242,13 +259,17 @@ export class MissedMessages {
     return answer;
   }
 
-  /** Like any message that comes now, but for who has read it already. Of a reaction nobody tells that, so it makes no noise. */
-  private async take(copy: RelayJson, context: ArrivalContext, asker: Asker): Promise<void> {
+  /**
+   * Like any message that comes now, but for who has read it already. Of a reaction nobody tells that, so it makes no noise. Answers
+   * whether it is a new one.
+   */
+  private async take(copy: RelayJson, context: ArrivalContext, asker: Asker): Promise<boolean> {
     const admitted = await this.admission.admit(copy, { isPhoneCopy: true, context, asker });
-    if (!admitted) return;
+    if (!admitted) return false;
     await this.messageInfoService.saveMsgStatusFromMessageResponsePayload([copy]);
     const isReaction = copy.contentType === MessageContentType.reaction;
     await this.inbox.processInboxPayload(admitted, !isReaction && !this.messageInfoService.isReadByMe(copy.messageId));
+    return !admitted.stored;
   }
 
   /** This device wrote it when it heard of the event, which may have been before the messages above it came. */
