@@ -92,7 +92,7 @@ export class ConversationPreferences {
   private async fetch(conversation: Conversation): Promise<void> {
     const { id } = conversation;
     const isChat = conversation.isOneToOne();
-    const person = isChat && (this.users.getUserFromState(id) ?? (await this.people.fetchUser(id)));
+    const person = isChat && (this.users.getUserFromState(id) ?? (await this.people.fetchUser(id).catch(unlessItIsGone)));
     if (person) conversation.initOrUpdate(constructConversationFromUser(person));
     const answer = await this.directory.getUserPreferencesV2(id, isChat ? 'user' : 'group').catch(unlessItIsGone);
     conversation.awaitsPreferences = false;

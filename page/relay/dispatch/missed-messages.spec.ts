@@ -1,3 +1,4 @@
+import { HttpErrorResponse } from '@angular/common/http';
 import {
   EventType,
   MessageContentType,
@@ -9,6 +10,7 @@ import {
   type RelayPayload,
 } from '@core/records';
 import { PingPongService } from '../connection/ping-pong.service';
+import { Directory } from '../directory';
 import { InboxJournal } from '../encryption/inbox-journal';
 import { SealedRows } from '../encryption/sealed-rows';
 import { SystemMessages } from '../events/system-messages';
@@ -113,6 +115,18 @@ describe('a message that no key in use proves', () => {
       expect(desk.conversation('gone')).toMatchObject({ name: 'Fay', lastMessage: 'Farewell', unreadCount: 1 }),
     );
     expect(await desk.texts('gone')).toEqual(['Farewell']);
+  });
+
+  it.each([400, 403])('is heard also where the back end says %i of its sender, who is asked about no more', async (status) => {
+    vi.spyOn(desk.get(Directory), 'fetchUser').mockRejectedValue(new HttpErrorResponse({ status }));
+    const honest = desk.message({ from: 'newcomer', msg: 'Honest' });
+    await desk.receive(desk.message({ from: 'nobody', msg: 'Forged' }), honest);
+    await answer(1);
+    await answer(2, honest);
+    await eventually(() =>
+      expect(desk.conversation('newcomer')).toMatchObject({ lastMessage: 'Honest', awaitsPreferences: false }),
+    );
+    expect([missed(), desk.conversation('nobody')]).toEqual([[], undefined]);
   });
 
   it('holds up nobody who reads elsewhere while its sender has to be looked up', async () => {

@@ -61,10 +61,19 @@ export class LookUps {
     return (await this.user(userId, asker))?.linkId ?? userId;
   }
 
-  /** Null when the account is gone. */
+  /** Null when the account is gone, or never was. */
   freshUser(id: string, asker: Asker, isSettled?: () => boolean): Promise<User | null | undefined> {
-    // Taken at the moment of use, since the directory needs the sessions, which need this.
-    return this.ask(`user ${id}`, asker, () => this.injector.get(Directory).fetchUser(id), isSettled);
+    const request = () =>
+      // Taken at the moment of use, since the directory needs the sessions, which need this.
+      this.injector
+        .get(Directory)
+        .fetchUser(id)
+        .catch((error: unknown) => {
+          if (this.users.hasInUserState(id)) throw error;
+          // Anybody can make up an id of which the back end won't speak. What came under it counts once the own phone has it.
+          return unlessItIsGone(error) ?? null;
+        });
+    return this.ask(`user ${id}`, asker, request, isSettled);
   }
 
   /** Nothing once the question has settled itself, perhaps by the answer to an earlier one. */
@@ -125,7 +134,7 @@ export class LookUps {
   }
 }
 
-/** For a question about a group: nothing when there is none, or the account is not in it. Whatever else fails is asked again. */
+/** For a question about a group or a person: nothing when there is none that the account may see. Whatever else fails is asked again. */
 export function unlessItIsGone(error: unknown): undefined {
   if (!(error instanceof HttpErrorResponse) || ![400, 403, 404].includes(error.status)) throw error;
 }
