@@ -377,6 +377,7 @@ test('a late answer undoes neither a newer change nor what is being typed', asyn
 
   await edit(panel, 'group name', 'Earlier');
   await panel.getByText('Earlier').waitFor();
+  await expect.poll(() => waiting.length).toBe(1);
   await backend.control.request({ person: ana, method: 'PUT', path: `/v2/group/${launch}`, body: { group_name: 'Later' } });
   await panel.getByText('Later').waitFor();
   await answerAll(1);
