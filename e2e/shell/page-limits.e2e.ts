@@ -88,6 +88,8 @@ describe('the page in the window', () => {
     const site = await serve((_, response) => response.setHeader('content-type', 'text/html').end('<title>A page</title>'));
     const program = await startBareShell();
     const { page } = program;
+    // What makes its listener throw keeps none of the later messages from being heard.
+    await page.evaluate(() => bridge.send('download-abort', {} as never));
     expect(await page.evaluate((url) => bridge.invoke('get-url-meta-data', { url }), site)).toMatchObject({
       title: 'A page',
       reqUrl: site,
