@@ -19,13 +19,12 @@ const MAX_ORDER_NUMBER = 1e15;
 /** "_" parts the keys of the stores; the other signs mean something in a topic. Bare dots, half and control characters fit no address. */
 const ID = /^(?!\.+$)[^_/+#\s\p{Surrogate}\p{Control}]{1,128}$/u;
 
-const ORDER_ID = /^\d{16}_\d{16}$/;
-
 type Check = (value: unknown) => boolean;
 const isText: Check = (value) => typeof value === 'string';
 const isTextList: Check = (value) => Array.isArray(value) && value.every(isText);
 const isCount: Check = (value) => Number.isInteger(value) && (value as number) >= 0;
 const isOrderNumber: Check = (value) => isCount(value) && (value as number) < MAX_ORDER_NUMBER;
+const isOrderId: Check = (value) => typeof value === 'string' && /^\d{16}_\d{16}$/.test(value);
 const isTime: Check = (value) => typeof value === 'number' && Math.abs(value) < MAX_ORDER_NUMBER;
 /** Senders mix numbers and texts, but turning a record into either can throw. */
 const isSimple: Check = (value) => typeof value !== 'object';
@@ -45,7 +44,7 @@ const RECORD_FIELDS = [
   ...each(isTime, 'modifyAt'),
 ];
 /** Whatever is odd in these costs nobody the message itself. */
-const ADDED_FIELDS = each(isMentions, 'mentionUsers');
+const ADDED_FIELDS = [...each(isMentions, 'mentionUsers'), ...each(isOrderId, 'orderId')];
 const CONTENT_FIELDS = [
   ...each(isText, 'title', 'details', 'name', 'url', 'baseUrl', 'description', 'type', 'assignedTo'),
   ...each(isTextList, 'labels', 'followers'),
@@ -84,7 +83,6 @@ export function readRecord(input: unknown): RelayJson | undefined {
   if (!isStoredHere(record.threadAvatar)) delete record.threadAvatar;
   // Anybody can drive an honest sender's count up to the limit, so a message beyond it only loses its place.
   if (!isOrderNumber(record.sequenceId)) delete (record as Partial<RelayJson>).sequenceId;
-  if (!ORDER_ID.test(record.orderId ?? '')) delete record.orderId;
 
   const threadId = record.messageThreadId || record.threadId;
   return {

@@ -25,7 +25,7 @@ export function isPhoneNumber(text: string | null | undefined): boolean {
 
 /** Hides the middle of a stranger's number, or of each of several. */
 export function maskPhone(phones: string): string {
-  const mask = (phone: string) => phone && `${phone.slice(0, 3)} *** ** ** ${phone.slice(-3)}`;
+  const mask = (phone: string) => phone && `${phone.slice(0, phone.startsWith('+') ? 4 : 3)} *** ** ** ${phone.slice(-3)}`;
   return phones.split(', ').map(mask).join(', ');
 }
 

@@ -67,6 +67,7 @@ describe('a message that arrives', () => {
     desk.get(TestDatabase).failsWhen = () => false;
     await Promise.all([taking, takingNext]);
     expect(await desk.texts('ben')).toEqual(['Edited', second.msg]);
+    expect(desk.info.getUnreadCount('ben')).toBe(2);
   });
 
   it('without its neighbours, as an old one that is edited, is no news, and the last message stays', async () => {

@@ -143,7 +143,11 @@ export class InboxProcessor {
       [row] = await Promise.all([storing, marking]);
     } catch (error) {
       await marking;
-      if (!this.users.isMe(message)) await this.messageInfoService.dropUnread([message.messageId]);
+      if (!this.users.isMe(message)) {
+        await this.messageInfoService.dropUnread([message.messageId]);
+        // Or it would count as received already when it is tried again, and not as unread.
+        this.messageInfoService.forgetMessages([message.messageId]);
+      }
       throw error;
     }
     void this.conversationService.constructLastMessageForConversation(row, row.conversationRefId);

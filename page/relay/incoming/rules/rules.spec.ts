@@ -48,6 +48,7 @@ describe('readRecord', () => {
     ['labels that are no list', { contentJson: { labels: 'a', name: 'b' } }, { contentJson: { name: 'b' } }],
     ['a due day that throws when it is compared', { contentJson: { allDay: { toString: 0 } } }, { contentJson: {} }],
     ['a mention without a record', { mentionUsers: { ana: null } }, {}],
+    ['a place that throws when it is read', { orderId: { toString: null } }, {}],
   ])('takes a message in spite of %s', (_, odd, taken) => {
     expect(readRecord({ ...text, ...odd })).toEqual({ ...text, contentJson: '', quoteJson: '', ...taken });
   });
