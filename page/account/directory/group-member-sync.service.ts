@@ -12,7 +12,7 @@ import { ConnectionState } from '@relay/connection/connection-state';
 import { ConversationRows } from '@relay/conversation-rows';
 import type { GroupMemberDirectory } from '@relay/directory';
 import { unlessItIsGone } from '@relay/encryption/look-ups';
-import { insist } from '@relay/retry';
+import { insist, RetryLine } from '@relay/retry';
 import type { Subscription } from 'rxjs';
 import { GroupService } from './group.service';
 import { UserService } from './user.service';
@@ -41,6 +41,7 @@ export class GroupMemberSyncService implements GroupMemberDirectory {
   /** The pass under way. One that finds another here, or none, was stopped. */
   private currentPass?: symbol;
   private connectionWatch?: Subscription;
+  private readonly line = new RetryLine();
 
   init(): void {
     this.connectionWatch?.unsubscribe();
@@ -110,19 +111,22 @@ export class GroupMemberSyncService implements GroupMemberDirectory {
     await this.fetchGroupMembersDetails(group.members, group.id, group.groupCategory);
   }
 
-  /** Asks for each, and rejects when one has to be asked for again. */
+  /** Asks for each, until nobody answers any more, and rejects when one has to be asked for again. */
   private async fetchUsers(ids: string[], sharePreKey: boolean): Promise<void> {
     const failures: unknown[] = [];
     for (const chunk of getParticipantsChunksList(ids, MAX_CHUNK_LIMIT)) {
       if (this.stopSyncing) break;
       const look = (id: string) => this.userService.fetchUser(id, sharePreKey).catch(unlessItIsGone);
+      const before = failures.length;
       await Promise.all(chunk.map((id) => look(id).catch((error: unknown) => failures.push(error))));
+      if (failures.length === before + chunk.length) break;
     }
     if (failures.length > 0) throw failures[0];
   }
 
   private insist(groupId: string, request: () => Promise<void>): Promise<void> {
-    return insist(request, (error) => this.logger.warn('GroupMemberSyncService: no answer yet', groupId, error));
+    const onFailure = (error: unknown) => this.logger.warn('GroupMemberSyncService: no answer yet', groupId, error);
+    return insist(request, onFailure, this.line);
   }
 
   private announce(group: Conversation): void {

@@ -15,7 +15,7 @@ import { TeamState } from '@core/state/team-state';
 import { DbOperationService } from '@db/db-operation.service';
 import type { TeamDirectory } from '@relay/directory';
 import { unlessItIsGone } from '@relay/encryption/look-ups';
-import { retry } from '@relay/retry';
+import { retry, RetryLine } from '@relay/retry';
 import { BackendApi, path } from '../backend-api';
 
 /** The account's teams and the roles of their members, in memory and stored. Failed requests reject. */
@@ -63,10 +63,12 @@ export class TeamService implements TeamDirectory {
     const listed = (await this.getAllTeams()).success.team_list ?? [];
     const teams = this.teams.take(listed.filter(({ team_id }) => team_id).map(teamOf));
     await this.db.teamTable.bulkPut(teams);
+    const line = new RetryLine();
     for (const { id } of teams)
       void retry(
         () => this.loadTeamMembers(id).catch(unlessItIsGone),
         (error) => this.logger.warn('TeamService: members not loaded', id, error),
+        line,
       );
     this.dataShare.pendingTaskExecutionObserver.next();
     return generateTeamTopicList(teams);

@@ -15,10 +15,10 @@ import { getDeviceId, getLastOfflineTime, setLastAppCloseTime, setLastOfflineTim
 import { ConnectionState } from '@relay/connection/connection-state';
 import { PayloadProcessorService } from '@relay/dispatch/payload-processor.service';
 import { PhoneVersion } from '@relay/phone/phone-version';
-import { type Observable, defer, EMPTY, filter, from, map, merge, retry, switchMap, take, takeUntil, timer } from 'rxjs';
+import { retry } from '@relay/retry';
+import { type Observable, exhaustMap, filter, from, map, merge, take, takeUntil } from 'rxjs';
 
 const HOUR_MS = 3_600_000;
-const QUESTION_PAUSE_MS = 5000;
 
 /** Watches whether this device may stay signed in, and whether the phone's app still fits. */
 @Injectable()
@@ -51,7 +51,7 @@ export class SessionWatchers {
     this.connections.relayRefusal$
       .pipe(
         filter((isLasting) => !isLasting),
-        switchMap(() => this.askWhetherSignedIn()),
+        exhaustMap(() => this.askWhetherSignedIn()),
         takeUntilDestroyed(this.destroyRef),
       )
       .subscribe();
@@ -87,10 +87,11 @@ export class SessionWatchers {
   }
 
   /** A refusal ends the session. On a line that is just back, the first questions may get no answer. */
-  private askWhetherSignedIn(): Observable<unknown> {
-    return defer(() => this.auth.getNewAccessToken()).pipe(
-      retry({ delay: (error) => (isTokenRefused(error) ? EMPTY : timer(QUESTION_PAUSE_MS)) }),
-    );
+  private askWhetherSignedIn(): Promise<unknown> {
+    const unlessRefused = (error: unknown) => {
+      if (isTokenRefused(error)) throw error;
+    };
+    return retry(() => this.auth.getNewAccessToken(), unlessRefused).catch(() => undefined);
   }
 
   /** The start then asks the back end, which ends the session or gives new access. */

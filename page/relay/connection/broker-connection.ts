@@ -1,4 +1,5 @@
 import type { IClientOptions, IPublishPacket, MqttClient, Packet } from 'mqtt';
+import { partlyByChance } from '../retry';
 
 export type MqttConnect = (options: IClientOptions) => MqttClient;
 
@@ -271,7 +272,7 @@ export class BrokerConnection {
 
   private retry(): void {
     if (this.isClosed) return;
-    this.pauseTimer = setTimeout(() => void this.connect(), this.pauseMs);
+    this.pauseTimer = setTimeout(() => void this.connect(), partlyByChance(this.pauseMs));
     this.pauseMs = Math.min(2 * this.pauseMs, LONGEST_PAUSE_MS);
     this.settings.onStatus?.(false);
   }

@@ -12,7 +12,7 @@ import { Directory, PreferenceDirectory } from '../directory';
 import { unlessItIsGone } from '../encryption/look-ups';
 import { ConversationRows } from '../conversation-rows';
 import { KeyedQueue } from '../keyed-queue';
-import { retry } from '../retry';
+import { insist, RetryLine } from '../retry';
 
 const MOST_AT_ONCE = 20;
 
@@ -32,6 +32,7 @@ export class ConversationPreferences {
   private readonly firstTries = new WeakMap<Conversation, Promise<void>>();
   /** So that no answer comes after one that is newer. */
   private readonly questions = new KeyedQueue();
+  private readonly line = new RetryLine();
   private newcomers?: Subscription;
 
   /**
@@ -39,10 +40,7 @@ export class ConversationPreferences {
    * record.
    */
   start(): void {
-    void retry(
-      () => this.catchUp(),
-      (error) => this.loggerService.warn('ConversationPreferences: answers are still missing', error),
-    );
+    void this.catchUp();
     this.newcomers = this.conversations.subject.subscribe(({ type, data }) => {
       if (type === Change.Added && data.isOneToOne()) void this.renew(data);
     });
@@ -57,7 +55,7 @@ export class ConversationPreferences {
     conversation.awaitsPreferences = true;
     const firstTry = this.ask(conversation).catch(async () => {
       await this.rows.save(conversation.updateUserPreference(told));
-      this.insist(conversation);
+      void this.insist(conversation);
     });
     this.firstTries.set(conversation, firstTry);
     return firstTry;
@@ -71,18 +69,15 @@ export class ConversationPreferences {
 
   /** A few at a time: after a long absence there can be thousands, and whatever else is asked must not wait behind them. */
   private async catchUp(): Promise<void> {
-    const failures: unknown[] = [];
     const waiting = this.conversations.list.filter(({ awaitsPreferences }) => awaitsPreferences);
     for (const chunk of getParticipantsChunksList(waiting, MOST_AT_ONCE))
-      await Promise.all(chunk.map((conversation) => this.ask(conversation).catch((error: unknown) => failures.push(error))));
-    if (failures.length > 0) throw failures[0];
+      await Promise.all(chunk.map((conversation) => this.insist(conversation)));
   }
 
-  private insist(conversation: Conversation): void {
-    void retry(
-      () => this.ask(conversation),
-      (error) => this.loggerService.warn('ConversationPreferences: no answer yet about', conversation.id, error),
-    );
+  private insist(conversation: Conversation): Promise<void> {
+    const onFailure = (error: unknown) =>
+      this.loggerService.warn('ConversationPreferences: no answer yet about', conversation.id, error);
+    return insist(() => this.ask(conversation), onFailure, this.line);
   }
 
   private ask(conversation: Conversation): Promise<void> {
