@@ -119,12 +119,14 @@ describe('OutgoingMessages', () => {
     await waitForTasks(5);
 
     device.restart();
+    const publish = vi.spyOn(device.get(MessageService), 'publish');
     start();
-    const client = await broker.accept();
-    await device.get(PendingTaskReplay).executePendingTask();
-    const copies = await published(client, 5);
-    expect((await readAs(ben, copies)).map(({ msg }) => msg)).toEqual(['one', 'two', 'three']);
-    expect((await readAs(phone, copies)).map(({ msg }) => msg)).toEqual(['two', 'three']);
+    await vi.waitFor(() => expect(publish).toHaveBeenCalledTimes(3), WAIT);
+    // Still without a line, and yet behind them.
+    rows.push(await outgoing().sendText(WITH_BEN, 'four'));
+    const copies = await published(await broker.accept(), 7);
+    expect((await readAs(ben, copies)).map(({ msg }) => msg)).toEqual(['one', 'two', 'three', 'four']);
+    expect((await readAs(phone, copies)).map(({ msg }) => msg)).toEqual(['two', 'three', 'four']);
     for (const { confirm } of copies) confirm();
     await waitForTasks(0);
     expect(await Promise.all(rows.map(tickOf))).toEqual(rows.map(() => MessageStatus.sent));

@@ -57,7 +57,7 @@ export class PendingTaskReplay {
       void this.executePendingTask();
     });
     this.triggers.add(this.pendingTasks.leftOver$.subscribe(() => this.replayAfterPause()));
-    void this.inTurn(() => this.finishHere());
+    void this.executePendingTask();
   }
 
   destroy(): void {
