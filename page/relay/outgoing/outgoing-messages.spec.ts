@@ -354,17 +354,25 @@ describe('OutgoingMessages', () => {
     const cleo = await TestPeer.register('cleo');
     device.learn(cleo.user);
     const firstClient = await broker.accept();
+    await outgoing().sendText(CREW, 'nought');
     const swallowed = await outgoing().sendText(CREW, 'one');
-    expect(await readAs(ben, await published(firstClient, 2))).toMatchObject([{ msg: 'one', receivers: ['crew'] }]);
+    expect(await readAs(ben, await published(firstClient, 4))).toMatchObject([
+      { msg: 'nought' },
+      { msg: 'one', receivers: ['crew'] },
+    ]);
     firstClient.cut();
     await outgoing().sendText(CREW, 'two');
     await outgoing().editText(CREW, swallowed, 'first');
 
     device.get(ConversationListModel).addOrUpdate({ ...CREW, members: ['me', 'my-desk', 'cleo'] });
     const client = await broker.accept();
-    const copies = await published(client, 4);
-    for (const peer of [cleo, phone]) expect((await readAs(peer, copies)).map(({ msg }) => msg)).toEqual(['first', 'two']);
-    copies[0].confirm();
+    const copies = await published(client, 6);
+    for (const peer of [cleo, phone])
+      expect((await readAs(peer, copies)).map(({ msg }) => msg)).toEqual(['nought', 'first', 'two']);
+    // Encrypted anew at every lost line, it would soon be too many keys ahead of what the phone has read.
+    const [before, now] = [firstClient, client].map(({ published }) => published.find(({ topic }) => topic === 'me/inbox'));
+    expect(now?.payload).toEqual(before?.payload);
+    copies.find(({ topic }) => topic === 'cleo/inbox')?.confirm();
     // The first message has left, and nobody who comes now gets it.
     await vi.waitFor(async () => {
       const tasks = await db().pendingTaskTable.getAllPendingTask();
@@ -372,7 +380,7 @@ describe('OutgoingMessages', () => {
     }, WAIT);
     for (const { confirm } of copies) confirm();
     await waitForTasks(0);
-    expect(client.published).toHaveLength(4);
+    expect(client.published).toHaveLength(6);
   });
 
   it('keeps the first words in a new small group until its people are in, also after a restart', async () => {

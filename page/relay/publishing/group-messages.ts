@@ -11,11 +11,11 @@ import { ConversationService } from '../conversations/conversation.service';
 import { InboxQueue } from '../encryption/inbox-queue';
 import { EventQueue } from '../event-queue';
 import { KeyedQueue } from '../keyed-queue';
-import { type CopyOutcome, SequentialTaskService } from './sequential-task.service';
+import { type CopyOutcome, type EncryptionJob, SequentialTaskService } from './sequential-task.service';
 
 interface Departure {
   readonly message: RelayJson;
-  readonly leave: (line: AbortSignal) => void;
+  readonly leave: () => void;
 }
 
 /**
@@ -36,13 +36,14 @@ export class GroupMessages {
   private readonly queue = new KeyedQueue();
   /** By group id. */
   private readonly waiting = new Map<string, Departure[]>();
-  /** Aborted when the line goes. */
-  private line = new AbortController();
+  /** Of the messages that the relay has been given and has taken no copy of. */
+  private readonly recalls = new Set<AbortController>();
+  private isConnected = true;
 
   constructor() {
     this.connections.mqttConnectionStatus$.subscribe((isConnected) => {
-      if (isConnected) this.line = new AbortController();
-      else this.line.abort();
+      this.isConnected = isConnected;
+      if (!isConnected) for (const recall of this.recalls) recall.abort();
     });
   }
 
@@ -50,30 +51,37 @@ export class GroupMessages {
   async send(message: RelayJson, task: PendingGroupMessage, onLeft: () => Promise<void>): Promise<CopyOutcome> {
     const { groupId } = task;
     const withdrawn = this.pendingTasks.withdrawalOf(task);
+    const jobs = new Map<string, EncryptionJob>();
     let missingAt = task.missingAt && new Set(task.missingAt);
     let leaving: Promise<void> | undefined;
     for (;;) {
-      const line = await this.turnOf(groupId, message);
+      await this.turnOf(groupId, message);
       const group = this.conversations.getConversationById(groupId);
       if (!group || withdrawn.aborted) return 'failed';
       const open = missingAt ?? this.devicesIn(group, message);
+      const recall = new AbortController();
+      if (!missingAt) this.recalls.add(recall);
       const sendCopy = async (userId: string) => {
-        const job = { userId, relayJson: message, groupId, withdrawn: AbortSignal.any([withdrawn, line]) };
+        const isOver = AbortSignal.any([withdrawn, recall.signal]);
+        const job = { userId, relayJson: message, groupId, withdrawn: isOver, copy: jobs.get(userId)?.copy };
+        jobs.set(userId, job);
         const outcome = await this.sequentialTaskService.addSignalEncryptionJobToTaskQueue(job);
         if (outcome === 'failed') return;
         open.delete(userId);
         if (outcome === 'confirmed') {
           missingAt = open;
+          this.recalls.delete(recall);
           leaving ??= onLeft();
         }
-        if (missingAt) await this.pendingTasks.note(task, { missingAt: [...open] });
+        if (missingAt === open) await this.pendingTasks.note(task, { missingAt: [...open] });
       };
-      await Promise.race([Promise.all([...open].map(sendCopy)), endOf(line)]);
+      await Promise.race([Promise.all([...open].map(sendCopy)), endOf(recall.signal)]);
+      this.recalls.delete(recall);
       if (open.size === 0) {
         await leaving;
         return missingAt ? 'confirmed' : 'noRecipient';
       }
-      if (!line.aborted) return 'failed';
+      if (!recall.signal.aborted) return 'failed';
     }
   }
 
@@ -81,30 +89,30 @@ export class GroupMessages {
     return new Set(group.hasLeftGroup ? [] : targetsOf(message, group, this.users).map(({ id }) => id));
   }
 
-  /** Gives the line on which it may leave. Those that wait together leave in the order in which they were written. */
-  private turnOf(groupId: string, message: RelayJson): Promise<AbortSignal> {
+  /** Resolves when it may leave. Those that wait together leave in the order in which they were written. */
+  private turnOf(groupId: string, message: RelayJson): Promise<void> {
     return new Promise((leave) => {
       this.waiting.set(groupId, [...(this.waiting.get(groupId) ?? []), { message, leave }]);
       void this.queue.refresh(groupId, async () => {
-        const line = await this.untilMembersAreKnown(groupId);
+        await this.untilMembersAreKnown(groupId);
         const departures = this.waiting.get(groupId) ?? [];
         this.waiting.delete(groupId);
         departures.sort(({ message: a }, { message: b }) => a.sequenceId - b.sequenceId || a.modifyAt - b.modifyAt);
-        for (const departure of departures) departure.leave(line);
+        for (const departure of departures) departure.leave();
       });
     });
   }
 
   /** What was missed is in, its events have been followed, and nobody is on the way in. Mostly all is so, and nothing waits. */
-  private async untilMembersAreKnown(groupId: string): Promise<AbortSignal> {
+  private async untilMembersAreKnown(groupId: string): Promise<void> {
     const { isCatchingUp$ } = this.inboxQueue;
-    const isUpToDate = () => !isCatchingUp$.value && !this.line.signal.aborted;
+    const isUpToDate = () => !isCatchingUp$.value && this.isConnected;
     for (;;) {
       await firstValueFrom(isCatchingUp$.pipe(filter(isUpToDate)));
       await this.events.idle(groupId);
       // The back end's answer may be here before the event that tells of them.
       if (await this.pendingTasks.untilLetIn(groupId)) await this.events.run(groupId, () => this.renew(groupId));
-      if (isUpToDate() && !this.events.isBusy(groupId)) return this.line.signal;
+      if (isUpToDate() && !this.events.isBusy(groupId)) return;
     }
   }
 
@@ -114,6 +122,6 @@ export class GroupMessages {
   }
 }
 
-function endOf(line: AbortSignal): Promise<unknown> {
-  return new Promise((resolve) => line.addEventListener('abort', resolve, { once: true }));
+function endOf(signal: AbortSignal): Promise<unknown> {
+  return new Promise((resolve) => signal.addEventListener('abort', resolve, { once: true }));
 }

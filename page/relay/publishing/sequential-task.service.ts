@@ -15,6 +15,8 @@ export interface EncryptionJob {
   readonly groupId: string;
   /** Aborted when the copy is no longer to leave. */
   readonly withdrawn: AbortSignal;
+  /** Of an earlier attempt. Each new one would use up a key, and a reader looks only so many keys ahead. */
+  copy?: Promise<EncryptedInboxEnvelope | RelayJson>;
 }
 
 /** "failed" is worth another try later; "noRecipient" is not. */
@@ -32,10 +34,11 @@ export class SequentialTaskService {
   async addSignalEncryptionJobToTaskQueue(job: EncryptionJob): Promise<CopyOutcome> {
     const { userId, withdrawn } = job;
     try {
-      const copy = await this.copyFor(job);
+      const copy = await (job.copy ??= this.copyFor(job));
       const isConfirmed = await this.connector.publishToPersistentClient(parseMqttTopic('inbox', userId), copy, withdrawn);
       return isConfirmed ? 'confirmed' : 'failed';
     } catch (error) {
+      job.copy = undefined;
       const cause = error instanceof SignalError ? (error.cause ?? error.status) : error;
       this.logger.error(`MessageSending:- no copy of ${job.relayJson.messageId} for ${userId}`, cause);
       return hasStatus(error, SignalErrorStatus.userNotFound) ? 'noRecipient' : 'failed';
