@@ -73,7 +73,8 @@ export class GroupMessages {
           this.recalls.delete(recall);
           leaving ??= onLeft();
         }
-        if (missingAt === open) await this.pendingTasks.note(task, { missingAt: [...open] });
+        const note = () => this.pendingTasks.note(task, { missingAt: [...open] });
+        if (missingAt === open) await this.queue.refresh(task.id, note);
       };
       await Promise.race([Promise.all([...open].map(sendCopy)), endOf(recall.signal)]);
       this.recalls.delete(recall);
