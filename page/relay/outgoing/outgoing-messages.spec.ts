@@ -356,19 +356,22 @@ describe('OutgoingMessages', () => {
     const firstClient = await broker.accept();
     await outgoing().sendText(CREW, 'nought');
     const swallowed = await outgoing().sendText(CREW, 'one');
-    expect(await readAs(ben, await published(firstClient, 4))).toMatchObject([
-      { msg: 'nought' },
-      { msg: 'one', receivers: ['crew'] },
+    await outgoing().sendText(CREW, 'two');
+    const receivers = ['crew'];
+    expect(await readAs(ben, await published(firstClient, 6))).toMatchObject([
+      { msg: 'nought', receivers },
+      { msg: 'one', receivers },
+      { msg: 'two', receivers },
     ]);
     firstClient.cut();
-    await outgoing().sendText(CREW, 'two');
+    await outgoing().sendText(CREW, 'three');
     await outgoing().editText(CREW, swallowed, 'first');
 
     device.get(ConversationListModel).addOrUpdate({ ...CREW, members: ['me', 'my-desk', 'cleo'] });
     const client = await broker.accept();
-    const copies = await published(client, 6);
+    const copies = await published(client, 8);
     for (const peer of [cleo, phone])
-      expect((await readAs(peer, copies)).map(({ msg }) => msg)).toEqual(['nought', 'first', 'two']);
+      expect((await readAs(peer, copies)).map(({ msg }) => msg)).toEqual(['nought', 'first', 'two', 'three']);
     // Encrypted anew at every lost line, it would soon be too many keys ahead of what the phone has read.
     const [before, now] = [firstClient, client].map(({ published }) => published.find(({ topic }) => topic === 'me/inbox'));
     expect(now?.payload).toEqual(before?.payload);
@@ -380,7 +383,7 @@ describe('OutgoingMessages', () => {
     }, WAIT);
     for (const { confirm } of copies) confirm();
     await waitForTasks(0);
-    expect(client.published).toHaveLength(6);
+    expect(client.published).toHaveLength(8);
   });
 
   it('keeps the first words in a new small group until its people are in, also after a restart', async () => {

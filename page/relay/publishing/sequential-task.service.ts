@@ -5,6 +5,7 @@ import { UserState } from '@core/state/user-state';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import type { Asker } from '../encryption/look-ups';
 import { SignalError, SignalManagerService } from '../encryption/signal-manager.service';
+import { KeyedQueue } from '../keyed-queue';
 
 /** One copy of a message, for one device. */
 export interface EncryptionJob {
@@ -30,11 +31,18 @@ export class SequentialTaskService {
   private readonly users = inject(UserState);
   private readonly logger = inject(LoggerService);
 
+  /** By user id. */
+  private readonly copies = new KeyedQueue();
+
   /** Resolves when the relay has confirmed the copy or the attempt is over. Never rejects. */
   async addSignalEncryptionJobToTaskQueue(job: EncryptionJob): Promise<CopyOutcome> {
     const { userId, withdrawn } = job;
     try {
-      const copy = await (job.copy ??= this.copyFor(job));
+      const copying = (job.copy ??= this.copyFor(job));
+      const settled = Promise.allSettled([copying]);
+      // One that is made already waits for those before it.
+      await this.copies.run(userId, () => settled);
+      const copy = await copying;
       const isConfirmed = await this.connector.publishToPersistentClient(parseMqttTopic('inbox', userId), copy, withdrawn);
       return isConfirmed ? 'confirmed' : 'failed';
     } catch (error) {
