@@ -443,6 +443,6 @@ it('keeps text that a full disk refused, and text that is being typed when the p
   await expect.poll(() => title(hero()).inputValue()).toBe('Oil all gates');
   expect(await description(hero()).textContent()).toContain('Today. Or now.');
   await press('Control+w');
-  await expect.poll(() => cleosCopyOf(task)).toMatchObject({ title: 'Oil all gates', details: `Bring rags.\n${details}` });
+  await expect.poll(() => cleosCopyOf(task)).toMatchObject({ title: 'Oil all gates', details: `Bring rags.\n\n${details}` });
   await expect.poll(() => storedRow(shared.page, 'drafts', task.messageId)).toBeUndefined();
 });

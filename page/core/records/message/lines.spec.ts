@@ -47,6 +47,37 @@ it.each([
     mine: 'a/b/c',
     merged: '1.  a/2.  b/c',
   },
+  {
+    both: 'changed what stands in it several times',
+    base: 'Mon/Ben/Tue/Ana/Wed/Ben',
+    theirs: 'Mon/Cleo/Tue/Ana/Wed/Ben',
+    mine: 'Mon/Ben/Tue/Dov/Wed/Ben',
+    merged: 'Mon/Cleo/Tue/Dov/Wed/Ben',
+  },
+  { both: 'wrote the same in two places', base: 'a/b', theirs: 'a/Ben/b', mine: 'a/b/Ben', merged: 'a/Ben/b/Ben' },
+  {
+    both: 'wrote below an item, and one of them what belongs to it',
+    base: '*   a/*   b',
+    theirs: '*   a/*   new/*   b',
+    mine: '*   a/    *   more on a/*   b',
+    merged: '*   a/    *   more on a/*   new/*   b',
+  },
+  {
+    both: 'wrote below a paragraph, and one of them what belongs to it',
+    base: 'a/Next://b/Next:',
+    theirs: 'a/Next://new/Next://b/Next:',
+    mine: 'a/Next:/call//b/Next:',
+    merged: 'a/Next:/call//new/Next://b/Next:',
+  },
+  { both: 'changed it, and one of them its order', base: 'a/b/c', theirs: 'c/a/b', mine: 'a/b, too/c', merged: 'c/a/b, too' },
+  { both: 'moved a line', base: 'a/b/c', theirs: 'b/a/c', mine: 'b/c/a', merged: 'b/a/c' },
+  {
+    both: 'dealt with a line that one has moved and the other taken out',
+    base: 'a/b/c',
+    theirs: 'b/c/a',
+    mine: 'b/c',
+    merged: 'b/c',
+  },
   { both: 'emptied it and went on', base: 'milk', theirs: '', mine: 'milk/tea', merged: 'tea' },
   { both: 'began with nothing', base: '', theirs: 'milk', mine: 'tea', merged: 'milk/tea' },
 ])('keeps what both have done when they $both', ({ base, theirs, mine, merged }) => {
@@ -54,4 +85,9 @@ it.each([
   expect(mergeLines(from, them, me).replaceAll('\n', '/')).toBe(merged);
   expect(mergeLines(from, from, me)).toBe(me);
   expect(mergeLines(from, them, from)).toBe(them);
+});
+
+it('joins two long texts that have nothing in common in a moment', () => {
+  const text = (name: string) => Array.from({ length: 20_000 }, (_, index) => `${name} ${index}`).join('\n');
+  expect(mergeLines(text('a'), text('b'), text('c')).split('\n')).toHaveLength(40_000);
 });

@@ -1,4 +1,5 @@
 /** How two texts become one, line by line. */
+import { diffArrays } from 'diff';
 
 /** A line that isn't blank, without what a program writes anew when other lines come or go. */
 export interface Line {
@@ -23,21 +24,98 @@ interface Item {
 /** Blank lines, indentation, and a bullet or a number. "1. 5. 2027" begins with none. */
 const BEFORE_WORDS = /^(\s*\n)?( *)[^\S\n]*(?:(?:[-*]|(\d{1,9})\.(?!\s+\d+\.(?!\d)))(?:\s+|$))?/;
 
+/** What a text has in the place of a line that it began with. */
+interface Place {
+  /** That line, in its own words or in others. */
+  line?: Line;
+  /** What is new below it. */
+  readonly added: Line[];
+}
+
+/** Stands above all lines, so that what is new there is below it. */
+const TOP: Line = { room: '', words: '' };
+
+/** A comparison takes time by the square of this. Where more lines differ, all count as changed. */
+const MOST_DIFFERENT_LINES = 1000;
+
 /**
- * One text of two that began as the same: a line stays when both have kept it, and what either has added is there. A line that both
- * have changed stands there in both forms.
+ * One text of two that began as the same: a line stays when both have kept it, and what either has added is there, below what it was
+ * written below. A line that both have changed stands there in both forms.
  */
 export function mergeLines(base: string, theirs: string, mine: string): string {
   if (theirs === base) return mine;
-  if (mine === base) return theirs;
-  const [before, them, me] = [base, theirs, mine].map(linesOf);
-  const stays = (name: string) => !before.has(name) || (them.has(name) && me.has(name));
-  const names = interleave([me, them].map((text) => [...text.keys()])).filter(stays);
-  const isTheirs = (name: string) => me.get(name)?.room === before.get(name)?.room;
-  return textFrom(names.map((name) => (isTheirs(name) ? them : me).get(name)!));
+  if (mine === base || mine === theirs) return theirs;
+  const texts = [base, theirs, mine].map(linesOf);
+  const [before, them, me] = texts;
+  const [theirPlaces, myPlaces] = [them, me].map((text) => placesIn(text, before));
+  const lines = [TOP, ...before.values()].flatMap((line, index) => {
+    const [their, my] = [theirPlaces[index], myPlaces[index]];
+    return [...joinedLine(line, their.line, my.line), ...joinedAdditions(their.added, my.added)];
+  });
+
+  // A line that no text has twice is the same one wherever it was moved to: it goes when either has taken it out, and stands once.
+  const isSingle = (words: string) => before.has(`0 ${words}`) && !texts.some((text) => text.has(`1 ${words}`));
+  const isKept = (words: string) => them.has(`0 ${words}`) && me.has(`0 ${words}`);
+  const placed = new Set<string>();
+  const stays = ({ words }: Line) => !isSingle(words) || (isKept(words) && placed.size < placed.add(words).size);
+  return textFrom(lines.slice(1).filter((line) => (line.room + line.words).trim() && stays(line)));
 }
 
-/** The lines by name. Equal ones are told apart by their dates, as in "3. May" and "17. May", or else by their order. */
+/** What has become of the top and of each line of `before`. */
+function placesIn(text: ReadonlyMap<string, Line>, before: ReadonlyMap<string, Line>): Place[] {
+  const [old, now] = [before, text].map((lines) => [TOP, ...lines.values()]);
+  // Without their order, which changes when one of several equal lines comes or goes.
+  const [oldNames, names] = [before, text].map((lines) => ['', ...[...lines.keys()].map((name) => name.replace(/^\d+/, ''))]);
+  const allChanged = [
+    { added: false, removed: true, count: old.length },
+    { added: true, removed: false, count: now.length },
+  ];
+  const places = old.map((): Place => ({ added: [] }));
+  let [place, end] = [-1, 0];
+  for (const { added, removed, count } of diffArrays(oldNames, names, { maxEditLength: MOST_DIFFERENT_LINES }) ?? allChanged) {
+    if (!added && !removed) place = end - 1;
+    if (!added) end += count;
+    for (const line of removed ? [] : now.splice(0, count)) {
+      // What is new in the room of a line that is gone is that line in other words.
+      const isThatLine = !added || (place + 1 < end && old[place + 1].room === line.room);
+      if (isThatLine) places[++place].line = line;
+      else places[place].added.push(line);
+    }
+  }
+  return places;
+}
+
+/** Whoever has left the line as it was goes along with the other. */
+function joinedLine(before: Line, theirs?: Line, mine?: Line): Line[] {
+  const changed = [theirs, mine].filter((line) => line && line.words !== before.words) as Line[];
+  if (!theirs || !mine) return changed;
+  const room = mine.room === before.room ? theirs.room : mine.room;
+  const forms = new Set((changed.length > 0 ? changed : [before]).map(({ words }) => words));
+  return [...forms].map((words) => ({ room, words }));
+}
+
+/** What both have written below the same line. What belongs to the item or paragraph above goes before what begins another. */
+function joinedAdditions(theirs: readonly Line[], mine: readonly Line[]): Line[] {
+  const lines: Line[] = [];
+  let [their, my] = [0, 0];
+  while (their < theirs.length && my < mine.length) {
+    const isSame = theirs[their].words === mine[my].words;
+    const isTheirs = depthOf(theirs[their]) >= depthOf(mine[my]);
+    lines.push(isTheirs ? theirs[their] : mine[my]);
+    if (isTheirs || isSame) their++;
+    if (!isTheirs || isSame) my++;
+  }
+  return [...lines, ...theirs.slice(their), ...mine.slice(my)];
+}
+
+function depthOf({ room }: Line): number {
+  return room.split('>').length - (room.includes('\n') ? 0.5 : 0);
+}
+
+/**
+ * The lines by name. Equal ones are told apart by their dates, as in "3. May" and "17. May", or else by their order: "0 Milk" is the
+ * first "Milk", and "1 Milk" the next.
+ */
 export function linesOf(text: string): Map<string, Line> {
   if (!text) return new Map();
   const outline = new Outline();
