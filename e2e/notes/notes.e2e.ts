@@ -3,8 +3,10 @@ import { contentOf, MessageLayout, type MessageContent, quoteOf, QuoteType, type
 import { editOf, note } from '../../backend/device/drafts';
 import { barriersIn } from '../support/accessibility';
 import { Column } from '../support/column';
+import { editorOf } from '../support/composer';
 import { fillDisk, storedRow } from '../support/database';
 import { seeded, shareSignedIn } from '../support/signed-in';
+import { Thread } from '../support/thread';
 
 const { allHands, ana, ben, cleo, design, weekend } = seeded;
 const shared = shareSignedIn({ program: { deployment: { featureFlags: { hideNoteEntry: false } } } });
@@ -394,6 +396,21 @@ it('draws only the first of thousands of labels, and edits such a task whole, in
   expect(edit).not.toHaveProperty('nopush');
   await press('Control+w');
   await hero().waitFor({ state: 'detached' });
+});
+
+it('leaves what one was writing in a note to its thread, when somebody deletes the note', async () => {
+  const task = await receiveTask({ title: 'Sweep the deck' });
+  await openTask('Sweep the deck');
+  await description(hero()).click();
+  await press('Control+End');
+  await type('\nTwo brooms are enou');
+  await shared.backend.control.delete({ person: ben, messageId: task.messageId });
+  await hero().waitFor({ state: 'detached' });
+  await type('gh\n');
+  const composer = editorOf(new Thread(shared.page).root);
+  await expect.poll(() => composer.textContent()).toBe('Two brooms are enou');
+  await composer.fill('');
+  await press('Control+w');
 });
 
 it('keeps text that a full disk refused, and text that is being typed when the program quits or is killed', async () => {

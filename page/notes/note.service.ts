@@ -1,7 +1,15 @@
 import { inject, Injectable } from '@angular/core';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { LoggerService } from '@core/logging/logger.service';
-import { type NoteContentJson, noteContentOf, type NoteTexts, rebasedChange, type RelayJson, toggledStatus } from '@core/records';
+import {
+  newLines,
+  type NoteContentJson,
+  noteContentOf,
+  type NoteTexts,
+  rebasedChange,
+  type RelayJson,
+  toggledStatus,
+} from '@core/records';
 import { DbOperationService } from '@db/db-operation.service';
 import { Drafts } from '@db/drafts';
 import { OutgoingMessages } from '@relay/outgoing/outgoing-messages';
@@ -27,12 +35,15 @@ export class NoteService {
    * stays. Gives the new row; null when the note is gone or no longer the user's to change, or once the person was told that it
    * could not be saved.
    */
-  updateNoteMessageHandler(
+  async updateNoteMessageHandler(
     note: NoteRef,
     change: Partial<NoteContentJson>,
     before: Partial<NoteContentJson>,
   ): Promise<RelayJson | null> {
-    return this.edit(note, (stored) => rebasedChange(change, before, stored));
+    const row = await this.edit(note, (stored) => rebasedChange(change, before, stored));
+    if (!row && (await this.messageTable.getStoredById(note.messageId).catch(() => undefined)) === null)
+      this.leaveWords(note, newLines(change.details ?? '', before.details ?? ''));
+    return row;
   }
 
   /** From due to done, or back. */
@@ -55,6 +66,14 @@ export class NoteService {
   /** For an edit that takes the place of a failed one, whose "Try again" would bring older text back. */
   withdrawRetryOffer(): void {
     this.toasts.dismiss(NOT_SAVED);
+  }
+
+  /** Somebody has deleted the note. Its thread's composer has what was written into it since, to be copied or sent. */
+  private leaveWords({ messageId }: NoteRef, words: string): void {
+    if (!words) return;
+    const { msg } = this.drafts.getMsgDraftFromMap(messageId);
+    this.drafts.setDraft(messageId, { msg: `${words}\n${msg}`.trim() });
+    this.drafts.replaced$.next(messageId);
   }
 
   private async saveMissing(note: RelayJson, { before, ...texts }: NoteTexts & { before?: NoteTexts }): Promise<boolean> {

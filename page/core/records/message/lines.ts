@@ -131,6 +131,12 @@ export function linesOf(text: string): Map<string, Line> {
   );
 }
 
+/** What `text` says and `before` doesn't. */
+export function newLines(text: string, before: string): string {
+  const known = linesOf(before);
+  return textFrom([...linesOf(text)].filter(([name]) => !known.has(name)).map(([, line]) => line)).trim();
+}
+
 export function textFrom(lines: readonly Line[]): string {
   const outline = new Outline();
   return lines.map((line) => outline.write(line)).join('\n');
