@@ -54,6 +54,7 @@ export class GroupMessages {
     const jobs = new Map<string, EncryptionJob>();
     let missingAt = task.missingAt && new Set(task.missingAt);
     let leaving: Promise<void> | undefined;
+    // Again for each line that goes before the relay has taken a copy.
     for (;;) {
       await this.turnOf(groupId, message);
       const group = this.conversations.getConversationById(groupId);
