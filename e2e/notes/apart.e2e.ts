@@ -1,9 +1,10 @@
 import { connect, createServer, type Socket } from 'node:net';
 import type { Page } from 'playwright-core';
-import { contentOf } from '@core/records';
+import { contentOf, type RelayJson } from '@core/records';
 import { note } from '../../backend/device/drafts';
 import type { Backend } from '../../backend/server';
 import { Column } from '../support/column';
+import { storedRow } from '../support/database';
 import { seeded, startSignedIn } from '../support/signed-in';
 
 const { ben, cleo, design } = seeded;
@@ -91,8 +92,9 @@ class OpenTask {
     await this.page.keyboard.press('Escape');
   }
 
-  async addItemBelow(item: string, added: string): Promise<void> {
-    await this.description.locator('li p', { hasText: item }).click();
+  async writeBelow(line: string, added: string): Promise<void> {
+    await this.description.locator('p', { hasText: line }).click();
+    await this.page.keyboard.press('End');
     await this.page.keyboard.type(`\n${added}`);
   }
 
@@ -133,6 +135,11 @@ class OpenTask {
         return `${number} ${item.textContent}`;
       }),
     );
+  }
+
+  /** The note's text as this desktop has stored it, without what is being typed. */
+  async stored(messageId: string): Promise<string | undefined> {
+    return contentOf((await storedRow(this.page, 'messages', messageId)) as RelayJson).details;
   }
 
   async shown() {
@@ -237,7 +244,7 @@ it('keeps a list that two people change at the same time, and counts it anew', a
   const [ana, bens] = desks;
   const numbered = '1.  Milk\n2.  Bread\n3.  Eggs\n4.  Salt';
   const change = async () => {
-    await ana.addItemBelow('Milk', 'Honey');
+    await ana.writeBelow('Milk', 'Honey');
     await bens.removeItem('Bread');
     for (const desk of desks) await desk.leaveText();
   };
@@ -265,6 +272,26 @@ it('keeps a list that two people change at the same time, and counts it anew', a
     await expect.poll(onThePhone, { message: name }).toEqual([expected, name === 'Dates']);
     const items = expected.split('\n').map((item) => item.replace(/ +/, ' '));
     for (const desk of desks) await expect.poll(() => desk.items(), { message: name }).toEqual(items);
+    for (const desk of desks) await desk.close();
+  }
+});
+
+it('leaves each line below its own heading or item when two people type at the same time', async () => {
+  const { backend, desks } = await startDesks();
+  const begun = 'Mon\n\nTue\n\n*   Boat\n    *   Oars\n*   Tent';
+  const joined = 'Mon\nBen\n\nTue\nBen\n\n*   Boat\n    *   Oars\n    *   Rope\n*   Car\n*   Tent';
+  for (const [title, [one, other]] of Object.entries({ 'Ana first': desks, 'Ben first': desks.toReversed() })) {
+    const fields = note({ title, details: begun }, { linkId: cleo, fullName: 'Cleo Marsh' });
+    const [{ messageId }] = await backend.control.write({ from: cleo, to: design, text: '', fields });
+    for (const desk of desks) await desk.open(title);
+    await one.writeBelow('Mon', 'Ben');
+    await other.writeBelow('Tue', 'Ben');
+    await one.writeBelow('Oars', '\nCar');
+    await other.writeBelow('Oars', 'Rope');
+    await one.leaveText();
+    await expect.poll(() => other.stored(messageId)).toContain('Car');
+    await other.leaveText();
+    for (const desk of desks) await expect.poll(() => desk.stored(messageId)).toBe(joined);
     for (const desk of desks) await desk.close();
   }
 });
