@@ -97,7 +97,12 @@ export async function measureFanOut(deviceCount: number) {
     users.setOrUpdateUserInState(user.id, user);
     return user.id;
   });
-  const group = conversations.addOrUpdate({ id: 'group', type: 'group', groupCategory: GroupCategory.small, members });
+  const group = conversations.addOrUpdate({
+    id: 'group',
+    type: 'group',
+    groupCategory: GroupCategory.small,
+    members: [OWN.userId, ...members],
+  });
 
   async function send() {
     const [began, times] = [performance.now(), [] as number[]];
