@@ -20,7 +20,7 @@ it.each([
     await db.messageStatusTable.save(createMessageStatusRecord(messageId, 'ana', MessageStatus.pending, 'ben', 1));
   }
   await db.messageTable.save(testMessage(2, { messageId: 'upload', uploadStatus: 'failed' }));
-  const task = { id: 'unsent_ben', encrypted: true, threadInfo: { id: 'ben' }, deleteChat: false };
+  const task = { id: 'unsent_ben', encrypted: true, threadInfo: { id: 'ben' } };
   await db.pendingTaskTable.save({ ...task, query: PendingTaskQuery.pendingMsgPublish });
   await db.versionTable.noteHoldings({ hasContacts: true, hasConversations: true, hasGroups: true, hasMissedMessages });
   vi.spyOn(TestBed.inject(AccountDialogs), 'confirm').mockResolvedValue(agrees);

@@ -46,8 +46,8 @@ export interface RowWrite<Row> {
 
 /** What goes into the store in one step with the messages of one press. */
 export interface Belongings {
-  /** The copies that are to leave. */
-  readonly copies?: readonly PendingDeparture[];
+  /** What has to leave of them. */
+  readonly tasks?: readonly PendingDeparture[];
   /** The receipts that an edit or a deletion starts anew. */
   readonly resets?: readonly PendingStatusReset[];
   /** The files of the messages. */
@@ -66,7 +66,7 @@ export function messageOperations(db: AppDatabase) {
     /** Stores all of the messages with what belongs to them, or nothing. */
     saveTogether: ({
       payload,
-      query: { copies = [], resets = [], files = [], draft },
+      query: { tasks = [], resets = [], files = [], draft },
     }: {
       payload: RelayJson[];
       query: Belongings;
@@ -74,7 +74,7 @@ export function messageOperations(db: AppDatabase) {
       db.transaction('rw', [...storesOfMessages(db), db.pendingTasks, db.medias, db.drafts], async () => {
         const saves = payload.map((message) => ({ payload: message }));
         const saved = await saveMessages(db, saves);
-        await db.pendingTasks.bulkPut([...copies, ...resets]);
+        await db.pendingTasks.bulkPut([...tasks, ...resets]);
         await putOrDelete(db.medias, files);
         await putOrDelete(db.drafts, draft ? [draft] : []);
         return saved;

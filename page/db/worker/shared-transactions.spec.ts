@@ -68,7 +68,7 @@ describe('a change that was made before the deletion of its message', () => {
   const changes: [string, Step][] = [
     ['an edit', ({ messageTable }, stored) => messageTable.save({ ...stored, ...secret })],
     ['an edit that moves', ({ messageTable }, stored) => messageTable.save({ ...stored, ...secret, orderId: '' })],
-    ['an upload', ({ messageTable }, stored) => messageTable.saveTogether([{ ...stored, ...secret }], { copies: [copy] })],
+    ['an upload', ({ messageTable }, stored) => messageTable.saveTogether([{ ...stored, ...secret }], { tasks: [copy] })],
     [
       'what an upload tells',
       ({ messageTable }, { messageId }) => messageTable.updateFieldsInMessageDB({ messageId, msg: 'secret' }),

@@ -70,11 +70,11 @@ export class ChatDeleteService {
       ? this.mentionNames.setMentionUsersTargetAndSenderInfo(markerAt(last, origin, now))
       : markerOfEmptyChat(conversation, origin, now, deleteForOther);
     const marker = { ...edit, deleteForOther };
-    const copies = this.messageService.copiesOf(marker, conversation);
+    const tasks = this.messageService.tasksOf(marker, conversation);
     const query = PendingTaskQuery.chatDeletion;
     const order = { id: `${conversation.id}_${query}`, query, marker } as const;
-    await this.pendingTasks.save([...copies, order]);
-    this.messageService.publish(marker, copies);
+    await this.pendingTasks.save([...tasks, order]);
+    this.messageService.publish(marker, tasks);
     this.columns.remove(conversation.id);
     await this.deletionService.finishChatDeletion(order);
     // A group that one has left went with its history, as if somebody else had taken it away.

@@ -5,7 +5,7 @@ import { DbOperationService } from '@db/db-operation.service';
 import { firstValueFrom, Subject } from 'rxjs';
 import { retry } from '../retry';
 import { MqttConnectorService } from './mqtt-connector.service';
-import { isDeparture, messageIdOf } from './publication-rules';
+import { isDeparture, messageIdOf, tellsOfDeletedChat } from './publication-rules';
 
 interface TaskInHand {
   readonly task: PendingTask;
@@ -66,7 +66,7 @@ export class PendingTasks {
   /** What waits of these messages stays here. That their chat was deleted is told all the same. */
   async withdraw(messageIds: readonly string[]): Promise<void> {
     const ids = new Set(messageIds);
-    const isMeant = (task: PendingTask) => isDeparture(task) && !('relayJson' in task) && ids.has(messageIdOf(task));
+    const isMeant = (task: PendingTask) => isDeparture(task) && !tellsOfDeletedChat(task) && ids.has(messageIdOf(task));
     // At once, since the relay may come back while the store is read.
     for (const { task, withdrawal } of this.inHand.values()) if (isMeant(task)) withdrawal.abort();
     const tasks = (await this.table.getAllPendingTask()).filter(isMeant);

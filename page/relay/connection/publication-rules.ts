@@ -60,24 +60,23 @@ function isGroup({ type, groupCategory }: Addressee): boolean {
   return type === 'group' || !!groupCategory;
 }
 
-/**
- * The row for one copy. Its id names no version, so that a newer one takes its place. The record itself is carried only where
- * the message store may not have it at a replay.
- */
+/** The row for one copy. Its id names no version, so that a newer one takes its place. */
 export function getPendingTaskTableEntry(record: RelayJson, target: PublicationTarget): PendingPublication {
-  const deleteChat = !!quoteOf(record).deleteChat;
   return {
     id: `${record.messageId}_${target.id}`,
     query: PendingTaskQuery.pendingMsgPublish,
     encrypted: target.groupCategory !== GroupCategory.large,
     threadInfo: target,
-    deleteChat,
-    ...(deleteChat && { relayJson: record }),
+    ...(quoteOf(record).deleteChat && { relayJson: record }),
   };
 }
 
 export function isDeparture(task: PendingTask): task is PendingDeparture {
   return task.query === PendingTaskQuery.pendingMsgPublish || task.query === PendingTaskQuery.groupMessage;
+}
+
+export function tellsOfDeletedChat(task: PendingTask): task is PendingPublication & { relayJson: RelayJson } {
+  return 'relayJson' in task;
 }
 
 export function messageIdOf(task: PendingDeparture): string {
@@ -86,7 +85,7 @@ export function messageIdOf(task: PendingDeparture): string {
 
 /** What a left-over row is to publish; nothing when its message is gone. */
 export function recordToRepeat(task: PendingDeparture, stored: RelayJson | null): RelayJson | undefined {
-  if ('relayJson' in task) return task.relayJson;
+  if (tellsOfDeletedChat(task)) return task.relayJson;
   // A chat deletion takes the place of the last message, and may be meant for the own devices alone.
   if (!stored || quoteOf(stored).deleteChat) return undefined;
   // An edit whose file is not up yet has no address to tell. It is published when it has.

@@ -142,7 +142,7 @@ describe('OutgoingMessages', () => {
       const query = PendingTaskQuery.chatDeletion;
       return { id: `${marker.conversationRefId}_${query}`, query, marker } as const;
     });
-    await db().pendingTaskTable.bulkPut([...device.get(MessageService).copiesOf(marker, WITH_BEN), ...orders]);
+    await db().pendingTaskTable.bulkPut([...device.get(MessageService).tasksOf(marker, WITH_BEN), ...orders]);
 
     device.restart();
     vi.spyOn(db(), 'deleteChatHistory').mockRejectedValueOnce(new Error('damaged'));

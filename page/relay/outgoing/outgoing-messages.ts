@@ -61,7 +61,7 @@ export interface OrderBelongings extends Pick<Belongings, 'files'>, Pick<TextOpt
 
 interface Leaving {
   readonly record: RelayJson;
-  readonly copies: readonly PendingDeparture[];
+  readonly tasks: readonly PendingDeparture[];
 }
 
 /**
@@ -257,24 +257,24 @@ export class OutgoingMessages {
   }
 
   private publish(leaving: readonly Leaving[]): void {
-    for (const { record, copies } of leaving) this.messageService.publish(record, copies);
+    for (const { record, tasks } of leaving) this.messageService.publish(record, tasks);
   }
 
-  /** The copies are in the caller's hand. */
+  /** The tasks are in the caller's hand. */
   private async store(records: readonly RelayJson[], conversation: Addressee, { files, draftId }: OrderBelongings = {}) {
     const leaving = records
       .filter((record) => !isUploadUnfinished(record))
-      .map((record): Leaving => ({ record, copies: this.messageService.copiesOf(record, conversation) }));
-    const copies = leaving.flatMap((each) => each.copies);
+      .map((record): Leaving => ({ record, tasks: this.messageService.tasksOf(record, conversation) }));
+    const tasks = leaving.flatMap((each) => each.tasks);
     const messages = records.map((record) => ({
       ...parseContentAndQuoteJson(record),
       ...(isTombstone(record) && { msg: DELETION_HEADER.headerText }),
       ...(!record.orderId && !isUploadUnfinished(record) && { isOnItsWay: true }),
     }));
     const resets = leaving.flatMap(({ record }) => this.messageInfoService.resetFor(record) ?? []);
-    const rows = await this.pendingTasks.save([...copies, ...resets], () => {
+    const rows = await this.pendingTasks.save([...tasks, ...resets], () => {
       const draft = draftId ? this.drafts.writeOf(draftId) : undefined;
-      return this.db.messageTable.saveTogether(messages, { copies, resets, files, draft });
+      return this.db.messageTable.saveTogether(messages, { tasks, resets, files, draft });
     });
     await Promise.all(rows.filter((row) => !isUploadUnfinished(row)).map((row) => this.startReceipts(row, resets)));
     return { rows, leaving };

@@ -12,7 +12,7 @@ import { MessageDeletionService } from '../incoming/message-deletion.service';
 import { MessageInfoService } from '../receipts/message-info.service';
 import { MessageService } from '../publishing/message.service';
 import { PendingTasks } from '../connection/pending-tasks';
-import { isDeparture, messageIdOf, recordToRepeat } from '../connection/publication-rules';
+import { isDeparture, messageIdOf, recordToRepeat, tellsOfDeletedChat } from '../connection/publication-rules';
 import { OutgoingMessages } from './outgoing-messages';
 
 const FIRST_PAUSE_MS = 2000;
@@ -149,13 +149,13 @@ export class PendingTaskReplay {
     const inOrder = [...repetitions.values()].sort(
       ({ record: a }, { record: b }) => a.sequenceId - b.sequenceId || a.modifyAt - b.modifyAt,
     );
-    for (const { record, tasks: copies } of inOrder) this.messageService.publish(record, copies);
+    for (const { record, tasks } of inOrder) this.messageService.publish(record, tasks);
   }
 
   /** Nothing goes into a group that the account is no longer in. One that is not listed may just not be loaded yet. */
   private judge({ groupId }: RelayJson, task: PendingDeparture): 'send' | 'wait' | 'drop' {
     const ownLinkId = this.users.getCurrentUserLinkId();
-    const isOwnBusiness = 'relayJson' in task && this.users.getLinkedUserIds(ownLinkId).includes(task.threadInfo.id);
+    const isOwnBusiness = tellsOfDeletedChat(task) && this.users.getLinkedUserIds(ownLinkId).includes(task.threadInfo.id);
     if (!groupId || isOwnBusiness) return 'send';
     const group = this.conversations.getConversationById(groupId);
     if (isGroupMember(group, ownLinkId)) return 'send';

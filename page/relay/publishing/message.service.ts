@@ -48,29 +48,29 @@ export class MessageService {
   private readonly closingWork = inject(ClosingWork);
   private readonly logger = inject(LoggerService);
 
-  /** For each addressee, to be saved as pending tasks before the message is published. */
-  copiesOf(record: RelayJson, conversation: Addressee): PendingDeparture[] {
+  /** To be saved before the message is published. */
+  tasksOf(record: RelayJson, conversation: Addressee): PendingDeparture[] {
     const { length } = JSON.stringify(updatePayloadBeforePublishing(record));
     if (length > MAX_RECORD_LENGTH - ROOM_FOR_ADDRESS)
       throw new MessageTooLongError(`${record.messageId} has ${length} characters`);
     return tasksFor(record, conversation, this.users);
   }
 
-  /** For stored copies in the caller's hand. An earlier run that left them may have ended before the list knew of the message. */
-  publish(record: RelayJson, copies: readonly PendingDeparture[]): void {
-    this.logger.info(`MessageSending:- ${record.messageId} goes out in ${copies.length} copies`);
-    void this.closingWork.holdBriefly(this.publishCopies(record, copies));
+  /** For stored tasks in the caller's hand. An earlier run that left them may have ended before the list knew of the message. */
+  publish(record: RelayJson, tasks: readonly PendingDeparture[]): void {
+    this.logger.info(`MessageSending:- ${record.messageId} goes out in ${tasks.length} tasks`);
+    void this.closingWork.holdBriefly(this.carryOut(record, tasks));
     if (quoteOf(record).deleteChat) return;
     void this.conversationService.constructLastMessageForConversation(parseContentAndQuoteJson(record), record.conversationRefId);
   }
 
   /** Settles each of the tasks. A message with nobody to go to is sent. */
-  private async publishCopies(record: RelayJson, tasks: readonly PendingDeparture[]): Promise<void> {
-    const outcomes = await Promise.all(tasks.map((task) => this.publishCopy(record, task)));
+  private async carryOut(record: RelayJson, tasks: readonly PendingDeparture[]): Promise<void> {
+    const outcomes = await Promise.all(tasks.map((task) => this.carryOutTask(record, task)));
     if (outcomes.every((outcome) => outcome === 'noRecipient')) await this.markAsSent(record);
   }
 
-  private async publishCopy(record: RelayJson, task: PendingDeparture): Promise<CopyOutcome> {
+  private async carryOutTask(record: RelayJson, task: PendingDeparture): Promise<CopyOutcome> {
     const outcome = await (task.query === PendingTaskQuery.groupMessage
       ? this.groupMessages.send(this.toWireForm(record, task.groupId), task, () => this.markAsSent(record))
       : this.send(record, task));

@@ -65,14 +65,14 @@ export class MessageReactionService {
         quoteJson: { ...quoteOf(record), quoteType: QuoteType.replied, contentText: requested.text },
       };
       const reaction = stored?.type === QuoteType.replied ? removalOf(addition, stored.messageId) : addition;
-      const copies = this.messageService.copiesOf(reaction, conversation);
-      await this.pendingTasks.save(copies);
+      const tasks = this.messageService.tasksOf(reaction, conversation);
+      await this.pendingTasks.save(tasks);
       let isKept = false;
       try {
         isKept = await this.store(reaction);
       } finally {
-        if (isKept) this.messageService.publish(reaction, copies);
-        else this.pendingTasks.leave(copies);
+        if (isKept) this.messageService.publish(reaction, tasks);
+        else this.pendingTasks.leave(tasks);
       }
     });
   }

@@ -76,8 +76,7 @@ export interface PendingPublication {
   query: PendingTaskQuery.pendingMsgPublish;
   encrypted: boolean;
   threadInfo: PublicationTarget;
-  deleteChat: boolean;
-  /** Serves when the message is no longer stored. */
+  /** Of a chat's deletion alone, which is stored nowhere else. */
   relayJson?: RelayJson;
 }
 
