@@ -85,6 +85,11 @@ export class MqttConnectorService {
     inject(DestroyRef).onDestroy(() => this.destroy());
   }
 
+  /** Whether the persistent connection stands, as far as anybody knows. */
+  get isConnected(): boolean {
+    return !!this.lastReportedStatus;
+  }
+
   /** Opens both connections and keeps them open until `destroy`. */
   init(): void {
     this.destroy();

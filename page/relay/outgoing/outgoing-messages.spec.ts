@@ -82,8 +82,10 @@ describe('OutgoingMessages', () => {
   beforeEach(async () => {
     localStorage.setItem('max_sequence_id', '10');
     broker = new TestBroker();
-    const unused = [ContactDirectory, GroupDirectory, GroupMemberDirectory, PreferenceDirectory, TeamDirectory];
-    device = await TestDevice.registered([broker.providers, unused.map((provide) => ({ provide, useValue: {} }))]);
+    const unused = [ContactDirectory, GroupMemberDirectory, PreferenceDirectory, TeamDirectory];
+    const groups = { getGroupMembersByGroupId: () => Promise.resolve(null) };
+    const others = [{ provide: GroupDirectory, useValue: groups }, unused.map((provide) => ({ provide, useValue: {} }))];
+    device = await TestDevice.registered([broker.providers, others]);
     [ben, phone] = [await TestPeer.register('ben'), await TestPeer.register(OWN.linkId)];
     for (const { user } of [ben, phone]) device.learn(user);
     device.learn({ ...(await TestPeer.register(OWN.userId, OWN.deviceId, OWN.linkId)).user, fullName: 'Ana Ruiz' });
@@ -389,6 +391,8 @@ describe('OutgoingMessages', () => {
   it('keeps the first words in a new small group until its people are in, also after a restart', async () => {
     const order = { id: 'crew_newGroup', groupId: 'crew', groupName: 'Crew', groupCategory: GroupCategory.small };
     await db().pendingTaskTable.save({ ...order, query: PendingTaskQuery.newGroup, memberIds: ['ben'] });
+    const answer = { members: CREW.members, memberVersion: 1 };
+    vi.spyOn(device.get(GroupDirectory), 'getGroupMembersByGroupId').mockResolvedValue(answer);
     await outgoing().sendText(CREW, 'hello');
     device.restart();
     start();

@@ -1,21 +1,22 @@
 import { inject, Injectable } from '@angular/core';
-import type { Conversation } from '@core/conversations/conversation';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import type { PendingGroupMessage, RelayJson } from '@core/records';
 import { UserState } from '@core/state/user-state';
-import { filter, firstValueFrom } from 'rxjs';
 import { ConnectionState } from '../connection/connection-state';
 import { PendingTasks } from '../connection/pending-tasks';
 import { targetsOf } from '../connection/publication-rules';
-import { ConversationService } from '../conversations/conversation.service';
-import { InboxQueue } from '../encryption/inbox-queue';
-import { EventQueue } from '../event-queue';
 import { KeyedQueue } from '../keyed-queue';
-import { type CopyOutcome, type EncryptionJob, SequentialTaskService } from './sequential-task.service';
+import { GroupDepartures } from './group-departures';
+import { type Copies, type CopyOutcome, SequentialTaskService } from './sequential-task.service';
 
-interface Departure {
+interface Delivery {
   readonly message: RelayJson;
-  readonly leave: () => void;
+  readonly task: PendingGroupMessage;
+  readonly withdrawn: AbortSignal;
+  readonly copies: Copies;
+  hasLeft: boolean;
+  /** User ids of the devices whose copy has yet to leave. */
+  missingAt: Set<string>;
 }
 
 /**
@@ -24,103 +25,65 @@ interface Departure {
  */
 @Injectable({ providedIn: 'root' })
 export class GroupMessages {
-  private readonly connections = inject(ConnectionState);
-  private readonly inboxQueue = inject(InboxQueue);
-  private readonly events = inject(EventQueue);
+  private readonly departures = inject(GroupDepartures);
   private readonly pendingTasks = inject(PendingTasks);
   private readonly sequentialTaskService = inject(SequentialTaskService);
   private readonly conversations = inject(ConversationListModel);
-  private readonly conversationService = inject(ConversationService);
   private readonly users = inject(UserState);
 
-  private readonly queue = new KeyedQueue();
-  /** By group id. */
-  private readonly waiting = new Map<string, Departure[]>();
+  private readonly notes = new KeyedQueue();
   /** Of the messages that the relay has been given and has taken no copy of. */
   private readonly recalls = new Set<AbortController>();
-  private isConnected = true;
 
   constructor() {
-    this.connections.mqttConnectionStatus$.subscribe((isConnected) => {
-      this.isConnected = isConnected;
+    inject(ConnectionState).mqttConnectionStatus$.subscribe((isConnected) => {
       if (!isConnected) for (const recall of this.recalls) recall.abort();
     });
   }
 
-  /** The message is in wire form, its task in the caller's hand. Never rejects. */
+  /** The message is in wire form, its task in the caller's hand. `onLeft` may be told several times. Never rejects. */
   async send(message: RelayJson, task: PendingGroupMessage, onLeft: () => Promise<void>): Promise<CopyOutcome> {
-    const { groupId } = task;
     const withdrawn = this.pendingTasks.withdrawalOf(task);
-    const jobs = new Map<string, EncryptionJob>();
-    let missingAt = task.missingAt && new Set(task.missingAt);
-    let leaving: Promise<void> | undefined;
-    // Again for each line that goes before the relay has taken a copy.
-    for (;;) {
-      await this.turnOf(groupId, message);
-      const group = this.conversations.getConversationById(groupId);
-      if (!group || withdrawn.aborted) return 'failed';
-      const open = missingAt ?? this.devicesIn(group, message);
-      const recall = new AbortController();
-      if (!missingAt) this.recalls.add(recall);
-      const sendCopy = async (userId: string) => {
-        const isOver = AbortSignal.any([withdrawn, recall.signal]);
-        const job = { userId, relayJson: message, groupId, withdrawn: isOver, copy: jobs.get(userId)?.copy };
-        jobs.set(userId, job);
-        const outcome = await this.sequentialTaskService.addSignalEncryptionJobToTaskQueue(job);
-        if (outcome === 'failed') return;
-        open.delete(userId);
-        if (outcome === 'confirmed') {
-          missingAt = open;
-          this.recalls.delete(recall);
-          leaving ??= onLeft();
-        }
-        const note = () => this.pendingTasks.note(task, { missingAt: [...open] });
-        if (missingAt === open) await this.queue.refresh(task.id, note);
-      };
-      await Promise.race([Promise.all([...open].map(sendCopy)), endOf(recall.signal)]);
-      this.recalls.delete(recall);
-      if (open.size === 0) {
-        await leaving;
-        return missingAt ? 'confirmed' : 'noRecipient';
+    const progress = { copies: new Map(), hasLeft: !!task.missingAt, missingAt: new Set(task.missingAt) };
+    const delivery: Delivery = { message, task, withdrawn, ...progress };
+    let isRecalled: boolean;
+    do {
+      const members = await this.departures.turnOf(task.groupId, message);
+      if (!this.conversations.isExistById(task.groupId) || withdrawn.aborted) return 'failed';
+      if (!delivery.hasLeft) delivery.missingAt = this.devicesOf(members, delivery);
+      isRecalled = await this.sendCopies(delivery, onLeft);
+    } while (isRecalled);
+    if (delivery.missingAt.size > 0) return 'failed';
+    return delivery.hasLeft ? 'confirmed' : 'noRecipient';
+  }
+
+  private devicesOf(members: string[], { message, task }: Delivery): Set<string> {
+    const hasLeftGroup = !members.includes(this.users.getCurrentUserId());
+    const group = { id: task.groupId, type: 'group', members } as const;
+    return new Set(hasLeftGroup ? [] : targetsOf(message, group, this.users).map(({ id }) => id));
+  }
+
+  /** Answers whether the line has gone before the relay has taken a copy. */
+  private async sendCopies(delivery: Delivery, onLeft: () => Promise<void>): Promise<boolean> {
+    const { message: relayJson, task, copies } = delivery;
+    const recall = new AbortController();
+    if (!delivery.hasLeft) this.recalls.add(recall);
+    const withdrawn = AbortSignal.any([delivery.withdrawn, recall.signal]);
+    const note = () => this.pendingTasks.note(task, { missingAt: [...delivery.missingAt] });
+    const sendCopy = async (userId: string) => {
+      const job = { userId, relayJson, groupId: task.groupId, withdrawn, copies };
+      const outcome = await this.sequentialTaskService.addSignalEncryptionJobToTaskQueue(job);
+      if (outcome === 'failed') return;
+      delivery.missingAt.delete(userId);
+      if (outcome === 'confirmed') {
+        delivery.hasLeft = true;
+        this.recalls.delete(recall);
       }
-      if (!recall.signal.aborted) return 'failed';
-    }
-  }
-
-  private devicesIn(group: Conversation, message: RelayJson): Set<string> {
-    return new Set(group.hasLeftGroup ? [] : targetsOf(message, group, this.users).map(({ id }) => id));
-  }
-
-  /** Resolves when it may leave. Those that wait together leave in the order in which they were written. */
-  private turnOf(groupId: string, message: RelayJson): Promise<void> {
-    return new Promise((leave) => {
-      this.waiting.set(groupId, [...(this.waiting.get(groupId) ?? []), { message, leave }]);
-      void this.queue.refresh(groupId, async () => {
-        await this.untilMembersAreKnown(groupId);
-        const departures = this.waiting.get(groupId) ?? [];
-        this.waiting.delete(groupId);
-        departures.sort(({ message: a }, { message: b }) => a.sequenceId - b.sequenceId || a.modifyAt - b.modifyAt);
-        for (const departure of departures) departure.leave();
-      });
-    });
-  }
-
-  /** What was missed is in, its events have been followed, and nobody is on the way in. Mostly all is so, and nothing waits. */
-  private async untilMembersAreKnown(groupId: string): Promise<void> {
-    const { isCatchingUp$ } = this.inboxQueue;
-    const isUpToDate = () => !isCatchingUp$.value && this.isConnected;
-    for (;;) {
-      await firstValueFrom(isCatchingUp$.pipe(filter(isUpToDate)));
-      await this.events.idle(groupId);
-      // The back end's answer may be here before the event that tells of them.
-      if (await this.pendingTasks.untilLetIn(groupId)) await this.events.run(groupId, () => this.renew(groupId));
-      if (isUpToDate() && !this.events.isBusy(groupId)) return;
-    }
-  }
-
-  private async renew(groupId: string): Promise<void> {
-    const group = await this.conversationService.fetchGroup(groupId).catch(() => undefined);
-    if (group) this.conversationService.listGroup(group);
+      if (delivery.hasLeft) await Promise.all([onLeft(), this.notes.refresh(task.id, note)]);
+    };
+    await Promise.race([Promise.all([...delivery.missingAt].map(sendCopy)), endOf(recall.signal)]);
+    this.recalls.delete(recall);
+    return recall.signal.aborted;
   }
 }
 

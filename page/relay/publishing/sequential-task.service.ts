@@ -7,6 +7,9 @@ import type { Asker } from '../encryption/look-ups';
 import { SignalError, SignalManagerService } from '../encryption/signal-manager.service';
 import { KeyedQueue } from '../keyed-queue';
 
+/** By user id. Each that is made uses up a key, and a reader looks only so many keys ahead. */
+export type Copies = Map<string, Promise<EncryptedInboxEnvelope | RelayJson>>;
+
 /** One copy of a message, for one device. */
 export interface EncryptionJob {
   readonly userId: string;
@@ -16,8 +19,8 @@ export interface EncryptionJob {
   readonly groupId: string;
   /** Aborted when the copy is no longer to leave. */
   readonly withdrawn: AbortSignal;
-  /** Of an earlier attempt. Each new one would use up a key, and a reader looks only so many keys ahead. */
-  copy?: Promise<EncryptedInboxEnvelope | RelayJson>;
+  /** For a message that is tried several times. */
+  readonly copies?: Copies;
 }
 
 /** "failed" is worth another try later; "noRecipient" is not. */
@@ -36,9 +39,10 @@ export class SequentialTaskService {
 
   /** Resolves when the relay has confirmed the copy or the attempt is over. Never rejects. */
   async addSignalEncryptionJobToTaskQueue(job: EncryptionJob): Promise<CopyOutcome> {
-    const { userId, withdrawn } = job;
+    const { userId, withdrawn, copies } = job;
     try {
-      const copying = (job.copy ??= this.copyFor(job));
+      const copying = copies?.get(userId) ?? this.copyFor(job);
+      copies?.set(userId, copying);
       const settled = Promise.allSettled([copying]);
       // One that is made already waits for those before it.
       await this.copies.run(userId, () => settled);
@@ -46,7 +50,7 @@ export class SequentialTaskService {
       const isConfirmed = await this.connector.publishToPersistentClient(parseMqttTopic('inbox', userId), copy, withdrawn);
       return isConfirmed ? 'confirmed' : 'failed';
     } catch (error) {
-      job.copy = undefined;
+      copies?.delete(userId);
       const cause = error instanceof SignalError ? (error.cause ?? error.status) : error;
       this.logger.error(`MessageSending:- no copy of ${job.relayJson.messageId} for ${userId}`, cause);
       return hasStatus(error, SignalErrorStatus.userNotFound) ? 'noRecipient' : 'failed';

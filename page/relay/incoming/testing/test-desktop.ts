@@ -75,6 +75,7 @@ export class TestDesktop {
   readonly published: { topic: string; payload: object }[] = [];
   readonly warnings: string[] = [];
   readonly connector = {
+    isConnected: true,
     mqttPayload$: new Subject<{ topic: string; payload: unknown }>(),
     messageStatusAlreadyUpdated: new Set<string>(),
     publishToPersistentClient: ((topic, payload) =>

@@ -1,0 +1,106 @@
+import { TestBed } from '@angular/core/testing';
+import { ConversationListModel } from '@core/conversations/conversation-list.model';
+import { testMessage } from '@db/testing/rows';
+import { BehaviorSubject } from 'rxjs';
+import { ConnectionState } from '../connection/connection-state';
+import { MqttConnectorService } from '../connection/mqtt-connector.service';
+import { PendingTasks } from '../connection/pending-tasks';
+import { GroupDirectory } from '../directory';
+import { InboxQueue } from '../encryption/inbox-queue';
+import { GroupDepartures } from './group-departures';
+
+const LISTED = ['me', 'ben'];
+const CURRENT = ['me', 'cleo'];
+
+function setUp() {
+  const connector = { isConnected: true };
+  const isCatchingUp$ = new BehaviorSubject(false);
+  const untilLetIn = vi.fn(() => Promise.resolve(false));
+  const ask = vi.fn((): Promise<{ members: string[] } | null> => Promise.resolve({ members: CURRENT }));
+  TestBed.configureTestingModule({
+    providers: [
+      { provide: MqttConnectorService, useValue: connector },
+      { provide: InboxQueue, useValue: { isCatchingUp$ } },
+      { provide: PendingTasks, useValue: { untilLetIn } },
+      { provide: GroupDirectory, useValue: { getGroupMembersByGroupId: ask } },
+    ],
+  });
+  TestBed.inject(ConversationListModel).addOrUpdate({ id: 'crew', type: 'group', members: LISTED });
+  const left: [number, string[]][] = [];
+  const write = (sequenceId: number) =>
+    void TestBed.inject(GroupDepartures)
+      .turnOf('crew', testMessage(sequenceId, { sequenceId }))
+      .then((members) => left.push([sequenceId, members]));
+  const setLine = (isConnected: boolean) => {
+    connector.isConnected = isConnected;
+    TestBed.inject(ConnectionState).mqttConnectionStatus$.next(isConnected);
+  };
+  return { isCatchingUp$, untilLetIn, ask, left, write, setLine };
+}
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+it('a message goes to those whom the list names, and asks nobody, while that is up to date', async () => {
+  const { ask, left, write } = setUp();
+  write(1);
+  await vi.advanceTimersByTimeAsync(0);
+  expect([left, ask.mock.calls]).toEqual([[[1, LISTED]], []]);
+});
+
+it.each<[string, (situation: ReturnType<typeof setUp>) => void]>([
+  ['others keep messages coming without end', ({ isCatchingUp$ }) => isCatchingUp$.next(true)],
+  ['the event that tells of newcomers may be late', ({ untilLetIn }) => untilLetIn.mockResolvedValueOnce(true)],
+])('the back end says who gets a message while %s', async (_, begin) => {
+  const situation = setUp();
+  begin(situation);
+  situation.write(1);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(situation.left).toEqual([[1, CURRENT]]);
+});
+
+it('an answer counts for what was written before the question, and for no longer than the line holds', async () => {
+  const { isCatchingUp$, ask, left, write, setLine } = setUp();
+  const answers: ((members: string[]) => void)[] = [];
+  ask.mockImplementation(() => new Promise((resolve) => answers.push((members) => resolve({ members }))));
+  isCatchingUp$.next(true);
+  write(2);
+  await vi.advanceTimersByTimeAsync(0);
+  setLine(false);
+  write(1);
+  answers[0](LISTED);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(left).toEqual([]);
+
+  setLine(true);
+  await vi.advanceTimersByTimeAsync(0);
+  write(3);
+  answers[1](LISTED);
+  await vi.advanceTimersByTimeAsync(0);
+  answers[2](CURRENT);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(left).toEqual([
+    [1, LISTED],
+    [2, LISTED],
+    [3, CURRENT],
+  ]);
+});
+
+it('without an answer the list counts: as soon as it is up to date, and in any case after half a minute', async () => {
+  const { isCatchingUp$, ask, left, write } = setUp();
+  ask.mockReturnValueOnce(new Promise(() => undefined)).mockResolvedValue(null);
+  isCatchingUp$.next(true);
+  write(1);
+  await vi.advanceTimersByTimeAsync(29_000);
+  expect(left).toEqual([]);
+  await vi.advanceTimersByTimeAsync(3000);
+  write(2);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(left).toEqual([[1, LISTED]]);
+  isCatchingUp$.next(false);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(left).toEqual([
+    [1, LISTED],
+    [2, LISTED],
+  ]);
+});
