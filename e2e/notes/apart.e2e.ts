@@ -278,8 +278,8 @@ it('keeps a list that two people change at the same time, and counts it anew', a
 
 it('leaves each line below its own heading or item when two people type at the same time', async () => {
   const { backend, desks } = await startDesks();
-  const begun = 'Mon\n\nTue\n\n*   Boat\n    *   Oars\n*   Tent';
-  const joined = 'Mon\nBen\n\nTue\nBen\n\n*   Boat\n    *   Oars\n    *   Rope\n*   Car\n*   Tent';
+  const begun = 'Mon\n\nTue\n\n1.  May\n8.  May\n15.  May\n\n*   Boat\n    *   Oars\n*   Tent';
+  const joined = 'Mon\nBen\n\nTue\nBen\n\n1.  May\n8.  May\n15.  May\n\n*   Boat\n    *   Oars\n    *   Rope\n*   Car\n*   Tent';
   for (const [title, [one, other]] of Object.entries({ 'Ana first': desks, 'Ben first': desks.toReversed() })) {
     const fields = note({ title, details: begun }, { linkId: cleo, fullName: 'Cleo Marsh' });
     const [{ messageId }] = await backend.control.write({ from: cleo, to: design, text: '', fields });

@@ -39,6 +39,13 @@ it.each([
     mine: '3. May/9. May/17. May',
     merged: '9. May/17. May/21. May',
   },
+  {
+    both: 'wrote in a rota that begins on the first of a month',
+    base: '1.  May/Ana/8.  May/Ben',
+    theirs: '1.  May/Ana/8.  May/Dov/15.  May/Eva',
+    mine: '1.  May/Ana/8.  May/Ben/22.  May/Cleo',
+    merged: '1.  May/Ana/8.  May/Dov/15.  May/Eva/22.  May/Cleo',
+  },
   { both: 'changed a list from a phone', base: '- a/- b', theirs: '*   a/*   b/*   c', mine: '*   b', merged: '*   b/*   c' },
   {
     both: 'changed lines, and one has numbered them',

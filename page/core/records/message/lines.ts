@@ -53,8 +53,10 @@ export function mergeLines(base: string, theirs: string, mine: string): string {
     return [...joinedLine(line, their.line, my.line), ...joinedAdditions(their.added, my.added)];
   });
 
-  // A line that no text has twice is the same one wherever it was moved to: it goes when either has taken it out, and stands once.
-  const isSingle = (words: string) => before.has(`0 ${words}`) && !texts.some((text) => text.has(`1 ${words}`));
+  // Words that no text has twice are the same line wherever it was moved to: it goes when either has taken it out, and stands once.
+  const isRepeated = ([name, { words }]: [string, Line]) => name !== `0 ${words}`;
+  const repeated = new Set(texts.flatMap((text) => [...text].filter(isRepeated).map(([, { words }]) => words)));
+  const isSingle = (words: string) => before.has(`0 ${words}`) && !repeated.has(words);
   const isKept = (words: string) => them.has(`0 ${words}`) && me.has(`0 ${words}`);
   const placed = new Set<string>();
   const stays = ({ words }: Line) => !isSingle(words) || (isKept(words) && placed.size < placed.add(words).size);
@@ -99,7 +101,7 @@ function joinedAdditions(theirs: readonly Line[], mine: readonly Line[]): Line[]
   const lines: Line[] = [];
   let [their, my] = [0, 0];
   while (their < theirs.length && my < mine.length) {
-    const isSame = theirs[their].words === mine[my].words;
+    const isSame = datedWords(theirs[their]) === datedWords(mine[my]);
     const isTheirs = depthOf(theirs[their]) >= depthOf(mine[my]);
     lines.push(isTheirs ? theirs[their] : mine[my]);
     if (isTheirs || isSame) their++;
@@ -125,10 +127,14 @@ export function linesOf(text: string): Map<string, Line> {
   for (const { words } of lines) count(words);
   return new Map(
     lines.map((line) => {
-      const date = counts.get(line.words)! > 1 ? (/\d+\./.exec(line.room)?.[0] ?? '') : '';
-      return [`${count(`${date}\n${line.words}`)} ${date}${line.words}`, line];
+      const name = counts.get(line.words)! > 1 ? datedWords(line) : line.words;
+      return [`${count(`\n${name}`)} ${name}`, line];
     }),
   );
+}
+
+function datedWords({ room, words }: Line): string {
+  return (/\d+\./.exec(room)?.[0] ?? '') + words;
 }
 
 /** What `text` says and `before` doesn't. */
