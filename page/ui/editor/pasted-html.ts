@@ -78,27 +78,35 @@ function bodyOf(html: string): HTMLElement {
 
 /**
  * Pages set words apart by style alone, and without it "2" and "12.50" would be another number. The plain text has the gap, behind the
- * same eight signs.
+ * same eight signs. Where these stand several times, they do so in the same order.
  */
 function keepWordsApart(body: HTMLElement, plain: string): void {
-  const end = (text: string) => text.slice(-8);
-  const gaps = new Set<string>();
+  const gaps = new Map<string, boolean[]>();
   let signs = '';
   for (const word of plain.trim().toLowerCase().split(/\s+/)) {
-    gaps.add(signs + word.charAt(0));
-    signs = end(signs + word);
+    for (const [place, sign] of [...word].entries()) {
+      signs = signs.slice(-8) + sign;
+      if (!gaps.has(signs)) gaps.set(signs, []);
+      gaps.get(signs)!.push(place === 0);
+    }
   }
+  // Taken from its beginning, a long one would have to move up each time.
+  for (const places of gaps.values()) places.reverse();
   signs = '';
   let before: ChildNode | null = null;
   const nodes = body.ownerDocument.createTreeWalker(body, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT);
   while (nodes.nextNode()) {
     const node = nodes.currentNode as ChildNode;
     const text = node instanceof HTMLImageElement ? node.alt : node.nodeName === 'BR' ? '\n' : node.nodeValue;
-    if (!text) continue;
-    const words = text.toLowerCase();
-    if (before && gaps.has(signs + words.charAt(0))) setWordApart(node, before);
-    signs = end(signs + words.replace(/\s+/g, ''));
-    before = /\s$/.test(words) ? null : node;
+    for (const sign of text?.toLowerCase() ?? '') {
+      if (!sign.trim()) {
+        before = null;
+        continue;
+      }
+      signs = signs.slice(-8) + sign;
+      if (gaps.get(signs)?.pop() && before && before !== node) setWordApart(node, before);
+      before = node;
+    }
   }
 }
 

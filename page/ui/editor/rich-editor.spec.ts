@@ -64,6 +64,12 @@ it.each([
     '**Tea** _2_ _12.50_\ntoday\n212',
   ],
   [
+    'signs that stand apart in one place and together in another',
+    '<div><b>platform</b><i>=</i></div><div style="white-space: pre">?platform<span>=a</span></div>',
+    'platform\n=\n?platform=a',
+    '**platform** _=_\n?platform=a',
+  ],
+  [
     'lines of code that a page makes by style',
     '<div style="white-space: pre"><span style="display: block">if a</span><span style="display: block">fi</span></div>',
     'if a\nfi',
