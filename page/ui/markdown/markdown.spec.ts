@@ -75,6 +75,10 @@ describe('a message as it is read', () => {
     ['so **a\nb** c', '<div>so <strong>a<br>b</strong> c</div>'],
     ['a\nb\n\n\nc', '<div>a</div><div>b</div><div><br></div><div><br></div><div>c</div>'],
     ['>a\n>\n>b\nc', '<blockquote><div>a</div><div><br></div><div>b</div></blockquote><div>c</div>'],
+    [
+      '> a\n>> b\n>>> c',
+      '<blockquote><div>a</div><blockquote><div>b</div><blockquote><div>c</div></blockquote></blockquote></blockquote>',
+    ],
     ['*   a\n    *   b\n\nc', '<ul><li><div>a</div><ul><li><div>b</div></li></ul></li></ul><div>c</div>'],
     ['1. a\n    * b', '<ol><li><div>a</div><ul><li><div>b</div></li></ul></li></ol>'],
     ['3.  a', '<ol start="3"><li><div>a</div></li></ol>'],

@@ -143,7 +143,8 @@ export const RULES = {
     [/=/, '>= 5'],
     // "More than", unless further lines are quoted.
     [/(?<=^ {0,3}>)\d.*(?:\n(?! {0,3}>)|$)/, '>50% are missing'],
-    [/>> /, '>>> 2 ** 10'],
+    // Below a quote, that is its third level.
+    [/(?<=^ {0,3}>)>> /, '>>> 2 ** 10'],
     [/[.:;_]['-]?[<>()|/DPO](?:\s|$)/, '>_<\n>:('],
   ],
   /** Its first and last line may stand beside the backticks. A single word beside the first ones names the language, if that is all. */
