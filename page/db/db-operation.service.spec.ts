@@ -8,6 +8,7 @@ import {
   MessageStatus,
   type ReactionRecord,
 } from '@core/records';
+import { DatabaseDeletedError } from './db-errors';
 import { DbOperationService } from './db-operation.service';
 import { DATABASE_NAME } from './stores';
 import { storeThread, testMessage } from './testing/rows';
@@ -67,6 +68,15 @@ describe('DbOperationService', () => {
     await waiting;
 
     expect(await db.messageTable.getAllMessages()).toEqual([]);
+    expect(failures).toEqual([]);
+  });
+
+  it('makes no new database for what comes after a logout', async () => {
+    await db.messageTable.save(testMessage(1));
+    db.close();
+    expect(await db.clearAllTables()).toBe(true);
+    await expect(db.messageTable.save(testMessage(2))).rejects.toThrow(DatabaseDeletedError);
+    expect(await platform.indexedDB.databases()).toEqual([]);
     expect(failures).toEqual([]);
   });
 

@@ -102,6 +102,11 @@ export class DbOperationService {
     return this.messageTable.deleteHistoryWithDependents(conversationId, upTo);
   }
 
+  /** For a logout: whatever is still coming in would make a new database in the place of the deleted one. */
+  close(): void {
+    this.worker.close();
+  }
+
   /**
    * Deletes the whole database. Requests still under way are given up; later ones find it empty.
    * Never fails: false tells that the deletion did, or that another connection holds it up.

@@ -96,6 +96,7 @@ export class LogoutService {
     this.shellBridge.bridge.send('close-halyard', {});
     this.unreadBadge.resetBadgeCount();
     this.dataShare.init();
+    this.db.close();
     await this.attempt('clearing the device', () => this.sessionWipe.wipe());
     setSessionTimedOut(!wish);
     this.logger.log('LogoutService: Restarting app.');

@@ -17,8 +17,16 @@ export class DbWorker {
   /** The worker was stopped: whatever was derived from the database is void. */
   readonly stopped$ = new Subject<void>();
 
+  private isClosed = false;
+
   send(request: DbRequest): Promise<unknown> {
-    return this.channel.send(request);
+    return this.isClosed ? Promise.reject(new DatabaseDeletedError()) : this.channel.send(request);
+  }
+
+  /** For the rest of the page's life nothing more is read or written. */
+  close(): void {
+    this.isClosed = true;
+    this.stop();
   }
 
   /** Drops all waiting requests, which would otherwise write into the empty database that follows a deletion. */
