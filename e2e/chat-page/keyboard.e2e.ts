@@ -249,6 +249,13 @@ test('a press beside a menu brings the caret to the words that it hit, and press
   await page.keyboard.type('|');
   await expect.poll(() => text.innerText()).toMatch(/^T.*\|.*boat leaves$/);
   await text.fill('');
+
+  await page.keyboard.press('Control+u');
+  await menuEntry('Photo').waitFor();
+  await sidebar.root.locator('input').click({ force: true });
+  await page.keyboard.type('her');
+  expect(await sidebar.box.inputValue()).toBe('her');
+  await escape();
 });
 
 test('a link is dragged into the text, where the keyboard stays', async () => {

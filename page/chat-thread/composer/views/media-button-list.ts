@@ -13,7 +13,6 @@ import {
 } from 'ionicons/icons';
 import { ChatThreadState, ColumnActions, elementId } from '../../core';
 import { ComposerAttachments } from '../composer-attachments';
-import { ComposerEditor } from '../composer-editor';
 import { ComposerState } from '../composer-state';
 
 const PICKERS = [
@@ -48,7 +47,6 @@ const PICKERS = [
 export class MediaButtonList {
   private readonly state = inject(ChatThreadState);
   private readonly composer = inject(ComposerState);
-  private readonly editor = inject(ComposerEditor);
   private readonly attachments = inject(ComposerAttachments);
   private readonly actions = inject(ColumnActions);
   private readonly menus = inject(Menus);
@@ -72,9 +70,7 @@ export class MediaButtonList {
     this.isOpen.set(true);
     const choice = await this.menus.choose(this.button().nativeElement, this.entries());
     this.isOpen.set(false);
-    if (!isCurrent()) return;
-    this.editor.focusTextArea();
-    choice?.();
+    if (isCurrent()) choice?.();
   }
 
   private entries(): MenuItem<() => void>[] {
