@@ -516,12 +516,14 @@ test('the first words for a new group go there, however soon they come, and thei
   await editorOf(column.root).click();
   await shared.backend.control.switch('delay', 1000, { match: '/group', times: 1 });
   await createGroup('Rowers');
-  await page.keyboard.type('Hi all\nOn ');
+  await page.keyboard.type('Hi all');
+  await page.keyboard.press('Shift+Enter');
+  await page.keyboard.type('Rowing is on\nOn ');
   await page.locator('new-group').waitFor({ state: 'detached' });
   await page.keyboard.type('Sunday?');
   await page.keyboard.press('Enter');
   const lines = page.locator('chat-thread:visible', { hasText: 'Rowers' }).locator('app-message-text');
-  await expect.poll(() => lines.allInnerTexts()).toEqual(expect.arrayContaining(['Hi all', 'On Sunday?']));
+  await expect.poll(() => lines.allInnerTexts()).toEqual(expect.arrayContaining(['Hi all\nRowing is on', 'On Sunday?']));
 });
 
 describe('whoever goes on in another chat keeps the keyboard there', () => {

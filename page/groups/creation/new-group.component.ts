@@ -53,7 +53,6 @@ export class NewGroupComponent {
   private readonly drafts = inject(Drafts);
   private readonly keyboard = inject(KeyboardOwner);
   private readonly nameField = viewChild.required<ElementRef<HTMLElement>>('name');
-  private readonly firstWords = viewChild<ElementRef<HTMLTextAreaElement>>('firstWords');
 
   protected readonly backIcon = arrowBackOutline;
   protected readonly groupNameMaxLength = GROUP_TEXT_LIMITS.group_name;
@@ -62,8 +61,6 @@ export class NewGroupComponent {
   protected readonly unlimitedParticipants = computed(() => this.draft().groupCategory() === GroupCategory.large);
   protected readonly isNameTouched = signal(false);
   protected readonly isSent = signal(false);
-  /** What was written to the group while an earlier try was under way. */
-  protected earlierWords = '';
 
   protected readonly sections = computed(() => [{ people: this.draft().members() }]);
   protected readonly lacksName = computed(() => !this.draft().groupName().trim());
@@ -78,10 +75,10 @@ export class NewGroupComponent {
     if (this.isOverCapacity()) void this.dialogs.alert(AlertType.groupCapacity);
   }
 
-  /** On a button, Enter presses that button, and once the group is being made, it ends a line to its people. */
+  /** On a button, Enter presses that button. */
   protected onKeydownEnter(event: Event): void {
     const { target, repeat } = event as KeyboardEvent;
-    if (target instanceof HTMLButtonElement || repeat || this.isSent()) return;
+    if (target instanceof HTMLButtonElement || repeat) return;
     event.preventDefault();
     void this.createGroupEmit();
   }
@@ -90,8 +87,8 @@ export class NewGroupComponent {
   protected async createGroupEmit(): Promise<void> {
     this.isNameTouched.set(true);
     if (this.isSent() || !this.showCreateBtn()) return;
-    this.earlierWords = this.drafts.getMsgDraftFromMap(this.draft().groupId).msg;
     this.isSent.set(true);
+    this.keyboard.bringUpDraft();
     const stillWaits = this.keyboard.claim();
     const conversationId = await this.create()();
     if (conversationId)
@@ -103,34 +100,40 @@ export class NewGroupComponent {
   }
 
   /** From the first letter on they are the group's draft, which also outlasts the program. Its composer may be there already. */
-  protected keepFirstWords(msg: string, groupId = this.draft().groupId): void {
-    this.drafts.setDraft(groupId, { msg });
+  protected keepFirstWords(words: readonly string[], groupId = this.draft().groupId): void {
+    this.draft().firstWords.set(words);
+    this.drafts.setDraft(groupId, { msg: words.join('\n') });
     this.drafts.replaced$.next(groupId);
+  }
+
+  /** Enter does what it does in a chat. Whoever holds it has ordered the group with it. */
+  protected endMessage(event: Event, field: HTMLTextAreaElement): void {
+    event.preventDefault();
+    if ((event as KeyboardEvent).repeat || !field.value.trim()) return;
+    // At once, since the next word may be composed without a key.
+    field.value = '';
+    this.keepFirstWords([...this.draft().firstWords(), '']);
   }
 
   /** A team's group may have been given another id. */
   private async goOnIn(conversationId: string, stillWaits: () => boolean): Promise<void> {
-    await this.sendLines(conversationId).catch((error) =>
+    await this.sendEnded(conversationId).catch((error) =>
       this.loggerService.error('NewGroup: the first words were not sent', conversationId, error),
     );
-    const msg = this.firstWords()?.nativeElement.value;
     if (stillWaits()) this.keyboard.claim();
     if (!(await this.overlay.dismiss())) return;
-    if (msg) {
-      this.keepFirstWords('');
-      this.keepFirstWords(msg, conversationId);
-    }
+    const words = this.draft().firstWords();
+    this.keepFirstWords(['']);
+    this.keepFirstWords(words, conversationId);
     this.dataShareService.chatThreadComposerFocusRequest$.next({ conversationId, reason: 'group-created' });
   }
 
-  /** Each line that was ended by Enter is a message. What can't be sent stays in the draft. */
-  private async sendLines(conversationId: string): Promise<void> {
-    const [field, group] = [this.firstWords()?.nativeElement, this.conversations.getConversationById(conversationId)];
-    while (field && group && field.value.includes('\n')) {
-      const [line] = field.value.split('\n', 1);
-      if (line.trim()) await this.outgoing.sendText(group, line.trim());
-      field.setRangeText('', 0, line.length + 1);
-      this.keepFirstWords(field.value);
+  /** What can't be sent stays in the draft. */
+  private async sendEnded(conversationId: string): Promise<void> {
+    const [group, { firstWords }] = [this.conversations.getConversationById(conversationId), this.draft()];
+    while (group && firstWords().length > 1) {
+      await this.outgoing.sendText(group, firstWords()[0].trim());
+      this.keepFirstWords(firstWords().slice(1));
     }
   }
 
