@@ -252,6 +252,14 @@ test('a press beside a menu brings the caret to the words that it hit, and press
 
   await page.keyboard.press('Control+u');
   await menuEntry('Photo').waitFor();
+  await moveTo(text);
+  await page.mouse.down();
+  await moveTo(sidebar.row(cleo));
+  await page.mouse.up();
+  await text.and(page.locator(':focus')).waitFor();
+
+  await page.keyboard.press('Control+u');
+  await menuEntry('Photo').waitFor();
   await sidebar.root.locator('input').click({ force: true });
   await page.keyboard.type('her');
   expect(await sidebar.box.inputValue()).toBe('her');

@@ -153,15 +153,20 @@ export class Overlays {
       event.preventDefault();
       void handle.dismiss(undefined, 'escape');
     });
+    const { backdropElement } = dialog.overlayRef;
+    // Whoever marks words may let go of the mouse over anything.
+    let pressed: HTMLElement | undefined;
+    backdropElement?.addEventListener('mousedown', (event) => (pressed = placeBeneath(event)));
     const outsideClicks$ = dialog.config.hasBackdrop ? dialog.backdropClick : dialog.outsidePointerEvents;
     outsideClicks$.subscribe((event) => {
       const isOnToast = (event.target as Element).closest('app-toasts');
       if (event.type !== 'click' || isOnToast || this.getTop() !== handle) return;
       const place = placeBeneath(event);
-      void handle.dismiss(undefined, 'backdrop').then((isClosed) => isClosed && place && press(place, event));
+      const isHit = place === pressed;
+      void handle.dismiss(undefined, 'backdrop').then((isClosed) => isClosed && isHit && place && press(place, event));
     });
     if (handle.kind !== 'popover') return;
-    dialog.overlayRef.backdropElement?.addEventListener('contextmenu', (event) => {
+    backdropElement?.addEventListener('contextmenu', (event) => {
       event.preventDefault();
       void handle.dismiss(undefined, 'backdrop');
     });
