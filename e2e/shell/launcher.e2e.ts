@@ -144,8 +144,9 @@ describe('the local back end', () => {
 
   it('keeps out of the folder of an installed program, and ends with a launcher that is interrupted while it starts', async () => {
     const home = temporaryFolder();
-    const settings = join(home, 'Library/Application Support');
-    const usualFolders = { VELMORA_DATA: undefined, HOME: home, XDG_CONFIG_HOME: settings };
+    const settings = join(home, process.platform === 'darwin' ? 'Library/Application Support' : '.config');
+    // An empty setting is none.
+    const usualFolders = { VELMORA_DATA: '', HOME: home, XDG_CONFIG_HOME: '' };
     const launcher = launch(newDesktop(), { ...usualFolders, VELMORA_HOST: 'stand-in' });
     const pid = await vi.waitFor(() => readJson<number>(settings, 'velmora-backend/started-by-launcher'), 90_000);
     await launcher.interrupt();
