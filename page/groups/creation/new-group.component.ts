@@ -75,10 +75,10 @@ export class NewGroupComponent {
     if (this.isOverCapacity()) void this.dialogs.alert(AlertType.groupCapacity);
   }
 
-  /** On a button, Enter presses that button. */
+  /** On a button, Enter presses that button, and in an input method it ends the word. */
   protected onKeydownEnter(event: Event): void {
-    const { target, repeat } = event as KeyboardEvent;
-    if (target instanceof HTMLButtonElement || repeat) return;
+    const { target, repeat, isComposing } = event as KeyboardEvent;
+    if (target instanceof HTMLButtonElement || repeat || isComposing) return;
     event.preventDefault();
     void this.createGroupEmit();
   }
@@ -108,8 +108,10 @@ export class NewGroupComponent {
 
   /** Enter does what it does in a chat. Whoever holds it has ordered the group with it. */
   protected endMessage(event: Event, field: HTMLTextAreaElement): void {
+    const { repeat, isComposing } = event as KeyboardEvent;
+    if (isComposing) return;
     event.preventDefault();
-    if ((event as KeyboardEvent).repeat || !field.value.trim()) return;
+    if (repeat || !field.value.trim()) return;
     // At once, since the next word may be composed without a key.
     field.value = '';
     this.keepFirstWords([...this.draft().firstWords(), '']);
