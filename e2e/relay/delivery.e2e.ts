@@ -1,11 +1,12 @@
+import type { ConversationRow } from '@core/records';
 import { notifications, watchNotifications } from '../incoming/screen';
 import { Column } from '../support/column';
 import { send } from '../support/composer';
-import { holdings } from '../support/database';
+import { holdings, storedRow } from '../support/database';
 import { seeded, startSignedIn } from '../support/signed-in';
 import { storedRows, textsAt } from './observations';
 
-const { ana, ben, cleo, dov, design } = seeded;
+const { ana, ben, cleo, dov, design, weekend, launch } = seeded;
 
 test('quick lines reach every device in order, a second desktop too, and the relay can read none of them', async () => {
   const { backend, desktop, page } = await startSignedIn({ backend: { manner: 'receives' } });
@@ -91,8 +92,8 @@ test('of what waits for the relay only the last version leaves, and is announced
 });
 
 test('what is written to a small group without a line goes to whoever is in it once the line is back', async () => {
-  const { backend, page } = await startSignedIn({ backend: { manner: 'receives' } });
-  const column = await Column.open(page, design);
+  const { backend, desktop } = await startSignedIn({ backend: { manner: 'receives' } });
+  let column = await Column.open(desktop.page, design);
   const change = (order: string, person: string) =>
     backend.control.request({ person: ana, method: 'POST', path: `/v2/group/${order}/${design}`, body: { members: [person] } });
 
@@ -103,4 +104,24 @@ test('what is written to a small group without a line goes to whoever is in it o
   await backend.control.reset();
   for (const person of [ben, dov]) await expect.poll(() => textsAt(backend, 'Waits', person)).toEqual(['Waits one', 'Waits two']);
   expect(await textsAt(backend, 'Waits', cleo)).toEqual([]);
+
+  // Of somebody who came and went while the program was off, the events tell only when the list of members is newer. The back end is
+  // busy with other groups then.
+  const group = () => storedRow(desktop.page, 'conversations', design) as Promise<ConversationRow>;
+  await column.root.getByText('Dov Lindqvist was added').waitFor();
+  const { memberVersion } = await group();
+  await desktop.stop();
+  await backend.control.switch('hold', true, { match: 'events' });
+  for (const other of [weekend, launch])
+    await backend.control.request({ person: ana, method: 'PUT', path: `/v2/group/${other}`, body: { description: 'Sailing' } });
+  for (const order of ['add-group-member', 'remove-group-member']) await change(order, cleo);
+  await desktop.start();
+  column = await Column.open(desktop.page, design);
+  await expect.poll(async () => (await group()).memberVersion).toBe(memberVersion! + 2);
+  await backend.control.switch('delay', 500, { match: '/v2/group', times: 4 });
+  await backend.control.reset('hold');
+  await column.root.getByText('Cleo Marsh was removed').nth(1).waitFor();
+  await send(column.root, 'Since then');
+  await expect.poll(() => textsAt(backend, 'Since', dov)).toEqual(['Since then']);
+  expect(await textsAt(backend, 'Since', cleo)).toEqual([]);
 });

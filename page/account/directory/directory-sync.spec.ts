@@ -1,4 +1,5 @@
 import { TestBed } from '@angular/core/testing';
+import type { Conversation } from '@core/conversations/conversation';
 import { GroupCategory, RelayMessageType } from '@core/records';
 import { TeamState } from '@core/state/team-state';
 import { ConnectionState } from '@relay/connection/connection-state';
@@ -104,11 +105,32 @@ describe('groups', () => {
     expect(await TestBed.inject(GroupService).getGroupMembersByGroupId('group')).toEqual(result);
   });
 
-  it('have a member again of whom an event tells only now that they had gone', async () => {
+  it.each<[string, (group: Conversation) => void]>([
+    ['gone', (group) => group.removeGroupMembers('b')],
+    ['come', (group) => group.addGroupMembers(['c'])],
+  ])('have the members of now after an event has told late that somebody had %s, over a restart too', async (_, follow) => {
     const { backend, conversations } = setUpDirectory();
-    conversations.addOrUpdate({ id: 'group', type: 'group', members: ['a', 'b'], memberVersion: 7 }).removeGroupMembers('b');
+    const group = conversations.addOrUpdate({ id: 'group', type: 'group', members: ['a', 'b'], memberVersion: 7 });
+    follow(group);
+    conversations.deleteById('group');
+    conversations.addOrUpdate(group.mapToDbInterface());
     backend.answer = ({ path }) => membersPage(path.includes('version') ? [] : ['a', 'b'], 7);
     expect((await TestBed.inject(GroupService).getGroupMembersByGroupId('group'))?.members).toEqual(['a', 'b']);
+  });
+
+  it('keep what an event tells of their members while these are asked for', async () => {
+    const { backend, conversations } = setUpDirectory();
+    const [members, memberVersion] = [['ana-desk', 'ben', 'dov'], 1];
+    const group = conversations.addOrUpdate({ id: 'group', type: 'group', members, memberVersion });
+    conversations.isGroupFetchingCompleted.set(true);
+    backend.answer = ({ path }) => {
+      if (!path.includes('group-members')) return { success: restUser('ben') };
+      group.removeGroupMembers('dov');
+      return membersPage([], 2);
+    };
+    await TestBed.inject(GroupMemberSyncService).fetchUsersFromDb();
+    await expect.poll(() => backend.paths.at(-1)).toContain('/v2/user/');
+    expect(group.members).toEqual(['ana-desk', 'ben']);
   });
 
   it('are listed page by page, with their members before pending work is replayed', async () => {
@@ -160,6 +182,8 @@ describe('groups', () => {
     const { backend, conversations } = setUpDirectory();
     const ids = ['kept', 'removed from', 'deleted'];
     for (const id of ids) conversations.addOrUpdate({ id, type: 'group', members: ['ana-desk'], memberVersion: 1 });
+    // An event was followed, and then the program ended.
+    conversations.getConversationById('removed from')!.addGroupMembers(['ben']);
     backend.answer = ({ path }) => {
       if (path.includes('group-list')) return { success: { group_list: [{ group_id: 'kept' }], total_page: 1 } };
       if (path.includes('deleted')) return 404;

@@ -102,10 +102,12 @@ export class GroupMemberSyncService implements GroupMemberDirectory {
   }
 
   private async syncGroup(group: Conversation): Promise<void> {
-    const members = await this.groupService.fetchMembers(group.id).catch(unlessItIsGone);
+    const { members } = group;
+    const answer = await this.groupService.fetchMembers(group.id).catch(unlessItIsGone);
     if (!this.conversations.isExistById(group.id)) return;
-    if (members && members.memberVersion !== group.memberVersion) {
-      this.announce(group.initOrUpdate({ id: group.id, ...members }));
+    // What an event has changed meanwhile is newer.
+    if (answer && group.members === members && answer.memberVersion !== group.memberVersion) {
+      this.announce(group.initOrUpdate({ id: group.id, ...answer }));
       await this.conversationRows.save(group);
     }
     await this.fetchGroupMembersDetails(group.members, group.id, group.groupCategory);

@@ -160,7 +160,7 @@ export class Conversation extends ConversationBase {
 
   /** As an event told. Who has left again by now may still have written in between. */
   addGroupMembers(linkIds: readonly string[]): void {
-    this.members = [...new Set([...this.members, ...linkIds])];
+    this.changeMembers([...new Set([...this.members, ...linkIds])]);
   }
 
   /** Removes every registration of the person, as an event told. */
@@ -171,9 +171,7 @@ export class Conversation extends ConversationBase {
     this.formerAdmins = isMe ? [] : without(this.formerAdmins, linkId);
     const leaving = new Set([linkId, ...users.getLinkedUserIds(linkId)]);
     if (isMe) leaving.add(users.getCurrentUserId());
-    this.members = this.members.filter((userId) => !leaving.has(userId));
-    // The back end's changes since that version would not bring back whoever is in again by now.
-    this.memberVersion = 0;
+    this.changeMembers(this.members.filter((userId) => !leaving.has(userId)));
   }
 
   addMemberToBannedList(linkId: string): void {
@@ -243,6 +241,12 @@ export class Conversation extends ConversationBase {
 
   private get administrators(): string[] {
     return [this.groupOwner, this.groupAdmin, ...(this.groupAdmins ?? [])].filter((id) => !!id) as string[];
+  }
+
+  /** As an event told, which may be older than the list. Only a whole new one puts that right, not the changes since a version. */
+  private changeMembers(members: string[]): void {
+    this.members = members;
+    this.memberVersion = undefined;
   }
 
   /** The back end's lists run ahead of the relay, where the last words of those who have gone may still wait. */

@@ -70,6 +70,20 @@ describe('an event of a group', () => {
     expect(desk.conversation('weekend')).toMatchObject({ name: 'Weekend', hasLeftGroup: false });
   });
 
+  it('that is followed late, since the back end was down, brings nobody back who has gone since', async () => {
+    const { members } = desk.groups.get('design')!;
+    let answer!: (group: ConversationRecord) => void;
+    vi.spyOn(desk.get(GroupDirectory), 'getConversationById')
+      .mockRejectedValueOnce(new Error('Out of order'))
+      .mockReturnValueOnce(new Promise((resolve) => (answer = resolve)));
+    const data = { group_id: 'design', target_user_id_list: ['dov'] };
+    await desk.event(EventType.groupUpdated, { ...data, action_type: Action.memberAdded });
+    await desk.event(EventType.groupMemberRemoved, data);
+    answer({ ...desk.groups.get('design')!, members: [...members!, 'dov'] });
+    await eventually(async () => expect(await desk.texts('design')).toHaveLength(2));
+    expect(desk.conversation('design')!.members).toEqual(members);
+  });
+
   it('that removes the user holds even while the back end is down', async () => {
     desk.isBackEndDown = true;
     await desk.event(EventType.groupMemberRemoved, {

@@ -47,13 +47,15 @@ export class EventProcessor {
     if (groupId && group && !(await group)) void this.catchUp(event, groupId);
   }
 
-  /** What could not be done without the group follows once the back end answers. Nothing that comes after the event waits for it. */
+  /**
+   * What could not be done without the group follows once the back end answers. Nothing that comes after the event waits for it, so
+   * that answer may be older than what has come since: the event is followed as if it came only now.
+   */
   private async catchUp(event: EventPayload, groupId: string): Promise<void> {
     // One's own exit has been dealt with, and one may be back by then.
     if (isGroupMemberRemovedEvent(event) && event.data.target_user_id_list?.includes(this.account.getCurrentUserLinkId())) return;
     const request = () => this.conversationService.fetchGroup(groupId).catch(unlessItIsGone);
-    const group = await this.lookUps.ask(`group ${groupId}`, this.lookUps.asker(), request);
-    if (group) await this.queue.run(groupId, () => this.follow(event, Promise.resolve(group)));
+    if (await this.lookUps.ask(`group ${groupId}`, this.lookUps.asker(), request)) await this.processEventPayload(event);
   }
 
   /** One request at a time, which serves all that had come before it. Nothing when it fails. */
