@@ -52,7 +52,12 @@ export class DbOperationService {
   readonly conversationLabelTable = new ConversationLabelsTable();
   readonly draftTable = new DraftTable();
 
-  private readonly migrations = new DataMigrations(this.versionTable, this.threadTable, this.messageTable);
+  private readonly migrations = new DataMigrations(
+    this.versionTable,
+    this.threadTable,
+    this.messageTable,
+    this.conversationTable,
+  );
 
   /** Which lists are held whole, and what is known to be missing. Tracked as a signal, and known once the data is migrated. */
   readonly holdings = this.versionTable.holdings;

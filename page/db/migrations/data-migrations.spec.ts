@@ -182,8 +182,17 @@ describe('data migrations', () => {
     expect(JSON.stringify([threads, await db.messageTable.getAllMessages()])).not.toContain('4711');
   });
 
+  it('have from 16 on the members of each group asked for as a whole', async () => {
+    start(16);
+    await db.conversationTable.save({ id: 'group', members: ['ana', 'gone'], memberVersion: 7 });
+    await db.versionTable.updateDBVersion(15);
+    await db.performDbMigration();
+    const [{ members, memberVersion }] = await db.conversationTable.getAllConversation();
+    expect([members, memberVersion]).toEqual([['ana', 'gone'], undefined]);
+  });
+
   it.each([
-    ['a step is missing', 8, 16],
+    ['a step is missing', 8, 17],
     ['the descriptor names no version', 7, undefined],
   ])('fail and change nothing when %s', async (_, installed, latest) => {
     start(latest);

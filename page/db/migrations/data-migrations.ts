@@ -6,6 +6,7 @@ import { LoggerService } from '@core/logging/logger.service';
 import { type RecentDeletionsRecord, tryParse, type UpdateDescriptor } from '@core/records';
 import { TableName } from '../stores';
 import type { VersionTable } from '../tables/device/version.table';
+import type { ConversationTable } from '../tables/directory/conversation.table';
 import type { MessageTable } from '../tables/messages/message.table';
 import type { ThreadTable } from '../tables/messages/thread.table';
 import { OldDatabases } from './old-databases';
@@ -36,12 +37,14 @@ export class DataMigrations {
     [7, () => this.migrateTo_v7()],
     [8, () => this.migrateTo_v8()],
     [15, () => this.migrateTo_v15()],
+    [16, () => this.migrateTo_v16()],
   ]);
 
   constructor(
     private readonly versionTable: VersionTable,
     private readonly threadTable: ThreadTable,
     private readonly messageTable: MessageTable,
+    private readonly conversationTable: ConversationTable,
   ) {}
 
   async versions(): Promise<DataVersions> {
@@ -122,5 +125,11 @@ export class DataMigrations {
     const deleters = deletions.value as RecentDeletionsRecord['deleters'] | null;
     if (deletions.isValid && deleters) await this.versionTable.saveRecentDeletions({ id: 'recentDeletions', deleters });
     this.loggerService.log('DbMigrationService:- v15 rows as they are now', repair);
+  }
+
+  /** Lists of members could hold people who had gone. Without a version they are asked for as a whole. */
+  private async migrateTo_v16(): Promise<void> {
+    const rows = await this.conversationTable.getAllConversation();
+    await this.conversationTable.bulkPut(rows.map((row) => ({ ...row, memberVersion: undefined })));
   }
 }
