@@ -18,8 +18,9 @@ export class InvalidBlobError extends Error {
   }
 }
 
+/** Whoever finds the disk full first is only told that the transaction was aborted. */
 export function isDiskFull(error: unknown): boolean {
-  return error instanceof Error && error.name === 'QuotaExceededError';
+  return error instanceof Error && ['QuotaExceededError', 'AbortError'].includes(error.name);
 }
 
 /** The message was deleted before its change could be stored. Nothing is wrong with the disk. */

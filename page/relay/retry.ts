@@ -1,3 +1,4 @@
+import { isDiskFull } from '@db/db-errors';
 import { KeyedQueue } from './keyed-queue';
 
 const FIRST_PAUSE_MS = 1000;
@@ -36,6 +37,14 @@ export async function retry<Result>(
       onFailure(error);
     }
   }
+}
+
+/** Repeats what fails on a full disk, of which `waits` hears. */
+export function untilThereIsRoom<Result>(attempt: () => Promise<Result>, waits: () => unknown): Promise<Result> {
+  return retry(attempt, (error) => {
+    if (!isDiskFull(error)) throw error;
+    waits();
+  });
 }
 
 /** The same, but resolves after the first try: what comes next waits for no more than that. */

@@ -7,8 +7,8 @@ import {
   type ReactionRecord,
   type RelayJson,
 } from '@core/records';
-import { IDBDatabase } from 'fake-indexeddb';
-import { unlessDeleted } from '../db-errors';
+import { IDBDatabase, IDBObjectStore } from 'fake-indexeddb';
+import { isDiskFull, unlessDeleted } from '../db-errors';
 import { DbOperationService } from '../db-operation.service';
 import { mediaRowOf } from '../tables/messages/media.table';
 import { testMessage } from '../testing/rows';
@@ -123,5 +123,17 @@ describe('writes', () => {
 
     const scopes = transaction.mock.calls.filter(([, mode]) => mode === 'readwrite').map(([stores]) => [...stores]);
     expect(scopes.map((stores) => stores.includes('versions'))).toEqual([true, true, true, true]);
+  });
+
+  it('tell of a full disk also when they find it first, and are only told that their transaction was aborted', async () => {
+    TestBed.configureTestingModule({ providers: [provideTestDatabase()] });
+    const { messageTable } = TestBed.inject(DbOperationService);
+    const put = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(function (this: IDBObjectStore) {
+      const request = this.get('') as IDBRequest<IDBValidKey>;
+      this.transaction.abort();
+      return request;
+    });
+    onTestFinished(() => put.mockRestore());
+    expect(await messageTable.save(testMessage(1)).catch(isDiskFull)).toBe(true);
   });
 });

@@ -10,7 +10,6 @@ import {
   type RelayJson,
   splitMqttTopic,
 } from '@core/records';
-import { isDiskFull } from '@db/db-errors';
 import type { IncomingPayload, Postpone } from '../encryption/inbox-queue';
 import { type Asker, LookUps } from '../encryption/look-ups';
 import { subjectOf } from '../events/event-processor';
@@ -18,7 +17,7 @@ import { EventQueue } from '../event-queue';
 import { Admission, type ArrivalContext, type Delivery, Unproven } from '../incoming/admission';
 import { KeyedQueue } from '../keyed-queue';
 import { isId, readRecord } from '../record-shape';
-import { retry } from '../retry';
+import { untilThereIsRoom } from '../retry';
 import { MissedMessages } from './missed-messages';
 
 /** Does what has to be done for a payload. Whatever it has to ask goes through the delivery's asker, and so holds up nothing else. */
@@ -59,12 +58,9 @@ export class ArrivalOrder {
   take(incoming: IncomingPayload, job: Job, postpone: Postpone): Promise<void> {
     const message = incoming.decrypt ? (incoming.payload as EncryptedInboxEnvelope) : recordIn(incoming);
     const patientJob: Job = (readable, delivery) =>
-      retry(
+      untilThereIsRoom(
         () => job(readable, delivery),
-        (error) => {
-          if (!isDiskFull(error)) throw error;
-          delivery.asker.waits();
-        },
+        () => delivery.asker.waits(),
       );
     return message ? this.takeMessage(message, incoming, patientJob, postpone) : this.takeOther(incoming, patientJob, postpone);
   }

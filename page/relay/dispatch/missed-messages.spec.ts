@@ -9,6 +9,7 @@ import {
   RelayMessageType,
   type RelayPayload,
 } from '@core/records';
+import { TestDatabase } from '@db/testing/test-database';
 import { PingPongService } from '../connection/ping-pong.service';
 import { Directory } from '../directory';
 import { InboxJournal } from '../encryption/inbox-journal';
@@ -163,6 +164,18 @@ describe('a message that no key in use proves', () => {
     await desk.restart();
     await desk.get(MissedMessages).resume();
     expect(queries()).toHaveLength(5);
+  });
+
+  it('is stored as soon as there is room for it, and the phone asked only once', async () => {
+    const honest = fromGoneDesktop({ msg: 'Honest' });
+    let failures = 0;
+    desk.get(TestDatabase).failsWhen = ({ operationType }) => operationType === 'saveMessage' && ++failures > 0;
+    await desk.receive(honest);
+    await answer(1, honest);
+    await eventually(() => expect(failures).toBeGreaterThan(1));
+    desk.get(TestDatabase).failsWhen = () => false;
+    await eventually(() => expect(missed()).toEqual([]));
+    expect([await desk.texts('ben'), queries().length]).toEqual([['Honest'], 1]);
   });
 
   it('leaves no question for the next start when it is garbage, or comes again and again', async () => {

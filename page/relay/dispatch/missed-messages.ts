@@ -25,6 +25,7 @@ import { InboxProcessor } from '../incoming/inbox-processor';
 import { updateMessageAfterSyncFromMobile } from '../incoming/stored-form';
 import { isId } from '../record-shape';
 import { KeyedQueue } from '../keyed-queue';
+import { untilThereIsRoom } from '../retry';
 import { MessageInfoService } from '../receipts/message-info.service';
 import { HISTORY_PAGE_SIZE, historyQuery, SEARCHED_MESSAGES } from '../phone/history-query';
 import { PhonePayloads } from './phone-payloads';
@@ -228,8 +229,8 @@ export class MissedMessages {
         : 0;
       const deletedUpTo = Math.min(...meant.map((message) => (message.messageId ? (message.deletedUpTo ?? 0) : deletedUntil)));
       const context = { conversationId, members, deletedUpTo };
-      if (!copy.from) await this.placeLine(copy);
-      else if (await this.take(copy, context, this.lookUps.asker(copy.fromLinkId, waits))) hasNews = true;
+      const asker = this.lookUps.asker(copy.fromLinkId, waits);
+      if (await untilThereIsRoom(() => this.take(copy, context, asker), waits)) hasNews = true;
     }
     return hasNews;
   }
@@ -264,6 +265,7 @@ export class MissedMessages {
    * whether it is a new one.
    */
   private async take(copy: RelayJson, context: ArrivalContext, asker: Asker): Promise<boolean> {
+    if (!copy.from) return this.placeLine(copy).then(() => false);
     const admitted = await this.admission.admit(copy, { isPhoneCopy: true, context, asker });
     if (!admitted) return false;
     await this.messageInfoService.saveMsgStatusFromMessageResponsePayload([copy]);
