@@ -111,7 +111,8 @@ export class ArrivalOrder {
     const following = this.events
       .idle(context.conversationId)
       .then(() => (context.members ??= this.admission.membersOf(message)));
-    context.lastArrival ??= await this.missedMessages.lastArrivalBefore(message, context.conversationId);
+    if (context.lastArrival === undefined)
+      Object.assign(context, await this.missedMessages.lastArrivalBefore(message, context.conversationId));
     await following;
     postpone(context);
   }

@@ -15,6 +15,7 @@ import { Directory } from '../directory';
 import { InboxJournal } from '../encryption/inbox-journal';
 import { SealedRows } from '../encryption/sealed-rows';
 import { SystemMessages } from '../events/system-messages';
+import { updateMessageAfterSyncFromMobile } from '../incoming/stored-form';
 import { eventually, TestDesktop } from '../incoming/testing/test-desktop';
 import { NotificationSources } from '../notifications/notification-sources';
 import { OutgoingMessages } from '../outgoing/outgoing-messages';
@@ -216,8 +217,9 @@ describe('a message that no key in use proves', () => {
     beforeEach(() => {
       atPhone.splice(0);
       desk.connector.publishToRelayUpstream.mockImplementation((query) => {
-        const end = atPhone.findIndex(({ messageId }) => messageId === query.lastMessageId);
-        const page = atPhone.slice(0, end < 0 ? undefined : end).slice(-25);
+        const { lastMessageId } = query;
+        const end = lastMessageId ? atPhone.findIndex(({ messageId }) => messageId === lastMessageId) : atPhone.length;
+        const page = atPhone.slice(0, Math.max(0, end)).slice(-25);
         if (query.messageType === RelayMessageType.query) void answerTo(query, ...page.toReversed());
       });
     });
@@ -227,6 +229,23 @@ describe('a message that no key in use proves', () => {
       await desk.receive(...atPhone);
       await eventually(() => expect(missed()).toEqual([]));
       expect([(await desk.texts('ben')).length, desk.info.getUnreadCount('ben')]).toEqual([30, 30]);
+    });
+
+    it('is found however much has come before the phone could be asked, and a forged one costs the phone no more', async () => {
+      desk.get(PingPongService).isPongActive.next(false);
+      for (const msg of ['First of all', 'In the middle']) {
+        const honest = fromGoneDesktop({ msg });
+        await desk.receive(honest, fromGoneDesktop());
+        const since = Array.from({ length: 600 }, () => desk.message({ conversationRefId: 'ben' }));
+        await desk.db.messageTable.bulkPut(since.map((message) => updateMessageAfterSyncFromMobile(message)));
+        // Somebody has written the twelfth to this device alone.
+        atPhone.push(honest, ...since.toSpliced(11, 1));
+      }
+      await desk.receive(fromGoneDesktop());
+      desk.get(PingPongService).isPongActive.next(true);
+      await eventually(() => expect(missed()).toEqual([]));
+      const texts = await desk.texts('ben');
+      expect([texts[0], texts[601], queries().length]).toEqual(['First of all', 'In the middle', 7]);
     });
 
     it('has the phone hand over a page at most when it bears the id of an old one that lies elsewhere', async () => {

@@ -9,6 +9,7 @@ import {
   type RelayJson,
   RelayMessageType,
   type RelayPayload,
+  standsAfter,
 } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
@@ -20,7 +21,7 @@ import { GroupEventHandler } from '../events/group-event-handler';
 import { InboxJournal } from '../encryption/inbox-journal';
 import { type Asker, LookUps } from '../encryption/look-ups';
 import { SealedRows } from '../encryption/sealed-rows';
-import { Admission, type ArrivalContext } from '../incoming/admission';
+import { Admission, type ArrivalContext, type LastArrival } from '../incoming/admission';
 import { InboxProcessor } from '../incoming/inbox-processor';
 import { updateMessageAfterSyncFromMobile } from '../incoming/stored-form';
 import { isId } from '../record-shape';
@@ -28,7 +29,7 @@ import { KeyedQueue } from '../keyed-queue';
 import { untilThereIsRoom } from '../retry';
 import { MessageInfoService } from '../receipts/message-info.service';
 import { HISTORY_PAGE_SIZE, historyQuery, SEARCHED_MESSAGES } from '../phone/history-query';
-import { PhonePayloads } from './phone-payloads';
+import { type HistoryAnswer, PhonePayloads } from './phone-payloads';
 
 /** With what counted when it came: by the time of the phone's answer its writer may have left. */
 interface MissedMessage extends ArrivalContext {
@@ -44,6 +45,8 @@ const ANY = '';
 const UNLISTED = '';
 /** Of each conversation, and of all that are not listed. Anybody can make up more, which then share a row. */
 const MOST_ROWS = 100;
+/** Two who write at the same moment may stand in another order on the phone, so a place is looked for in the middle of a page. */
+const HALF_A_PAGE = HISTORY_PAGE_SIZE >> 1;
 /** Of the phone, after a search in vain: anybody can have it asked. */
 const REST_MS = 5000;
 
@@ -95,14 +98,14 @@ export class MissedMessages {
     const conversationId = context?.conversationId ?? this.admission.conversationIdOf(missed);
     if (!isId(messageId) || !isId(conversationId)) return;
     const members = context?.members ?? this.admission.membersOf(missed);
-    const lastArrival = context?.lastArrival ?? (await this.lastArrivalBefore(missed, conversationId));
+    const last = context?.lastArrival === undefined ? await this.lastArrivalBefore(missed, conversationId) : {};
     await this.rows.open();
-    const message = { ...context, messageId, conversationId, isGroup: !!groupId, members, lastArrival };
+    const message = { ...context, ...last, messageId, conversationId, isGroup: !!groupId, members };
     if (this.rows.get(rowIdOf(message))) return;
     const listedId = this.listedIdOf(conversationId);
     const isOneOfMany =
       this.missed().filter(([, other]) => this.listedIdOf(other.conversationId) === listedId).length >= MOST_ROWS;
-    this.note(isOneOfMany ? { ...message, messageId: ANY, conversationId: listedId } : message);
+    this.note(isOneOfMany ? { ...message, messageId: ANY, conversationId: listedId, lastOrderId: undefined } : message);
   }
 
   /** For all that the phone has of the conversation since then and this device doesn't. It counts as new. */
@@ -111,24 +114,28 @@ export class MissedMessages {
   }
 
   /**
-   * When the newest message was written that had come before; 0 when none had, or nobody knows. A change may be one to an older
-   * message than the last. The table answers in order, so nothing that comes later is among the rows.
+   * Of the newest message that had come before. What changes an older one stands where that does. The table answers in order, so
+   * nothing that comes later is among the rows.
    */
-  async lastArrivalBefore({ messageId }: RelayJson | EncryptedInboxEnvelope, conversationId: string): Promise<number> {
+  async lastArrivalBefore({ messageId }: RelayJson | EncryptedInboxEnvelope, conversationId: string): Promise<LastArrival> {
     try {
       const [stored, rows] = await Promise.all([
-        this.db.messageTable.getById(messageId),
+        this.db.messageTable.getStoredById(messageId),
         this.db.messageTable.getPaginatedMessages(conversationId),
       ]);
-      // What was written on this device, lines about events included, says nothing of how far the others' messages have come.
-      const last = rows.findLast(({ from }) => from && from !== this.users.getCurrentUserId());
       // Anybody can use the id of a message that lies elsewhere.
       const changed = stored?.conversationRefId === conversationId ? stored : undefined;
-      return Math.min(last?.createAt ?? 0, changed?.createAt ?? Infinity);
+      const last = changed ?? rows.findLast((row) => this.hasArrived(row));
+      return last ? { lastArrival: last.createAt, lastOrderId: last.orderId } : { lastArrival: 0, lastOrderId: '' };
     } catch (error) {
       this.logger.warn('MissedMessages: no bound for a search', error);
-      return 0;
+      return { lastArrival: 0 };
     }
+  }
+
+  /** What was written on this device, lines about events included, says nothing of how far the others' messages have come. */
+  private hasArrived({ from }: RelayJson): boolean {
+    return !!from && from !== this.users.getCurrentUserId();
   }
 
   private note(message: MissedMessage): void {
@@ -182,34 +189,50 @@ export class MissedMessages {
   }
 
   /**
-   * Page by page, from the newest message back to those that came before. Their senders tell their time, so there is an end in
-   * any case.
+   * Page by page, from the newest message back to those that came before. The phone's first answer comes behind all that the relay has
+   * kept, so what came after a missing one is held here by then, and is skipped. Senders tell their time, so there is an end in any
+   * case.
    */
   private async searchFor(messages: MissedMessage[]): Promise<void> {
-    const missing = new Set(messages.map(({ messageId }) => messageId));
-    const lastArrival = Math.min(...messages.map((message) => message.lastArrival ?? 0));
-    const { conversationId, isGroup } = messages[0];
     const isSeen = ({ messageId }: Pick<RelayJson, 'messageId'>) => this.seen.has(messageId);
-    const isNewer = !missing.has(ANY) && !messages.some(isSeen);
+    const isNewer = !messages.some((message) => message.messageId === ANY || isSeen(message));
     const copies: RelayJson[] = [];
-    let oldestTime = Infinity;
-    let lastMessageId = '';
-    for (let searched = 0; searched < SEARCHED_MESSAGES; searched += HISTORY_PAGE_SIZE) {
-      const query = historyQuery(conversationId, isGroup, lastMessageId);
-      const { payloads, itemCount, oldestId } = await this.ask(query, this.phone.messageResponsePayload$);
+    let missing = messages;
+    let cursors = [''];
+    // Each further one may stand on a page of its own.
+    const most = SEARCHED_MESSAGES + (messages.length - 1) * HISTORY_PAGE_SIZE;
+    for (let searched = 0; searched < most; searched += HISTORY_PAGE_SIZE) {
+      const { payloads, itemCount, oldestId } = await this.pageBefore(cursors, messages[0]);
       copies.push(...payloads);
-      for (const { messageId } of payloads) missing.delete(messageId);
-      oldestTime = payloads.at(-1)?.createAt ?? Infinity;
-      if (missing.size === 0 || itemCount < HISTORY_PAGE_SIZE || oldestTime < lastArrival) break;
-      if (isNewer && payloads.some(isSeen)) break;
-      lastMessageId = oldestId;
+      missing = missing.filter((message) => !isSettledBy(payloads, message));
+      if (missing.length === 0 || itemCount < HISTORY_PAGE_SIZE) break;
+      const followers = await this.followersOf(missing, payloads.at(-1));
+      if (followers.length === 0 && isNewer && payloads.some(isSeen)) break;
+      cursors = [...followers, oldestId];
     }
     let settle!: () => void;
     this.journal.backlog$.next(new Promise((resolve) => (settle = resolve)));
     const hasNews = await this.takeAll(copies.toReversed(), messages, settle).finally(settle);
     if (hasNews) return;
-    if (missing.size > 0 && oldestTime >= lastArrival) for (const { messageId } of copies) this.seen.add(messageId);
-    void this.searches.run(conversationId, () => firstValueFrom(timer(REST_MS)));
+    if (missing.length > 0) for (const { messageId } of copies) this.seen.add(messageId);
+    void this.searches.run(messages[0].conversationId, () => firstValueFrom(timer(REST_MS)));
+  }
+
+  /** Before the first of these messages that the phone knows: anybody can write to this device alone. */
+  private async pageBefore([messageId, ...others]: string[], missed: MissedMessage): Promise<HistoryAnswer> {
+    const query = historyQuery(missed.conversationId, missed.isGroup, messageId);
+    const page = await this.ask(query, this.phone.messageResponsePayload$);
+    return page.itemCount === 0 && others.length > 0 ? this.pageBefore(others, missed) : page;
+  }
+
+  /** The ids of what came soon after the newest missing one, the last first. None when the search has come as far, or nobody knows. */
+  private async followersOf(missing: MissedMessage[], oldest: RelayJson | undefined): Promise<string[]> {
+    const places = missing.map(({ lastOrderId }) => lastOrderId);
+    if (!oldest || places.includes(undefined)) return [];
+    const { conversationId } = missing[0];
+    const place = `${conversationId}_${places.sort().at(-1)}`;
+    const rows = await this.db.messageTable.getNewerPaginatedMessages(conversationId, place, HALF_A_PAGE);
+    return rows.filter((row) => this.hasArrived(row) && standsAfter(oldest, row)).map(({ messageId }) => messageId);
   }
 
   /**
@@ -283,6 +306,13 @@ export class MissedMessages {
     const placed = await this.db.messageTable.updateFieldsInMessageDB({ messageId, orderId, sortingId });
     if (placed) await this.conversationService.constructLastMessageForConversation(placed, placed.conversationRefId);
   }
+}
+
+/** It is there, or the page goes back to what had come before it. */
+function isSettledBy(page: RelayJson[], { messageId, lastArrival, lastOrderId }: MissedMessage): boolean {
+  const oldest = page.at(-1);
+  const last = { createAt: lastArrival, orderId: lastOrderId };
+  return page.some((copy) => copy.messageId === messageId) || (!!oldest && standsAfter(last, oldest));
 }
 
 /**

@@ -36,12 +36,18 @@ export interface Delivery {
   context?: ArrivalContext;
 }
 
+/** The newest message that had come before another one. */
+export interface LastArrival {
+  /** When it was written; 0 when there was none, or nobody knows. */
+  lastArrival?: number;
+  /** Where it stands; empty when there was none, and absent when nobody knows. */
+  lastOrderId?: string;
+}
+
 /** What counts for a message however long it has to wait, over the end of the program too. */
-export interface ArrivalContext extends EntryContext {
+export interface ArrivalContext extends EntryContext, LastArrival {
   /** Those of the group's members in whose names it came, and what they might do there then. */
   members?: readonly (Standing & { linkId: string })[];
-  /** When the newest message was written that had come before. */
-  lastArrival?: number;
   /** All that was written in the conversation until then has been deleted since. */
   deletedUpTo?: number;
 }
