@@ -24,6 +24,10 @@ interface Fetching {
   isStored: Promise<boolean>;
 }
 
+interface UnaskedFile extends Pick<RelayJson, 'fromLinkId'> {
+  size: number;
+}
+
 /** Fetches the pictures, sounds, films and contact cards of stored messages in the background. */
 @Injectable({ providedIn: 'root' })
 export class ContentPrefetch {
@@ -34,7 +38,7 @@ export class ContentPrefetch {
   private readonly requests = new KeyedQueue();
   /** By message id and address. */
   private readonly underWay = new Map<string, Fetching>();
-  private unasked = { day: '', bytes: 0 };
+  private unasked = { day: '', files: [] as UnaskedFile[] };
   private readonly percentages = signal<Readonly<Record<string, number | undefined>>>({});
 
   /** Those of one kind one after another: a film holds up no picture, and many pictures not the thumbnails that somebody waits for. */
@@ -94,7 +98,7 @@ export class ContentPrefetch {
 
   private async fetchContent(message: RelayJson, fetching: Fetching): Promise<LocalMessageFields | undefined> {
     const sent = await this.download(message, fetching);
-    if (!fetching.isAskedFor) this.unaskedToday().bytes += sent.size;
+    if (!fetching.isAskedFor) this.unaskedToday().push({ fromLinkId: message.fromLinkId, size: sent.size });
     const isConverted = (await isHeicFile(sent)) && !(await isTooLargeToDraw(sent));
     const content = isConverted ? await convertHeicToJpeg(await sent.arrayBuffer(), JPEG_QUALITY) : sent;
     if (!(await this.db.mediaTable.save(message, content, MediaType.content))) return undefined;
@@ -112,7 +116,7 @@ export class ContentPrefetch {
     let silence = setTimeout(giveUp, LONGEST_SILENCE_MS);
     const download = this.transfer.download(message, MediaType.content, {
       signal: line.signal,
-      isTooLarge: (bytes) => !fetching.isAskedFor && bytes > (MOST_UNASKED_BYTES - this.unaskedToday().bytes) * LARGEST_SHARE,
+      isTooLarge: (bytes) => !fetching.isAskedFor && bytes > this.unaskedLeftFor(message) * LARGEST_SHARE,
       onProgress: ({ loaded, total = Number(contentOf(message).size) }) => {
         clearTimeout(silence);
         silence = setTimeout(giveUp, LONGEST_SILENCE_MS);
@@ -122,10 +126,16 @@ export class ContentPrefetch {
     return download.finally(() => clearTimeout(silence));
   }
 
-  private unaskedToday(): { bytes: number } {
+  /** Somebody's own files count twice, so that nobody takes more than half of what the others leave. */
+  private unaskedLeftFor({ fromLinkId }: RelayJson): number {
+    const taken = this.unaskedToday().map((file) => file.size * (file.fromLinkId === fromLinkId ? 2 : 1));
+    return taken.reduce((left, bytes) => left - bytes, MOST_UNASKED_BYTES);
+  }
+
+  private unaskedToday(): UnaskedFile[] {
     const day = new Date().toDateString();
-    if (this.unasked.day !== day) this.unasked = { day, bytes: 0 };
-    return this.unasked;
+    if (this.unasked.day !== day) this.unasked = { day, files: [] };
+    return this.unasked.files;
   }
 
   private notePercentage({ messageId }: RelayJson, percentage: number | undefined): void {
