@@ -86,21 +86,19 @@ it('an answer counts for what was written before the question, and for no longer
   ]);
 });
 
-it('without an answer the list counts: as soon as it is up to date, and in any case after half a minute', async () => {
+it('without an answer the list counts for all that wait: once it is up to date, and in any case after half a minute', async () => {
   const { isCatchingUp$, ask, left, write } = setUp();
   ask.mockReturnValueOnce(new Promise(() => undefined)).mockResolvedValue(null);
   isCatchingUp$.next(true);
   write(1);
   await vi.advanceTimersByTimeAsync(29_000);
+  write(2);
   expect(left).toEqual([]);
   await vi.advanceTimersByTimeAsync(3000);
-  write(2);
+  write(3);
   await vi.advanceTimersByTimeAsync(10_000);
-  expect(left).toEqual([[1, LISTED]]);
+  expect(left.map(([message]) => message)).toEqual([1, 2]);
   isCatchingUp$.next(false);
   await vi.advanceTimersByTimeAsync(1000);
-  expect(left).toEqual([
-    [1, LISTED],
-    [2, LISTED],
-  ]);
+  expect(left).toEqual([1, 2, 3].map((message) => [message, LISTED]));
 });

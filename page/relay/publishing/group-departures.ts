@@ -16,6 +16,13 @@ interface Departure {
   readonly leave: (members: string[]) => void;
 }
 
+/** Who is in a group. */
+interface Finding {
+  readonly members: string[];
+  /** For how many of the messages that wait that counts. */
+  readonly count: number;
+}
+
 const PAUSE_MS = 5000;
 const LONGEST_SILENCE_S = 30;
 
@@ -40,28 +47,26 @@ export class GroupDepartures {
 
   /** Resolves with the user ids of the group's members once the line is up and the message may leave. */
   turnOf(groupId: string, message: RelayJson): Promise<string[]> {
+    const waiting = this.waiting.get(groupId) ?? [];
+    this.waiting.set(groupId, waiting);
     return new Promise((leave) => {
-      this.waiting.set(groupId, [...(this.waiting.get(groupId) ?? []), { message, leave }]);
-      void this.queue.refresh(groupId, () => this.letLeave(groupId));
+      waiting.push({ message, leave });
+      void this.queue.refresh(groupId, () => this.letLeave(groupId, waiting));
     });
   }
 
   /** Those that wait together leave in the order in which they were written. */
-  private async letLeave(groupId: string): Promise<void> {
-    const departures: Departure[] = [];
-    let members: string[] | undefined;
-    while (!members) {
+  private async letLeave(groupId: string, waiting: Departure[]): Promise<void> {
+    while (waiting.length > 0) {
       await firstValueFrom(this.isConnected$.pipe(filter(Boolean)));
       const hasNewcomers = await this.pendingTasks.untilLetIn(groupId);
-      // An answer says nothing about what is written after the question: somebody may have been removed in between.
-      departures.push(...(this.waiting.get(groupId) ?? []));
-      this.waiting.delete(groupId);
       // The event that tells of newcomers may be late.
       const isListed = () => !hasNewcomers && this.isUpToDate(groupId);
-      members = isListed() ? this.listedMembers(groupId) : await this.findOut(groupId, isListed);
+      const finding = isListed() ? this.listed(groupId) : await this.findOut(groupId, waiting.length, isListed);
+      const departures = waiting.splice(0, finding.count);
+      departures.sort(({ message: a }, { message: b }) => a.sequenceId - b.sequenceId || a.modifyAt - b.modifyAt);
+      for (const { leave } of departures) leave(finding.members);
     }
-    departures.sort(({ message: a }, { message: b }) => a.sequenceId - b.sequenceId || a.modifyAt - b.modifyAt);
-    for (const { leave } of departures) leave(members);
   }
 
   /** What was missed is in, and its events have been followed. */
@@ -69,23 +74,28 @@ export class GroupDepartures {
     return this.connector.isConnected && !this.inboxQueue.isCatchingUp$.value && !this.events.isBusy(groupId);
   }
 
-  private listedMembers(groupId: string): string[] {
-    return this.conversations.getConversationById(groupId)?.members ?? [];
+  private listed(groupId: string): Finding {
+    return { members: this.conversations.getConversationById(groupId)?.members ?? [], count: Infinity };
   }
 
-  /** From the back end, or from the list once that will do. Nothing when the line has gone: the next one may take days. */
-  private findOut(groupId: string, isListed: () => boolean): Promise<string[] | undefined> {
+  /** From the back end, or from the list once that will do. */
+  private findOut(groupId: string, asking: number, isListed: () => boolean): Promise<Finding> {
+    // The next line may take days.
     const isLost$ = this.isConnected$.pipe(filter((isConnected) => !isConnected));
     const answer$ = defer(() => this.groups.getGroupMembersByGroupId(groupId)).pipe(
       repeat({ delay: PAUSE_MS }),
-      map((answer) => answer?.members),
+      map((answer) => answer?.members ?? []),
       // None when the account is no longer in the group, of which an event will tell.
-      filter((members) => !!members?.length),
+      filter((members) => members.length > 0),
     );
-    const listed$ = interval(1000).pipe(
-      filter((seconds) => seconds >= LONGEST_SILENCE_S || isListed()),
-      map(() => this.listedMembers(groupId)),
+    const listed$ = interval(1000).pipe(filter((seconds) => seconds >= LONGEST_SILENCE_S || isListed()));
+    return firstValueFrom(
+      merge(
+        isLost$.pipe(map(() => ({ members: [], count: 0 }))),
+        // It says nothing about what is written after the question: somebody may have been removed in between.
+        answer$.pipe(map((members) => ({ members, count: asking }))),
+        listed$.pipe(map(() => this.listed(groupId))),
+      ),
     );
-    return firstValueFrom(merge(isLost$.pipe(map(() => undefined)), answer$, listed$));
   }
 }
