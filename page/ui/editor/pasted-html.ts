@@ -104,7 +104,10 @@ function keepWordsApart(body: HTMLElement, plain: string): void {
         continue;
       }
       signs = signs.slice(-8) + sign;
-      if (gaps.get(signs)?.pop() && before && before !== node) setWordApart(node, before);
+      const places = gaps.get(signs) ?? [];
+      if (places.at(-1) && before && before !== node) setWordApart(node, before);
+      // The HTML can have them more often, as when a picture has the same words.
+      if (places.length > 1) places.pop();
       before = node;
     }
   }

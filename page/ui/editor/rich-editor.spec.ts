@@ -70,6 +70,12 @@ it.each([
     '**platform** _=_\n?platform=a',
   ],
   [
+    'words that a picture says too, but not in the plain text',
+    '<img alt="Green tea 2 12"><b>Green tea</b><i>2</i><i>12</i>',
+    'Green tea\n2\n12',
+    '**Green tea** _2_ _12_',
+  ],
+  [
     'lines of code that a page makes by style',
     '<div style="white-space: pre"><span style="display: block">if a</span><span style="display: block">fi</span></div>',
     'if a\nfi',
