@@ -46,6 +46,20 @@ it.each([
     mine: '1.  May/Ana/8.  May/Ben/22.  May/Cleo',
     merged: '1.  May/Ana/8.  May/Dov/15.  May/Eva/22.  May/Cleo',
   },
+  {
+    both: 'changed a rota, and one of them took out what is past',
+    base: '1.  May: Ana/8.  May: Ben/15.  May: Ana',
+    theirs: '15.  May: Ana',
+    mine: '1.  May: Ana/8.  May: Ben/15.  May: Ana, 9:00',
+    merged: '15.  May: Ana, 9:00',
+  },
+  {
+    both: 'moved a date',
+    base: '3. May/10. May/17. May',
+    theirs: '10. May/3. May/17. May',
+    mine: '10. May/17. May/3. May',
+    merged: '10. May/3. May/17. May',
+  },
   { both: 'changed a list from a phone', base: '- a/- b', theirs: '*   a/*   b/*   c', mine: '*   b', merged: '*   b/*   c' },
   {
     both: 'changed lines, and one has numbered them',

@@ -45,7 +45,8 @@ const MOST_DIFFERENT_LINES = 1000;
 export function mergeLines(base: string, theirs: string, mine: string): string {
   if (theirs === base) return mine;
   if (mine === base || mine === theirs) return theirs;
-  const texts = [base, theirs, mine].map(linesOf);
+  const nameOf = namesIn(base, theirs, mine);
+  const texts = [base, theirs, mine].map((text) => linesOf(text, nameOf));
   const [before, them, me] = texts;
   const [theirPlaces, myPlaces] = [them, me].map((text) => placesIn(text, before));
   const lines = [TOP, ...before.values()].flatMap((line, index) => {
@@ -53,14 +54,12 @@ export function mergeLines(base: string, theirs: string, mine: string): string {
     return [...joinedLine(line, their.line, my.line), ...joinedAdditions(their.added, my.added)];
   });
 
-  // Words that no text has twice are the same line wherever it was moved to: it goes when either has taken it out, and stands once.
-  const isRepeated = ([name, { words }]: [string, Line]) => name !== `0 ${words}`;
-  const repeated = new Set(texts.flatMap((text) => [...text].filter(isRepeated).map(([, { words }]) => words)));
-  const isSingle = (words: string) => before.has(`0 ${words}`) && !repeated.has(words);
-  const isKept = (words: string) => them.has(`0 ${words}`) && me.has(`0 ${words}`);
+  // A line that no text has twice is the same one wherever it was moved to: it goes when either has taken it out, and stands once.
+  const isSingle = (name: string) => before.has(`0 ${name}`) && !texts.some((text) => text.has(`1 ${name}`));
+  const isKept = (name: string) => them.has(`0 ${name}`) && me.has(`0 ${name}`);
   const placed = new Set<string>();
-  const stays = ({ words }: Line) => !isSingle(words) || (isKept(words) && placed.size < placed.add(words).size);
-  return textFrom(lines.slice(1).filter((line) => (line.room + line.words).trim() && stays(line)));
+  const stays = (name: string) => !isSingle(name) || (isKept(name) && placed.size < placed.add(name).size);
+  return textFrom(lines.slice(1).filter((line) => (line.room + line.words).trim() && stays(nameOf(line))));
 }
 
 /** What has become of the top and of each line of `before`. */
@@ -114,23 +113,26 @@ function depthOf({ room }: Line): number {
   return room.split('>').length - (room.includes('\n') ? 0.5 : 0);
 }
 
-/**
- * The lines by name. Equal ones are told apart by their dates, as in "3. May" and "17. May", or else by their order: "0 Milk" is the
- * first "Milk", and "1 Milk" the next.
- */
-export function linesOf(text: string): Map<string, Line> {
-  if (!text) return new Map();
-  const outline = new Outline();
-  const lines = text.split(/\n(?<=\S.*\n)/).map((line) => outline.read(line));
+/** The lines by name and order: "0 Milk" is the first "Milk", and "1 Milk" the next. */
+export function linesOf(text: string, nameOf = namesIn(text)): Map<string, Line> {
   const counts = new Map<string, number>();
   const count = (name: string) => counts.set(name, (counts.get(name) ?? 0) + 1).get(name)! - 1;
-  for (const { words } of lines) count(words);
-  return new Map(
-    lines.map((line) => {
-      const name = counts.get(line.words)! > 1 ? datedWords(line) : line.words;
-      return [`${count(`\n${name}`)} ${name}`, line];
-    }),
-  );
+  return new Map(readLines(text).map((line) => [`${count(nameOf(line))} ${nameOf(line)}`, line]));
+}
+
+/** A line is known by its words. Where any of the texts has these several times, so is its date, as in "3. May" and "17. May". */
+function namesIn(...texts: string[]): (line: Line) => string {
+  const repeated = new Set<string>();
+  for (const text of texts) {
+    const known = new Set<string>();
+    for (const { words } of readLines(text)) if (known.size === known.add(words).size) repeated.add(words);
+  }
+  return (line) => (repeated.has(line.words) ? datedWords(line) : line.words);
+}
+
+function readLines(text: string): Line[] {
+  const outline = new Outline();
+  return text ? text.split(/\n(?<=\S.*\n)/).map((line) => outline.read(line)) : [];
 }
 
 function datedWords({ room, words }: Line): string {
