@@ -231,6 +231,29 @@ describe('a message that no key in use proves', () => {
       expect([(await desk.texts('ben')).length, desk.info.getUnreadCount('ben')]).toEqual([30, 30]);
     });
 
+    it('is one of many that come while the phone is asked for the first of them, after much that was written here', async () => {
+      const store = (messages: RelayJson[]) =>
+        desk.db.messageTable.bulkPut(messages.map((message) => updateMessageAfterSyncFromMobile(message)));
+      const own = { from: 'ana-desk', fromLinkId: 'ana', conversationRefId: 'ben' };
+      const before = Array.from({ length: 60 }, (_, index) => desk.message(index < 30 ? { conversationRefId: 'ben' } : own));
+      const gone = Array.from({ length: 45 }, () => fromGoneDesktop());
+      const since = Array.from({ length: 40 }, () => desk.message({ conversationRefId: 'ben' }));
+      atPhone.push(...before, ...gone, ...since);
+      const answerNow = desk.connector.publishToRelayUpstream.getMockImplementation()!;
+      desk.connector.publishToRelayUpstream.mockReset();
+      desk.get(PingPongService).isPongActive.next(false);
+      await store(before);
+      await desk.receive(...gone.slice(0, 15));
+      desk.get(PingPongService).isPongActive.next(true);
+      await eventually(() => expect(queries()).toHaveLength(1));
+      await desk.receive(...gone.slice(15));
+      await store(since);
+      desk.connector.publishToRelayUpstream.mockImplementation(answerNow);
+      answerNow(queries()[0]);
+      await eventually(() => expect(missed()).toEqual([]));
+      expect(await desk.texts('ben')).toEqual(atPhone.map(({ msg }) => msg));
+    });
+
     it('is found however much has come before the phone could be asked, and a forged one costs the phone no more', async () => {
       desk.get(PingPongService).isPongActive.next(false);
       for (const msg of ['First of all', 'In the middle']) {
@@ -245,7 +268,7 @@ describe('a message that no key in use proves', () => {
       desk.get(PingPongService).isPongActive.next(true);
       await eventually(() => expect(missed()).toEqual([]));
       const texts = await desk.texts('ben');
-      expect([texts[0], texts[601], queries().length]).toEqual(['First of all', 'In the middle', 7]);
+      expect([texts[0], texts[601], queries().length]).toEqual(['First of all', 'In the middle', 8]);
     });
 
     it('has the phone hand over a page at most when it bears the id of an old one that lies elsewhere', async () => {

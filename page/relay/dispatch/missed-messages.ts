@@ -121,11 +121,12 @@ export class MissedMessages {
     try {
       const [stored, rows] = await Promise.all([
         this.db.messageTable.getStoredById(messageId),
-        this.db.messageTable.getPaginatedMessages(conversationId),
+        this.db.messageTable.getPaginatedMessages(conversationId, null, HISTORY_PAGE_SIZE),
       ]);
       // Anybody can use the id of a message that lies elsewhere.
       const changed = stored?.conversationRefId === conversationId ? stored : undefined;
-      const last = changed ?? rows.findLast((row) => this.hasArrived(row));
+      // Nobody writes a whole page while older ones still come.
+      const last = changed ?? rows.findLast((row) => this.hasArrived(row)) ?? rows.at(-HISTORY_PAGE_SIZE);
       return last ? { lastArrival: last.createAt, lastOrderId: last.orderId } : { lastArrival: 0, lastOrderId: '' };
     } catch (error) {
       this.logger.warn('MissedMessages: no bound for a search', error);
@@ -231,8 +232,10 @@ export class MissedMessages {
     if (!oldest || places.includes(undefined)) return [];
     const { conversationId } = missing[0];
     const place = `${conversationId}_${places.sort().at(-1)}`;
-    const rows = await this.db.messageTable.getNewerPaginatedMessages(conversationId, place, HALF_A_PAGE);
-    return rows.filter((row) => this.hasArrived(row) && standsAfter(oldest, row)).map(({ messageId }) => messageId);
+    const rows = await this.db.messageTable.getNewerPaginatedMessages(conversationId, place, SEARCHED_MESSAGES);
+    // What an earlier search has found there may stand before it. That is from devices that nobody knows.
+    const followers = rows.filter((row) => this.hasArrived(row) && this.users.hasInUserState(row.from)).slice(-HALF_A_PAGE);
+    return followers.filter((row) => standsAfter(oldest, row)).map(({ messageId }) => messageId);
   }
 
   /**
