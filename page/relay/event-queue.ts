@@ -1,4 +1,5 @@
 import { Injectable } from '@angular/core';
+import type { EventPayload } from '@core/records';
 import { KeyedQueue } from './keyed-queue';
 
 /**
@@ -6,4 +7,20 @@ import { KeyedQueue } from './keyed-queue';
  * it. They themselves wait for no message: one that has to wait takes along what counted when it came.
  */
 @Injectable({ providedIn: 'root' })
-export class EventQueue extends KeyedQueue {}
+export class EventQueue extends KeyedQueue {
+  private readonly upcoming = new Set<EventPayload>();
+
+  /** Does the job when it is the event's turn. */
+  follow(event: EventPayload, subject: string, job: () => Promise<void>): Promise<void> {
+    this.upcoming.add(event);
+    return this.run(subject, () => {
+      this.upcoming.delete(event);
+      return job();
+    });
+  }
+
+  /** Those that have come and are not followed yet, since an earlier one waits for the back end. */
+  upcomingIn(groupId: string): EventPayload[] {
+    return [...this.upcoming].filter(({ data }) => data.group_id === groupId);
+  }
+}

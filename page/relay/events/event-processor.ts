@@ -43,7 +43,7 @@ export class EventProcessor {
     // Asked for now and not at the event's turn, so that one answer serves all that wait.
     const group = groupId && GROUP_CHANGES.includes(event.type) ? this.fetchGroup(groupId) : undefined;
     const subject = subjectOf(event);
-    await (subject ? this.queue.run(subject, () => this.follow(event, group)) : this.follow(event));
+    await (subject ? this.queue.follow(event, subject, () => this.follow(event, group)) : this.follow(event));
     if (groupId && group && !(await group)) void this.catchUp(event, groupId);
   }
 

@@ -1,5 +1,7 @@
 import { TestBed } from '@angular/core/testing';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
+import { EventActionType, EventType, type User } from '@core/records';
+import { UserState } from '@core/state/user-state';
 import { testMessage } from '@db/testing/rows';
 import { BehaviorSubject } from 'rxjs';
 import { ConnectionState } from '../connection/connection-state';
@@ -7,6 +9,7 @@ import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { PendingTasks } from '../connection/pending-tasks';
 import { GroupDirectory } from '../directory';
 import { InboxQueue } from '../encryption/inbox-queue';
+import { EventQueue } from '../event-queue';
 import { GroupDepartures } from './group-departures';
 
 const LISTED = ['me', 'ben'];
@@ -101,4 +104,24 @@ it('without an answer the list counts for all that wait: once it is up to date, 
   isCatchingUp$.next(false);
   await vi.advanceTimersByTimeAsync(1000);
   expect(left).toEqual([1, 2, 3].map((message) => [message, LISTED]));
+});
+
+it('the list that counts without an answer has those who have come and gone by events that still wait for the back end', async () => {
+  const { isCatchingUp$, ask, left, write } = setUp();
+  ask.mockReturnValue(new Promise(() => undefined));
+  isCatchingUp$.next(true);
+  TestBed.inject(UserState).setOrUpdateUserInState('ben-desk', { id: 'ben-desk', linkId: 'ben' } as User);
+  TestBed.inject(ConversationListModel).addOrUpdate({ id: 'crew', type: 'group', members: [...LISTED, 'ben-desk'] });
+  const follow = (type: EventType, linkId: string, action_type?: EventActionType) => {
+    const data = { group_id: 'crew', target_user_id_list: [linkId], action_type };
+    void TestBed.inject(EventQueue).follow({ type, data }, 'crew', () => new Promise(() => undefined));
+  };
+  follow(EventType.groupMemberRoleUpdated, 'me');
+  follow(EventType.groupUpdated, 'cleo', EventActionType.memberAdded);
+  follow(EventType.groupUpdated, 'dov', EventActionType.memberAdded);
+  follow(EventType.groupMemberRemoved, 'ben');
+  follow(EventType.groupMemberLeft, 'dov');
+  write(1);
+  await vi.advanceTimersByTimeAsync(31_000);
+  expect(left).toEqual([[1, CURRENT]]);
 });

@@ -1,6 +1,7 @@
 import { inject, Injectable } from '@angular/core';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
-import type { RelayJson } from '@core/records';
+import { isAddedToANewGroupEvent, isGroupMemberRemovedEvent, type RelayJson } from '@core/records';
+import { UserState } from '@core/state/user-state';
 import { defer, filter, firstValueFrom, interval, map, merge, repeat, startWith } from 'rxjs';
 import { ConnectionState } from '../connection/connection-state';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
@@ -39,6 +40,7 @@ export class GroupDepartures {
   private readonly pendingTasks = inject(PendingTasks);
   private readonly conversations = inject(ConversationListModel);
   private readonly groups = inject(GroupDirectory);
+  private readonly users = inject(UserState);
 
   private readonly queue = new KeyedQueue();
   /** By group id. */
@@ -74,8 +76,17 @@ export class GroupDepartures {
     return this.connector.isConnected && !this.inboxQueue.isCatchingUp$.value && !this.events.isBusy(groupId);
   }
 
+  /** The list, and what has been told of newcomers and leavers since: their events may wait behind one that needs the back end. */
   private listed(groupId: string): Finding {
-    return { members: this.conversations.getConversationById(groupId)?.members ?? [], count: Infinity };
+    const members = new Set(this.conversations.getConversationById(groupId)?.members);
+    for (const event of this.events.upcomingIn(groupId)) {
+      for (const linkId of event.data.target_user_id_list ?? []) {
+        if (isAddedToANewGroupEvent(event)) members.add(linkId);
+        if (isGroupMemberRemovedEvent(event))
+          for (const id of [linkId, ...this.users.getLinkedUserIds(linkId)]) members.delete(id);
+      }
+    }
+    return { members: [...members], count: Infinity };
   }
 
   /** From the back end, or from the list once that will do. */
