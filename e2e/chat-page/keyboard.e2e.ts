@@ -534,6 +534,24 @@ test('the first words for a new group go there, however soon they come, and thei
   await expect.poll(() => lines.allInnerTexts()).toEqual(expect.arrayContaining(['Hi all\nRowing is on', 'On Sunday?']));
 });
 
+test('whoever closes the form of a new group writes on in its chat, and what Enter has ended is sent beside that', async () => {
+  const group = page.locator('chat-thread:visible', { hasText: 'Divers' });
+  const answerLate = async (route: Route) => {
+    await group.getByText('On Sunday, at').waitFor();
+    await route.continue();
+  };
+  await page.route('**/v2/group/*-*', answerLate, { times: 1 });
+  await createGroup('Divers');
+  await page.keyboard.type('Hi all\nOn Sun');
+  await group.waitFor();
+  await escape();
+  await page.keyboard.type('day, at');
+  await group.locator('app-message-text', { hasText: 'Hi all' }).waitFor();
+  await page.keyboard.type(' nine');
+  expect(await editorOf(group).innerText()).toBe('On Sunday, at nine');
+  await editorOf(group).fill('');
+});
+
 describe('whoever goes on in another chat keeps the keyboard there', () => {
   const writeWhile = async (answer: () => Promise<unknown>) => {
     await cellOf(page, allHands).click();

@@ -27,12 +27,15 @@ export interface DraftNote extends NonNullable<DraftRecord['note']> {
 }
 
 export interface MessageDraft extends DraftFiles, Omit<DraftRecord, 'id' | 'edit' | 'note'> {
+  /** Messages to a conversation that is yet to be made. The text goes on after them, and the store has both as one. */
+  readonly ended: readonly string[];
   /** The draft itself waits behind it. */
   readonly edit: DraftEdit | null;
   readonly note: DraftNote | null;
 }
 
 const EMPTY: MessageDraft = {
+  ended: [],
   msg: '',
   files: [],
   isActualSize: false,
@@ -101,7 +104,8 @@ export class Drafts {
 
   /** What is to be stored of the draft. */
   writeOf(id: string): RowWrite<DraftRecord> {
-    const { msg, layout, quoted, edit, note, noteTexts } = this.getMsgDraftFromMap(id);
+    const { ended, layout, quoted, edit, note, noteTexts, ...draft } = this.getMsgDraftFromMap(id);
+    const msg = [...ended, draft.msg].join('\n');
     if (!msg && !layout && !quoted && !edit && !note && !noteTexts) return { id };
     const row = {
       id,

@@ -11,8 +11,6 @@ export class GroupDraft {
   readonly groupName = signal('');
   readonly groupCategory = signal(GroupCategory.small);
   readonly photo = signal<{ picture: Blob; format: 'jpeg' } | undefined>(undefined);
-  /** Written to its people before it stands: the messages that Enter has ended, and the one that is begun. */
-  readonly firstWords = signal<readonly string[]>(['']);
 
   entered() {
     return {

@@ -17,7 +17,7 @@ import { ConversationListModel } from '@core/conversations/conversation-list.mod
 import { LoggerService } from '@core/logging/logger.service';
 import { GROUP_TEXT_LIMITS, GroupCategory, SMALL_GROUP_CAPACITY } from '@core/records';
 import { DataShareService } from '@core/state/data-share.service';
-import { Drafts } from '@db/drafts';
+import { Drafts, type MessageDraft } from '@db/drafts';
 import { OutgoingMessages } from '@relay/outgoing/outgoing-messages';
 import { FocusOnShow } from '@ui/focus-on-show';
 import { KeyboardOwner } from '@ui/keyboard';
@@ -61,6 +61,8 @@ export class NewGroupComponent {
   protected readonly unlimitedParticipants = computed(() => this.draft().groupCategory() === GroupCategory.large);
   protected readonly isNameTouched = signal(false);
   protected readonly isSent = signal(false);
+  /** Written to the group's people before it stands: its draft from the first letter on, which also outlasts the program. */
+  protected readonly firstWords = computed(() => this.drafts.getMsgDraftFromMap(this.draft().groupId));
 
   protected readonly sections = computed(() => [{ people: this.draft().members() }]);
   protected readonly lacksName = computed(() => !this.draft().groupName().trim());
@@ -99,10 +101,9 @@ export class NewGroupComponent {
     this.nameField().nativeElement.focus();
   }
 
-  /** From the first letter on they are the group's draft, which also outlasts the program. Its composer may be there already. */
-  protected keepFirstWords(words: readonly string[], groupId = this.draft().groupId): void {
-    this.draft().firstWords.set(words);
-    this.drafts.setDraft(groupId, { msg: words.join('\n') });
+  /** The group's composer may be there already. */
+  protected keepFirstWords(changes: Partial<MessageDraft>, groupId = this.draft().groupId): void {
+    this.drafts.setDraft(groupId, changes);
     this.drafts.replaced$.next(groupId);
   }
 
@@ -114,28 +115,32 @@ export class NewGroupComponent {
     if (repeat || !field.value.trim()) return;
     // At once, since the next word may be composed without a key.
     field.value = '';
-    this.keepFirstWords([...this.draft().firstWords(), '']);
+    const { ended, msg } = this.firstWords();
+    this.keepFirstWords({ ended: [...ended, msg], msg: '' });
   }
 
-  /** A team's group may have been given another id. */
+  /** Whoever has closed the form may be writing in the group already: that text stays, and the ended messages leave beside it. */
   private async goOnIn(conversationId: string, stillWaits: () => boolean): Promise<void> {
     await this.sendEnded(conversationId).catch((error) =>
       this.loggerService.error('NewGroup: the first words were not sent', conversationId, error),
     );
     if (stillWaits()) this.keyboard.claim();
-    if (!(await this.overlay.dismiss())) return;
-    const words = this.draft().firstWords();
-    this.keepFirstWords(['']);
-    this.keepFirstWords(words, conversationId);
-    this.dataShareService.chatThreadComposerFocusRequest$.next({ conversationId, reason: 'group-created' });
+    const isWaitedFor = await this.overlay.dismiss();
+    const { ended, msg } = this.firstWords();
+    // What can't be sent goes back into the text. A team's group may have been given another id.
+    if (ended.length > 0 || conversationId !== this.draft().groupId) {
+      this.keepFirstWords({ ended: [], msg: '' });
+      const since = this.drafts.getMsgDraftFromMap(conversationId).msg;
+      this.keepFirstWords({ msg: [...ended, msg].join('\n') + since }, conversationId);
+    }
+    if (isWaitedFor) this.dataShareService.chatThreadComposerFocusRequest$.next({ conversationId, reason: 'group-created' });
   }
 
-  /** What can't be sent stays in the draft. */
   private async sendEnded(conversationId: string): Promise<void> {
-    const [group, { firstWords }] = [this.conversations.getConversationById(conversationId), this.draft()];
-    while (group && firstWords().length > 1) {
-      await this.outgoing.sendText(group, firstWords()[0].trim());
-      this.keepFirstWords(firstWords().slice(1));
+    const [group, { groupId }] = [this.conversations.getConversationById(conversationId), this.draft()];
+    while (group && this.firstWords().ended.length > 0) {
+      await this.outgoing.sendText(group, this.firstWords().ended[0].trim());
+      this.drafts.setDraft(groupId, { ended: this.firstWords().ended.slice(1) });
     }
   }
 
