@@ -254,6 +254,17 @@ describe('a message that no key in use proves', () => {
       expect(await desk.texts('ben')).toEqual(atPhone.map(({ msg }) => msg));
     });
 
+    it('is found also just behind the end of a page, where the phone has put it after one that came later', async () => {
+      const [before, honest] = [desk.message(), fromGoneDesktop()];
+      const since = Array.from({ length: 27 }, () => desk.message());
+      atPhone.push(before, since[0], honest, ...since.slice(1));
+      desk.get(PingPongService).isPongActive.next(false);
+      await desk.receive(before, honest, ...since);
+      desk.get(PingPongService).isPongActive.next(true);
+      await eventually(() => expect(missed()).toEqual([]));
+      expect(await desk.texts('ben')).toContain(honest.msg);
+    });
+
     it('is found however much has come before the phone could be asked, and a forged one costs the phone no more', async () => {
       desk.get(PingPongService).isPongActive.next(false);
       for (const msg of ['First of all', 'In the middle']) {

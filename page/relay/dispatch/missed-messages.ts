@@ -235,7 +235,8 @@ export class MissedMessages {
     const rows = await this.db.messageTable.getNewerPaginatedMessages(conversationId, place, SEARCHED_MESSAGES);
     // What an earlier search has found there may stand before it. That is from devices that nobody knows.
     const followers = rows.filter((row) => this.hasArrived(row) && this.users.hasInUserState(row.from)).slice(-HALF_A_PAGE);
-    return followers.filter((row) => standsAfter(oldest, row)).map(({ messageId }) => messageId);
+    const [last] = followers;
+    return last && standsAfter(oldest, last) ? followers.map(({ messageId }) => messageId) : [];
   }
 
   /**
