@@ -185,6 +185,17 @@ describe('InboxQueue', () => {
     expect(handled).toEqual(['one', 'two']);
   });
 
+  it('knows of an event that has arrived and waits behind something else', async () => {
+    let goOn!: () => void;
+    start((text) => text === 'receipt' && new Promise<void>((resolve) => (goOn = resolve)));
+    await arrive({ id: 'receipt' }, 'group/delivered');
+    await arrive({ id: 'event' }, 'group/events');
+    expect(device.get(InboxQueue).hasWaitingEvents()).toBe(true);
+    goOn();
+    await waitUntilHandled('receipt', 'event');
+    expect(device.get(InboxQueue).hasWaitingEvents()).toBe(false);
+  });
+
   it('is idle whatever came later and still waits for an answer', async () => {
     const answers: (() => void)[] = [];
     start(() => new Promise<void>((resolve) => answers.push(resolve)));

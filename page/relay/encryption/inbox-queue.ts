@@ -117,6 +117,11 @@ export class InboxQueue {
     this.waiting = [];
   }
 
+  /** Whether a group's event, or any other, has arrived and has yet to have its turn. */
+  hasWaitingEvents(): boolean {
+    return this.waiting.some(({ topic }) => topic.endsWith('/events'));
+  }
+
   /**
    * Settles when everything that has arrived is taken in, or postponed. What comes meanwhile counts too, since the relay hands over
    * its backlog bit by bit.

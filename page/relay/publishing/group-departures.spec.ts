@@ -18,12 +18,13 @@ const CURRENT = ['me', 'cleo'];
 function setUp() {
   const connector = { isConnected: true };
   const isCatchingUp$ = new BehaviorSubject(false);
+  const hasWaitingEvents = vi.fn(() => false);
   const untilLetIn = vi.fn(() => Promise.resolve(false));
   const ask = vi.fn((): Promise<{ members: string[] } | null> => Promise.resolve({ members: CURRENT }));
   TestBed.configureTestingModule({
     providers: [
       { provide: MqttConnectorService, useValue: connector },
-      { provide: InboxQueue, useValue: { isCatchingUp$ } },
+      { provide: InboxQueue, useValue: { isCatchingUp$, hasWaitingEvents } },
       { provide: PendingTasks, useValue: { untilLetIn } },
       { provide: GroupDirectory, useValue: { getGroupMembersByGroupId: ask } },
     ],
@@ -38,7 +39,7 @@ function setUp() {
     connector.isConnected = isConnected;
     TestBed.inject(ConnectionState).mqttConnectionStatus$.next(isConnected);
   };
-  return { isCatchingUp$, untilLetIn, ask, left, write, setLine };
+  return { isCatchingUp$, hasWaitingEvents, untilLetIn, ask, left, write, setLine };
 }
 
 beforeEach(() => void vi.useFakeTimers());
@@ -53,6 +54,7 @@ it('a message goes to those whom the list names, and asks nobody, while that is 
 
 it.each<[string, (situation: ReturnType<typeof setUp>) => void]>([
   ['others keep messages coming without end', ({ isCatchingUp$ }) => isCatchingUp$.next(true)],
+  ['an event waits behind other arrivals', ({ hasWaitingEvents }) => hasWaitingEvents.mockReturnValueOnce(true)],
   ['the event that tells of newcomers may be late', ({ untilLetIn }) => untilLetIn.mockResolvedValueOnce(true)],
 ])('the back end says who gets a message while %s', async (_, begin) => {
   const situation = setUp();

@@ -71,9 +71,10 @@ export class GroupDepartures {
     }
   }
 
-  /** What was missed is in, and its events have been followed. */
+  /** What was missed is in, and all events that have arrived have been followed. */
   private isUpToDate(groupId: string): boolean {
-    return this.connector.isConnected && !this.inboxQueue.isCatchingUp$.value && !this.events.isBusy(groupId);
+    const hasToldAll = !this.inboxQueue.isCatchingUp$.value && !this.inboxQueue.hasWaitingEvents();
+    return this.connector.isConnected && hasToldAll && !this.events.isBusy(groupId);
   }
 
   /** The list, and what has been told of newcomers and leavers since: their events may wait behind one that needs the back end. */

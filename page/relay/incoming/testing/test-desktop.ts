@@ -234,6 +234,7 @@ export class TestDesktop {
           idle: () => this.idle(),
           caughtUp: () => this.idle(),
           isCatchingUp$: new BehaviorSubject(false),
+          hasWaitingEvents: () => false,
         },
       ],
       [
