@@ -388,6 +388,14 @@ describe('OutgoingMessages', () => {
     expect(client.published).toHaveLength(8);
   });
 
+  it('sends what waits for a small group also when the account was out of it in between', async () => {
+    await outgoing().sendText(CREW, 'one');
+    const group = device.get(ConversationListModel).getConversationById('crew')!;
+    group.removeGroupMembers('me');
+    group.addGroupMembers(['me']);
+    expect(await readAs(ben, await published(await broker.accept(), 2))).toMatchObject([{ msg: 'one' }]);
+  });
+
   it('keeps the first words in a new small group until its people are in, also after a restart', async () => {
     const order = { id: 'crew_newGroup', groupId: 'crew', groupName: 'Crew', groupCategory: GroupCategory.small };
     await db().pendingTaskTable.save({ ...order, query: PendingTaskQuery.newGroup, memberIds: ['ben'] });

@@ -58,7 +58,7 @@ export class GroupMessages {
   }
 
   private devicesOf(members: string[], { message, task }: Delivery): Set<string> {
-    const hasLeftGroup = !members.includes(this.users.getCurrentUserId());
+    const hasLeftGroup = !members.includes(this.users.getCurrentUserLinkId());
     const group = { id: task.groupId, type: 'group', members } as const;
     return new Set(hasLeftGroup ? [] : targetsOf(message, group, this.users).map(({ id }) => id));
   }
