@@ -10,16 +10,16 @@ import { KeyedQueue } from './keyed-queue';
 export class EventQueue extends KeyedQueue {
   private readonly upcoming = new Set<EventPayload>();
 
-  /** Does the job when it is the event's turn. */
-  follow(event: EventPayload, subject: string, job: () => Promise<void>): Promise<void> {
+  /** At the event's turn. */
+  applyInTurn(event: EventPayload, groupId: string, apply: () => void): Promise<void> {
     this.upcoming.add(event);
-    return this.run(subject, () => {
+    return this.run(groupId, () => {
       this.upcoming.delete(event);
-      return job();
+      apply();
     });
   }
 
-  /** Those that have come and are not followed yet, since an earlier one waits for the back end. */
+  /** Those that have come and are not applied yet, since an earlier one waits for the back end. */
   upcomingIn(groupId: string): EventPayload[] {
     return [...this.upcoming].filter(({ data }) => data.group_id === groupId);
   }

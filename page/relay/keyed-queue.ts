@@ -4,7 +4,7 @@ export class KeyedQueue {
   private readonly waiting = new Map<string, Promise<unknown>>();
 
   /** Settles as the job does; a job that fails does not hold up the next. */
-  run<Result>(key: string, job: () => Promise<Result>): Promise<Result> {
+  run<Result>(key: string, job: () => Result | Promise<Result>): Promise<Result> {
     const result = this.idle(key).then(job);
     const release = () => {
       if (this.tails.get(key) === tail) this.tails.delete(key);

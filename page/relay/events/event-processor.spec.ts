@@ -84,6 +84,23 @@ describe('an event of a group', () => {
     expect(desk.conversation('design')!.members).toEqual(members);
   });
 
+  it('that is followed late brings nobody back either while the back end fails again', async () => {
+    const group = desk.groups.get('design')!;
+    let answer!: (group: ConversationRecord) => void;
+    const lookUp = vi
+      .spyOn(desk.get(GroupDirectory), 'getConversationById')
+      .mockRejectedValueOnce(new Error('Out of order'))
+      .mockReturnValueOnce(new Promise((resolve) => (answer = resolve)))
+      .mockResolvedValueOnce(group)
+      .mockRejectedValue(new Error('Out of order'));
+    const data = { group_id: 'design', target_user_id_list: ['dov'] };
+    await desk.event(EventType.groupUpdated, { ...data, action_type: Action.memberAdded });
+    await desk.event(EventType.groupMemberRemoved, data);
+    answer(group);
+    await eventually(() => expect(lookUp.mock.calls.length).toBeGreaterThan(4));
+    expect(desk.conversation('design')!.members).toEqual(group.members);
+  });
+
   it('that removes the user holds even while the back end is down', async () => {
     desk.isBackEndDown = true;
     await desk.event(EventType.groupMemberRemoved, {

@@ -40,22 +40,32 @@ export class EventProcessor {
   /** A failure is logged and not repeated, save that of asking for a group. */
   async processEventPayload(event: EventPayload): Promise<void> {
     const { group_id: groupId } = event.data;
-    // Asked for now and not at the event's turn, so that one answer serves all that wait.
-    const group = groupId && GROUP_CHANGES.includes(event.type) ? this.fetchGroup(groupId) : undefined;
+    if (groupId && GROUP_CHANGES.includes(event.type)) {
+      const applying = this.queue.applyInTurn(event, groupId, () => this.groups.apply(event));
+      await Promise.all([applying, this.followWithGroup(event, groupId)]);
+      return;
+    }
     const subject = subjectOf(event);
-    await (subject ? this.queue.follow(event, subject, () => this.follow(event, group)) : this.follow(event));
-    if (groupId && group && !(await group)) void this.catchUp(event, groupId);
+    await (subject ? this.queue.run(subject, () => this.follow(event)) : this.follow(event));
+  }
+
+  private async followWithGroup(event: EventPayload, groupId: string): Promise<void> {
+    // Asked for now and not at the event's turn, so that one answer serves all that wait.
+    const group = this.fetchGroup(groupId);
+    await this.queue.run(groupId, () => this.follow(event, group));
+    if (!(await group)) void this.catchUp(event, groupId);
   }
 
   /**
    * What could not be done without the group follows once the back end answers. Nothing that comes after the event waits for it, so
-   * that answer may be older than what has come since: the event is followed as if it came only now.
+   * that answer may be older than what has come since: the group is asked for anew, in the order of the events. What the event itself
+   * says has been applied, and may no longer hold.
    */
   private async catchUp(event: EventPayload, groupId: string): Promise<void> {
     // One's own exit has been dealt with, and one may be back by then.
     if (isGroupMemberRemovedEvent(event) && event.data.target_user_id_list?.includes(this.account.getCurrentUserLinkId())) return;
     const request = () => this.conversationService.fetchGroup(groupId).catch(unlessItIsGone);
-    if (await this.lookUps.ask(`group ${groupId}`, this.lookUps.asker(), request)) await this.processEventPayload(event);
+    if (await this.lookUps.ask(`group ${groupId}`, this.lookUps.asker(), request)) await this.followWithGroup(event, groupId);
   }
 
   /** One request at a time, which serves all that had come before it. Nothing when it fails. */

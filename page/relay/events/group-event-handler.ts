@@ -31,7 +31,7 @@ import { ConversationService } from '../conversations/conversation.service';
 import { MessageInfoService } from '../receipts/message-info.service';
 import { SystemMessages } from './system-messages';
 
-/** What an event says is applied at once; the group as the back end has it now then has the last word. */
+/** What an event says is applied first; the group as the back end has it now then has the last word. */
 @Injectable({ providedIn: 'root' })
 export class GroupEventHandler {
   private readonly db = inject(DbOperationService);
@@ -54,23 +54,26 @@ export class GroupEventHandler {
     return this.users.getCurrentUserLinkId();
   }
 
-  /** Rejects when the group couldn't be fetched; what the event itself told stays applied. */
+  apply(event: EventPayload): void {
+    const groupId = event.data.group_id!;
+    const listed = this.conversations.getConversationById(groupId);
+    if (listed) applyEvent(listed, event);
+    if (!isGroupMemberRemovedEvent(event) || !event.data.target_user_id_list?.includes(this.ownLinkId)) return;
+    this.mqttConnectorService.unSubscribeGroupTopicsOnGroupLeave(groupId);
+    this.dataShareService.leftConversationIds$.next(groupId);
+  }
+
+  /** For one that has been applied. Rejects when the group couldn't be fetched. */
   async handle(event: EventPayload, fetched: Promise<ConversationRecord | undefined>): Promise<void> {
     const { data } = event;
     const groupId = data.group_id!;
     const isCreated = isGroupCreatedEvent(event);
     const hasNewMembers = isCreated || isAddedToANewGroupEvent(event);
-    const namesMe = !!data.target_user_id_list?.includes(this.ownLinkId);
     const isMyEntry = isOwnEntry(event, this.ownLinkId);
 
     const listed = this.conversations.getConversationById(groupId);
     // What is last there may be from after the entry, be it a change of the group or what the phone has told already.
     const lastArrival = Math.min(listed?.lastMessageObj?.createAt ?? 0, event.time ?? Infinity);
-    if (listed) applyEvent(listed, event);
-    if (isGroupMemberRemovedEvent(event) && namesMe) {
-      this.mqttConnectorService.unSubscribeGroupTopicsOnGroupLeave(groupId);
-      this.dataShareService.leftConversationIds$.next(groupId);
-    }
 
     let group = listed;
     try {

@@ -114,15 +114,16 @@ it('the list that counts without an answer has those who have come and gone by e
   isCatchingUp$.next(true);
   TestBed.inject(UserState).setOrUpdateUserInState('ben-desk', { id: 'ben-desk', linkId: 'ben' } as User);
   TestBed.inject(ConversationListModel).addOrUpdate({ id: 'crew', type: 'group', members: [...LISTED, 'ben-desk'] });
-  const follow = (type: EventType, linkId: string, action_type?: EventActionType) => {
+  const events = TestBed.inject(EventQueue);
+  void events.run('crew', () => new Promise(() => undefined));
+  const tell = (type: EventType, linkId: string, action_type?: EventActionType) => {
     const data = { group_id: 'crew', target_user_id_list: [linkId], action_type };
-    void TestBed.inject(EventQueue).follow({ type, data }, 'crew', () => new Promise(() => undefined));
+    void events.applyInTurn({ type, data }, 'crew', () => undefined);
   };
-  follow(EventType.groupMemberRoleUpdated, 'me');
-  follow(EventType.groupUpdated, 'cleo', EventActionType.memberAdded);
-  follow(EventType.groupUpdated, 'dov', EventActionType.memberAdded);
-  follow(EventType.groupMemberRemoved, 'ben');
-  follow(EventType.groupMemberLeft, 'dov');
+  tell(EventType.groupUpdated, 'cleo', EventActionType.memberAdded);
+  tell(EventType.groupUpdated, 'dov', EventActionType.memberAdded);
+  tell(EventType.groupMemberRemoved, 'ben');
+  tell(EventType.groupMemberLeft, 'dov');
   write(1);
   await vi.advanceTimersByTimeAsync(31_000);
   expect(left).toEqual([[1, CURRENT]]);
