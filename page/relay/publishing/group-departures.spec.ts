@@ -91,6 +91,24 @@ it('an answer counts for what was written before the question, and for no longer
   ]);
 });
 
+it('a line that is edited while the back end is asked still leaves before those below it', async () => {
+  const { isCatchingUp$, ask, left, write } = setUp();
+  isCatchingUp$.next(true);
+  let answer!: (answer: { members: string[] }) => void;
+  ask.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)));
+  for (const message of [1, 2, 3]) write(message);
+  await vi.advanceTimersByTimeAsync(0);
+  write(2);
+  answer({ members: LISTED });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(left).toEqual([
+    [1, LISTED],
+    [2, LISTED],
+    [2, CURRENT],
+    [3, CURRENT],
+  ]);
+});
+
 it('without an answer the list counts for all that wait: once it is up to date, and in any case after half a minute', async () => {
   const { isCatchingUp$, ask, left, write } = setUp();
   ask.mockReturnValueOnce(new Promise(() => undefined)).mockResolvedValue(null);

@@ -20,8 +20,8 @@ interface Departure {
 /** Who is in a group. */
 interface Finding {
   readonly members: string[];
-  /** For how many of the messages that wait that counts. */
-  readonly count: number;
+  /** For whom of those that wait that counts. */
+  readonly departures: readonly Departure[];
 }
 
 const PAUSE_MS = 5000;
@@ -64,10 +64,10 @@ export class GroupDepartures {
       const hasNewcomers = await this.pendingTasks.untilLetIn(groupId);
       // The event that tells of newcomers may be late.
       const isListed = () => !hasNewcomers && this.isUpToDate(groupId);
-      const finding = isListed() ? this.listed(groupId) : await this.findOut(groupId, waiting.length, isListed);
-      const departures = waiting.splice(0, finding.count);
-      departures.sort(({ message: a }, { message: b }) => a.sequenceId - b.sequenceId || a.modifyAt - b.modifyAt);
-      for (const { leave } of departures) leave(finding.members);
+      const { members, departures } = isListed() ? this.listed(groupId, waiting) : await this.findOut(groupId, waiting, isListed);
+      waiting.sort(({ message: a }, { message: b }) => a.sequenceId - b.sequenceId || a.modifyAt - b.modifyAt);
+      // A line that was edited after the question holds up those below it.
+      while (departures.includes(waiting[0])) waiting.shift()!.leave(members);
     }
   }
 
@@ -78,7 +78,7 @@ export class GroupDepartures {
   }
 
   /** The list, and what has been told of newcomers and leavers since: their events may wait behind one that needs the back end. */
-  private listed(groupId: string): Finding {
+  private listed(groupId: string, departures: Departure[]): Finding {
     const members = new Set(this.conversations.getConversationById(groupId)?.members);
     for (const event of this.events.upcomingIn(groupId)) {
       for (const linkId of event.data.target_user_id_list ?? []) {
@@ -87,11 +87,12 @@ export class GroupDepartures {
           for (const id of [linkId, ...this.users.getLinkedUserIds(linkId)]) members.delete(id);
       }
     }
-    return { members: [...members], count: Infinity };
+    return { members: [...members], departures };
   }
 
   /** From the back end, or from the list once that will do. */
-  private findOut(groupId: string, asking: number, isListed: () => boolean): Promise<Finding> {
+  private findOut(groupId: string, waiting: Departure[], isListed: () => boolean): Promise<Finding> {
+    const asking = [...waiting];
     // The next line may take days.
     const isLost$ = this.isConnected$.pipe(filter((isConnected) => !isConnected));
     const answer$ = defer(() => this.groups.getGroupMembersByGroupId(groupId)).pipe(
@@ -103,10 +104,10 @@ export class GroupDepartures {
     const listed$ = interval(1000).pipe(filter((seconds) => seconds >= LONGEST_SILENCE_S || isListed()));
     return firstValueFrom(
       merge(
-        isLost$.pipe(map(() => ({ members: [], count: 0 }))),
+        isLost$.pipe(map(() => ({ members: [], departures: [] }))),
         // It says nothing about what is written after the question: somebody may have been removed in between.
-        answer$.pipe(map((members) => ({ members, count: asking }))),
-        listed$.pipe(map(() => this.listed(groupId))),
+        answer$.pipe(map((members) => ({ members, departures: asking }))),
+        listed$.pipe(map(() => this.listed(groupId, waiting))),
       ),
     );
   }
