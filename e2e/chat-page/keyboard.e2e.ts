@@ -5,6 +5,7 @@ import { clickLastNotification, notifications, watchNotifications } from '../inc
 import { cellOf, chooseInListMenu, resizeWindow, shownColumns } from '../support/chat-page';
 import { Column } from '../support/column';
 import { editorOf } from '../support/composer';
+import { fillDisk } from '../support/database';
 import { drag, moveTo } from '../support/dragging';
 import { Sidebar } from '../support/sidebar';
 import { seeded, shareSignedIn } from '../support/signed-in';
@@ -549,6 +550,18 @@ test('whoever closes the form of a new group writes on in its chat, and what Ent
   await group.locator('app-message-text', { hasText: 'Hi all' }).waitFor();
   await page.keyboard.type(' nine');
   expect(await editorOf(group).innerText()).toBe('On Sunday, at nine');
+  await editorOf(group).fill('');
+});
+
+test('what Enter has ended for a new group is sent only together with its removal from the stored draft', async () => {
+  const group = page.locator('chat-thread:visible', { hasText: 'Anglers' });
+  const freeSpace = await fillDisk(page, 'drafts');
+  await shared.backend.control.switch('delay', 1000, { match: '/group', times: 1 });
+  await createGroup('Anglers');
+  await page.keyboard.type('Hi all\nOn Sunday');
+  await page.locator('new-group').waitFor({ state: 'detached' });
+  expect(await editorOf(group).innerText()).toMatch(/^Hi all\s+On Sunday$/);
+  await freeSpace();
   await editorOf(group).fill('');
 });
 

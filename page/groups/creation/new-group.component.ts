@@ -136,11 +136,17 @@ export class NewGroupComponent {
     if (isWaitedFor) this.dataShareService.chatThreadComposerFocusRequest$.next({ conversationId, reason: 'group-created' });
   }
 
+  /** Each leaves the stored draft in the step that stores it as sent, or the end of the program could bring it back. */
   private async sendEnded(conversationId: string): Promise<void> {
     const [group, { groupId }] = [this.conversations.getConversationById(conversationId), this.draft()];
     while (group && this.firstWords().ended.length > 0) {
-      await this.outgoing.sendText(group, this.firstWords().ended[0].trim());
-      this.drafts.setDraft(groupId, { ended: this.firstWords().ended.slice(1) });
+      const [text, ...ended] = this.firstWords().ended;
+      const sending = this.outgoing.sendText(group, text.trim(), { draftId: groupId });
+      this.drafts.setDraft(groupId, { ended }, sending);
+      await sending.catch((error: unknown) => {
+        this.drafts.setDraft(groupId, { ended: [text, ...this.firstWords().ended] });
+        throw error;
+      });
     }
   }
 
