@@ -553,6 +553,29 @@ test('whoever closes the form of a new group writes on in its chat, and what Ent
   await editorOf(group).fill('');
 });
 
+test("whoever writes on in a team's new group keeps every letter, though it has been given another id", async () => {
+  const group = page.locator('chat-thread:visible', { hasText: 'Judges' });
+  const renameGroup = async (route: Route) => {
+    const { groups } = route.request().postDataJSON() as { groups: object[] };
+    await route.continue({ postData: JSON.stringify({ groups: [{ ...groups[0], group_id: crypto.randomUUID() }] }) });
+  };
+  const answerLate = async (route: Route) => {
+    await group.getByText('We').waitFor();
+    await route.continue();
+  };
+  await page.route('**/v2/team/t/*/groups', renameGroup, { times: 1 });
+  await page.route('**/v2/group/*-*', answerLate, { times: 1 });
+  await button('Team options').click();
+  await menuEntry('Create Group').click();
+  await button('Next').click();
+  await page.keyboard.type('Judges\n');
+  await group.waitFor();
+  await escape();
+  await page.keyboard.type('We meet at the boathouse', { delay: 50 });
+  expect(await editorOf(group).innerText()).toBe('We meet at the boathouse');
+  await editorOf(group).fill('');
+});
+
 test('what Enter has ended for a new group is sent only together with its removal from the stored draft', async () => {
   const group = page.locator('chat-thread:visible', { hasText: 'Anglers' });
   const freeSpace = await fillDisk(page, 'drafts');

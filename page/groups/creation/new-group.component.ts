@@ -126,6 +126,8 @@ export class NewGroupComponent {
     );
     if (stillWaits()) this.keyboard.claim();
     const isWaitedFor = await this.overlay.dismiss();
+    // The draft lacks what is being written in the group right now.
+    if (!isWaitedFor) await this.keyboard.pause();
     const { ended, msg } = this.firstWords();
     // What can't be sent goes back into the text. A team's group may have been given another id.
     if (ended.length > 0 || conversationId !== this.draft().groupId) {
