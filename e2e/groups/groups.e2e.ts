@@ -147,12 +147,12 @@ test('a small group is made by keys, a large one in a team; they open at once an
   await page.keyboard.type('First ');
   await toastShown(page, 'Group creation failed.');
   await button(page, 'Create').click();
-  await page.keyboard.type('notice');
+  await page.keyboard.type('notice\n');
   const notices = await createdGroup(page, 'Notices');
   expect(await recordOf(notices.id)).toMatchObject({ category: 'large', team_id: seeded.team, member_count: 1 });
   // Only by then does the second desktop listen to the group.
   await second.row(notices.id).getByText('You created the group').waitFor();
-  await send(notices.column.root, '');
+  await button(notices.column.root, 'Send').click();
   await second.row(notices.id).getByText('First notice').waitFor();
 
   // A group that one has left goes from every list with its chat.
