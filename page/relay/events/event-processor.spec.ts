@@ -129,6 +129,18 @@ describe('an event of a group', () => {
     await eventually(() => expect(states.slice(-2)).toEqual([MessageStatus.sent, MessageStatus.pending]));
   });
 
+  it('that lets the user in again leaves as sent what has gone to the members, also before the group could be fetched', async () => {
+    desk.isBackEndDown = true;
+    const data = { group_id: 'design', target_user_id_list: ['ana'] };
+    await desk.event(EventType.groupMemberRemoved, data);
+    await desk.event(EventType.groupUpdated, { ...data, action_type: Action.memberAdded });
+    const { members = [] } = desk.groups.get('design')!;
+    vi.spyOn(desk.get(GroupDirectory), 'getGroupMembersByGroupId').mockResolvedValue({ members, memberVersion: 1 });
+    const settled = vi.spyOn(desk.db.messageTable, 'settlePlace');
+    await desk.get(OutgoingMessages).sendText(desk.conversation('design')!, 'Back again');
+    await eventually(() => expect(settled).toHaveBeenCalled());
+  });
+
   it('that brings the user into a large group has the phone asked for all that went past, though the group was changed since', async () => {
     const fleet = { id: 'fleet', groupCategory: GroupCategory.large, members: ['ben', 'ana', 'ana-desk'] };
     const page = Array.from({ length: 25 }, () => desk.message({ groupId: 'fleet' })).reverse();

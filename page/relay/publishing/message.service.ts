@@ -107,8 +107,9 @@ export class MessageService {
   private async settlePlace(record: RelayJson): Promise<void> {
     const { messageId, conversationRefId } = record;
     await this.inboxQueue.idle(conversationRefId);
+    const conversation = this.conversations.getConversationById(conversationRefId);
     // The relay takes a message also from somebody who was removed while cut off, but nobody else does.
-    if (this.conversations.getConversationById(conversationRefId)?.hasLeftGroup)
+    if (conversation?.type === 'group' && !conversation.isMemberOfGroup(this.users.getCurrentUserLinkId()))
       return this.messageInfoService.markAsUnsent(record);
     const moved = await this.messageTable.settlePlace(messageId);
     if (moved) await this.conversationService.constructLastMessageForConversation(moved, moved.conversationRefId);
