@@ -393,6 +393,8 @@ describe('OutgoingMessages', () => {
     const group = device.get(ConversationListModel).getConversationById('crew')!;
     group.removeGroupMembers('me');
     group.addGroupMembers(['me']);
+    const answer = { members: ['me', 'ben'], memberVersion: 1 };
+    vi.spyOn(device.get(GroupDirectory), 'getGroupMembersByGroupId').mockResolvedValue(answer);
     expect(await readAs(ben, await published(await broker.accept(), 2))).toMatchObject([{ msg: 'one' }]);
   });
 

@@ -29,7 +29,9 @@ function setUp() {
       { provide: GroupDirectory, useValue: { getGroupMembersByGroupId: ask } },
     ],
   });
-  TestBed.inject(ConversationListModel).addOrUpdate({ id: 'crew', type: 'group', members: LISTED });
+  TestBed.inject(UserState).setCurrentUserId('me');
+  TestBed.inject(UserState).setCurrentUserLinkId('me');
+  const group = TestBed.inject(ConversationListModel).addOrUpdate({ id: 'crew', type: 'group', members: LISTED });
   const left: [number, string[]][] = [];
   const write = (sequenceId: number) =>
     void TestBed.inject(GroupDepartures)
@@ -39,7 +41,7 @@ function setUp() {
     connector.isConnected = isConnected;
     TestBed.inject(ConnectionState).mqttConnectionStatus$.next(isConnected);
   };
-  return { isCatchingUp$, hasWaitingEvents, untilLetIn, ask, left, write, setLine };
+  return { group, isCatchingUp$, hasWaitingEvents, untilLetIn, ask, left, write, setLine };
 }
 
 beforeEach(() => void vi.useFakeTimers());
@@ -56,6 +58,7 @@ it.each<[string, (situation: ReturnType<typeof setUp>) => void]>([
   ['others keep messages coming without end', ({ isCatchingUp$ }) => isCatchingUp$.next(true)],
   ['an event waits behind other arrivals', ({ hasWaitingEvents }) => hasWaitingEvents.mockReturnValueOnce(true)],
   ['the event that tells of newcomers may be late', ({ untilLetIn }) => untilLetIn.mockResolvedValueOnce(true)],
+  ['one is out of the group and may be let in again', ({ group }) => group.removeGroupMembers('me')],
 ])('the back end says who gets a message while %s', async (_, begin) => {
   const situation = setUp();
   begin(situation);

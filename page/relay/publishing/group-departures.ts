@@ -71,10 +71,14 @@ export class GroupDepartures {
     }
   }
 
-  /** What was missed is in, and all events that have arrived have been followed. */
+  /**
+   * What was missed is in, and all events that have arrived have been followed. Nobody tells a device that is out of the group who
+   * else goes; one that is let in again stays out until the back end has given the list.
+   */
   private isUpToDate(groupId: string): boolean {
     const hasToldAll = !this.inboxQueue.isCatchingUp$.value && !this.inboxQueue.hasWaitingEvents();
-    return this.connector.isConnected && hasToldAll && !this.events.isBusy(groupId);
+    const isOut = this.conversations.getConversationById(groupId)?.hasLeftGroup;
+    return this.connector.isConnected && hasToldAll && !this.events.isBusy(groupId) && !isOut;
   }
 
   /** The list, and what has been told of newcomers and leavers since: their events may wait behind one that needs the back end. */
