@@ -93,8 +93,14 @@ export class Desktop implements Writer {
   async open(conversation: string): Promise<Column> {
     const { page } = this.program;
     const id = idFor(this.person, conversation);
-    await page.locator(`[id="convo_${id}"]`).first().press('Enter');
-    return new Column(page, id).landed();
+    const column = new Column(page, id);
+    // A message that arrives just then moves the row away from the keyboard.
+    const press = async () => {
+      await page.locator(`[id="convo_${id}"]`).first().press('Enter');
+      await column.root.waitFor({ timeout: 5000 });
+    };
+    await vi.waitFor(press, { timeout: 90_000 });
+    return column.landed();
   }
 
   private async uploadStatusOf(text: string): Promise<string | undefined> {
