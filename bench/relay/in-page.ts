@@ -90,7 +90,8 @@ export async function measureFanOut(deviceCount: number) {
     const upload = device.bundleUpload();
     const user = getUserInformationFromUserObject({
       ...upload,
-      id: `member-${index}`,
+      // The first one is the own phone.
+      id: index === 0 ? OWN.linkId : `member-${index}`,
       device_id: 1,
       pre_key: upload.pre_keys[0],
     });
