@@ -104,6 +104,7 @@ export class GroupOrders {
         const request = () => this.chatService.addGroupMemberV2({ members: chunk }, made.groupId);
         const answer = await this.requests.attempt(this.requests.untilAnswered(request), ADDING_FAILURE);
         missing += chunk.length - (answer?.added?.length ?? 0);
+        void this.conversationService.renewMembers(made.groupId);
         await settle({ memberIds: order.memberIds.slice(chunk.length) });
       }
       this.members.reportNotAdded(missing);

@@ -10,18 +10,20 @@ import { GroupService } from '@account/directory/group.service';
 import type { Conversation } from '@core/conversations/conversation';
 import { canLeaveGroup, type PendingMembers, PendingTaskQuery } from '@core/records';
 import { PendingTasks } from '@relay/connection/pending-tasks';
+import { ConversationService } from '@relay/conversations/conversation.service';
 import { Toasts } from '@ui/overlays';
 import { GroupRequests } from '../group-requests';
 
 const ADDING = 'Adding participants.';
 export const ADDING_FAILURE = 'Could not add member to the group!';
 
-/** Changes who is in a group, and as what. Nothing changes here before the group's event says so. */
+/** Changes who is in a group, and as what. Who is in it counts from the back end's answer on, all else when the group's event says so. */
 @Injectable({ providedIn: 'root' })
 export class GroupMembers {
   private readonly chatService = inject(ChatService);
   private readonly groupService = inject(GroupService);
   private readonly pendingTasks = inject(PendingTasks);
+  private readonly conversationService = inject(ConversationService);
   private readonly closingWork = inject(ClosingWork);
   private readonly dialogs = inject(AccountDialogs);
   private readonly requests = inject(GroupRequests);
@@ -58,6 +60,8 @@ export class GroupMembers {
     this.toasts.dismiss(ADDING);
     if (added > 0) this.requests.tell(`${participants(added)} added!`);
     this.reportNotAdded(linkIds.length - added);
+    // What is written from now on no longer waits for the order.
+    void this.conversationService.renewMembers(order.groupId);
     await this.pendingTasks.finish([order]);
   }
 
@@ -83,12 +87,14 @@ export class GroupMembers {
       'Removing the member from the group failed',
       'Member successfully removed from the group',
     );
+    void this.conversationService.renewMembers(id);
   }
 
   async ban({ id }: Conversation, linkId: string): Promise<void> {
     if (!(await this.confirm('Are you sure you want to ban this participant?', true))) return;
     const request = firstValueFrom(this.chatService.banUsersFromGroup([linkId], id));
     await this.requests.attempt(request, 'banning the member from the group failed', 'Member successfully banned from the group');
+    void this.conversationService.renewMembers(id);
   }
 
   async unban({ id }: Conversation, linkId: string): Promise<void> {

@@ -17,6 +17,7 @@ import { DbOperationService } from '@db/db-operation.service';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { PingPongService } from '../connection/ping-pong.service';
 import { Directory, GroupDirectory } from '../directory';
+import { EventQueue } from '../event-queue';
 import { isId, readRecord } from '../record-shape';
 import { ConversationRows } from '../conversation-rows';
 
@@ -31,6 +32,7 @@ export class ConversationService {
   private readonly pingPongService = inject(PingPongService);
   private readonly directory = inject(Directory);
   private readonly groups = inject(GroupDirectory);
+  private readonly events = inject(EventQueue);
   private readonly loggerService = inject(LoggerService);
 
   private conversationQueryMessageId: string | null = null;
@@ -105,6 +107,17 @@ export class ConversationService {
   async fetchGroup(id: string): Promise<ConversationRecord> {
     const [group, members] = await Promise.all([this.groups.getConversationById(id), this.groups.getGroupMembersByGroupId(id)]);
     return { ...group, ...members };
+  }
+
+  /**
+   * For whoever has changed who is in the group, since the event that tells of it comes later. It takes a turn among the group's events:
+   * until the list is renewed, messages don't go by it. Never rejects.
+   */
+  renewMembers(id: string): Promise<void> {
+    return this.events.refresh(id, async () => {
+      const answer = await this.groups.getGroupMembersByGroupId(id);
+      if (answer) this.conversations.getConversationById(id)?.initOrUpdate({ id, ...answer });
+    });
   }
 
   /** Adds the fetched group to the list, or updates the listed one. */
