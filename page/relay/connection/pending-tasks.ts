@@ -2,7 +2,8 @@ import { inject, Injectable } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
 import { type PendingReceipt, type PendingTask, PendingTaskQuery } from '@core/records';
 import { DbOperationService } from '@db/db-operation.service';
-import { firstValueFrom, Subject } from 'rxjs';
+import { Subject } from 'rxjs';
+import { KeyedQueue } from '../keyed-queue';
 import { retry } from '../retry';
 import { MqttConnectorService } from './mqtt-connector.service';
 import { isDeparture, messageIdOf, tellsOfDeletedChat } from './publication-rules';
@@ -22,7 +23,9 @@ export class PendingTasks {
   /** An attempt has ended and left its task in the store. */
   readonly leftOver$ = new Subject<void>();
 
-  private readonly storeChanges$ = new Subject<void>();
+  readonly storeChanges$ = new Subject<void>();
+
+  private readonly reads = new KeyedQueue();
   /** Tasks that somebody in this run has in hand, by id. A replay leaves them alone. */
   private readonly inHand = new Map<string, TaskInHand>();
 
@@ -98,18 +101,17 @@ export class PendingTasks {
     if (this.isInHand(task)) await this.table.save({ ...task, ...progress }).catch(() => undefined);
   }
 
-  /** Answers whether this device, in this run or an earlier one, was putting somebody into the group, once they are in. */
-  async untilLetIn(groupId: string): Promise<boolean> {
-    const isEntry = (task: PendingTask) => 'memberIds' in task && task.groupId === groupId && task.memberIds.length > 0;
-    for (let hasWaited = false; ; hasWaited = true) {
-      const change = firstValueFrom(this.storeChanges$);
-      const tasks = await retry(
+  /** Whether this device, in this run or an earlier one, is putting people into the group. */
+  async isFilling(groupId: string): Promise<boolean> {
+    const read = () =>
+      retry(
         () => this.table.getAllPendingTask(),
         () => undefined,
       );
-      if (!tasks.some(isEntry)) return hasWaited;
-      await change;
-    }
+    // One answer serves all messages that leave together.
+    return (await this.reads.refresh('', read)).some(
+      (task) => 'memberIds' in task && task.groupId === groupId && task.memberIds.length > 0,
+    );
   }
 
   /** The tasks stay stored, and are tried again in a while. */

@@ -3,7 +3,7 @@ import { ConversationListModel } from '@core/conversations/conversation-list.mod
 import { EventActionType, EventType, type User } from '@core/records';
 import { UserState } from '@core/state/user-state';
 import { testMessage } from '@db/testing/rows';
-import { BehaviorSubject } from 'rxjs';
+import { BehaviorSubject, Subject } from 'rxjs';
 import { ConnectionState } from '../connection/connection-state';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { PendingTasks } from '../connection/pending-tasks';
@@ -19,13 +19,13 @@ function setUp() {
   const connector = { isConnected: true };
   const isCatchingUp$ = new BehaviorSubject(false);
   const hasWaitingEvents = vi.fn(() => false);
-  const untilLetIn = vi.fn(() => Promise.resolve(false));
+  const tasks = { storeChanges$: new Subject<void>(), isFilling: vi.fn(() => Promise.resolve(false)) };
   const ask = vi.fn((): Promise<{ members: string[] } | null> => Promise.resolve({ members: CURRENT }));
   TestBed.configureTestingModule({
     providers: [
       { provide: MqttConnectorService, useValue: connector },
       { provide: InboxQueue, useValue: { isCatchingUp$, hasWaitingEvents } },
-      { provide: PendingTasks, useValue: { untilLetIn } },
+      { provide: PendingTasks, useValue: tasks },
       { provide: GroupDirectory, useValue: { getGroupMembersByGroupId: ask } },
     ],
   });
@@ -41,7 +41,7 @@ function setUp() {
     connector.isConnected = isConnected;
     TestBed.inject(ConnectionState).mqttConnectionStatus$.next(isConnected);
   };
-  return { group, isCatchingUp$, hasWaitingEvents, untilLetIn, ask, left, write, setLine };
+  return { group, isCatchingUp$, hasWaitingEvents, tasks, ask, left, write, setLine };
 }
 
 beforeEach(() => void vi.useFakeTimers());
@@ -57,14 +57,34 @@ it('a message goes to those whom the list names, and asks nobody, while that is 
 it.each<[string, (situation: ReturnType<typeof setUp>) => void]>([
   ['others keep messages coming without end', ({ isCatchingUp$ }) => isCatchingUp$.next(true)],
   ['an event waits behind other arrivals', ({ hasWaitingEvents }) => hasWaitingEvents.mockReturnValueOnce(true)],
-  ['the event that tells of newcomers may be late', ({ untilLetIn }) => untilLetIn.mockResolvedValueOnce(true)],
+  ['the event that tells of newcomers may be late', ({ tasks }) => tasks.isFilling.mockResolvedValueOnce(true)],
   ['one is out of the group and may be let in again', ({ group }) => group.removeGroupMembers('me')],
 ])('the back end says who gets a message while %s', async (_, begin) => {
   const situation = setUp();
   begin(situation);
   situation.write(1);
   await vi.advanceTimersByTimeAsync(0);
+  situation.tasks.storeChanges$.next();
+  await vi.advanceTimersByTimeAsync(0);
   expect(situation.left).toEqual([[1, CURRENT]]);
+});
+
+it('while the back end lets nobody in, a message waits for half a minute where others are in the group, and else for them', async () => {
+  const { group, tasks, left, write } = setUp();
+  tasks.isFilling.mockResolvedValue(true);
+  write(1);
+  await vi.advanceTimersByTimeAsync(29_000);
+  expect(left).toEqual([]);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(left).toEqual([[1, LISTED]]);
+
+  group.removeGroupMembers('ben');
+  write(2);
+  await vi.advanceTimersByTimeAsync(100_000);
+  expect(left).toHaveLength(1);
+  group.addGroupMembers(['ben']);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(left[1]).toEqual([2, LISTED]);
 });
 
 it('an answer counts for what was written before the question, and for no longer than the line holds', async () => {

@@ -2,7 +2,7 @@ import { inject, Injectable } from '@angular/core';
 import { ConversationListModel } from '@core/conversations/conversation-list.model';
 import { isAddedToANewGroupEvent, isGroupMemberRemovedEvent, type RelayJson } from '@core/records';
 import { UserState } from '@core/state/user-state';
-import { defer, filter, firstValueFrom, interval, map, merge, repeat, startWith } from 'rxjs';
+import { defer, filter, firstValueFrom, interval, map, merge, repeat, startWith, timer } from 'rxjs';
 import { ConnectionState } from '../connection/connection-state';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { PendingTasks } from '../connection/pending-tasks';
@@ -25,10 +25,10 @@ interface Finding {
 }
 
 const PAUSE_MS = 5000;
-const LONGEST_SILENCE_S = 30;
+const LONGEST_WAIT_S = 30;
 
 /**
- * Tells when a message to a small group may leave, and who is in the group then. Mostly the list is up to date, and nothing waits.
+ * Tells when a message to a group may leave, and who is in a small one then. Mostly the list is up to date, and nothing waits.
  * Otherwise the back end is asked: others can keep messages and events coming without end.
  */
 @Injectable({ providedIn: 'root' })
@@ -57,11 +57,30 @@ export class GroupDepartures {
     });
   }
 
+  /**
+   * Resolves once this device has put everybody into the group whom it was to, and tells whether there was anybody. Where there are others
+   * already, they wait for half a minute at most, and the list counts.
+   */
+  async untilFilled(groupId: string): Promise<boolean> {
+    const end = Date.now() + LONGEST_WAIT_S * 1000;
+    for (let hasWaited = false; ; hasWaited = true) {
+      const change = firstValueFrom(merge(this.pendingTasks.storeChanges$, timer(Math.max(end - Date.now(), 1000))));
+      if (!(await this.pendingTasks.isFilling(groupId))) return hasWaited;
+      if (Date.now() >= end && this.hasOthers(groupId)) return false;
+      await change;
+    }
+  }
+
+  private hasOthers(groupId: string): boolean {
+    const ownIds = [this.users.getCurrentUserId(), ...this.users.getLinkedUserIds(this.users.getCurrentUserLinkId())];
+    return !!this.conversations.getConversationById(groupId)?.members.some((userId) => !ownIds.includes(userId));
+  }
+
   /** Those that wait together leave in the order in which they were written. */
   private async letLeave(groupId: string, waiting: Departure[]): Promise<void> {
     while (waiting.length > 0) {
       await firstValueFrom(this.isConnected$.pipe(filter(Boolean)));
-      const hasNewcomers = await this.pendingTasks.untilLetIn(groupId);
+      const hasNewcomers = await this.untilFilled(groupId);
       // The event that tells of newcomers may be late.
       const isListed = () => !hasNewcomers && this.isUpToDate(groupId);
       const { members, departures } = isListed() ? this.listed(groupId, waiting) : await this.findOut(groupId, waiting, isListed);
@@ -105,7 +124,7 @@ export class GroupDepartures {
       // None when the account is no longer in the group, of which an event will tell.
       filter((members) => members.length > 0),
     );
-    const listed$ = interval(1000).pipe(filter((seconds) => seconds >= LONGEST_SILENCE_S || isListed()));
+    const listed$ = interval(1000).pipe(filter((seconds) => seconds >= LONGEST_WAIT_S || isListed()));
     return firstValueFrom(
       merge(
         isLost$.pipe(map(() => ({ members: [], departures: [] }))),
