@@ -150,9 +150,6 @@ test('a small group is made by keys, a large one in a team; they open at once an
   await page.keyboard.type('notice\n');
   const notices = await createdGroup(page, 'Notices');
   expect(await recordOf(notices.id)).toMatchObject({ category: 'large', team_id: seeded.team, member_count: 1 });
-  // Only by then does the second desktop listen to the group.
-  await second.row(notices.id).getByText('You created the group').waitFor();
-  await button(notices.column.root, 'Send').click();
   await second.row(notices.id).getByText('First notice').waitFor();
 
   // A group that one has left goes from every list with its chat.

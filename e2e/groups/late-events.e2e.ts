@@ -1,4 +1,5 @@
 import type { Locator } from 'playwright-core';
+import { chooseInListMenu } from '../support/chat-page';
 import { Column } from '../support/column';
 import { send } from '../support/composer';
 import { rememberToasts, toastShown } from '../support/moments';
@@ -37,4 +38,16 @@ test('who is in a group, and gets what is written there, goes by what one has ju
   await write('Only us now');
   await expect.poll(() => textsOf(cleo, launch)).toContain('Only us now');
   expect(await textsOf(ben, launch)).not.toContain('Only us now');
+
+  await chooseInListMenu(page, 'New group');
+  await dialog.getByRole('option', { name: 'Ben Ode' }).click();
+  await button(dialog, 'Next (1)').click();
+  await page.getByRole('switch', { name: 'Unlimited participants' }).click();
+  await page.getByLabel('Group name').fill('Notices');
+  await page.getByLabel('Group name').press('Enter');
+  await page.keyboard.type('The sea is calm\n');
+  const notices = page.locator('chat-thread', { has: page.locator('app-column-header').getByText('Notices', { exact: true }) });
+  await notices.getByText('The sea is calm').waitFor();
+  const id = (await notices.getAttribute('data-conversation-id'))!;
+  await expect.poll(() => textsOf(ben, id)).toContain('The sea is calm');
 });

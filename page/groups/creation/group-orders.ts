@@ -1,12 +1,14 @@
 import { inject, Injectable } from '@angular/core';
 import { ChatService, type NewGroup } from '@account/directory/chat.service';
 import { GroupService } from '@account/directory/group.service';
-import { type PendingGroup, PendingTaskQuery, type Success } from '@core/records';
+import { pause } from '@account/pause';
+import { GroupCategory, type PendingGroup, PendingTaskQuery, type Success } from '@core/records';
 import { ClosingWork } from '@core/state/closing-work';
 import { UserState } from '@core/state/user-state';
 import { getParticipantsChunksList } from '@core/utils/lists';
 import { PendingTasks } from '@relay/connection/pending-tasks';
 import { ConversationService } from '@relay/conversations/conversation.service';
+import { retry } from '@relay/retry';
 import { firstValueFrom } from 'rxjs';
 import { GroupRequests } from '../group-requests';
 import { ADDING_FAILURE, GroupMembers } from '../members/group-members';
@@ -14,6 +16,9 @@ import { GroupPhotos, PHOTO_FAILURE } from '../photo/group-photos';
 import type { EnteredGroup } from './group-draft';
 
 export const CREATION_FAILURE = 'Group creation failed.';
+
+/** The people of a large group, the own phone included, listen to its topic once an event has told them of the group. */
+const SUBSCRIBING_MS = 3000;
 
 /**
  * What one press on "Create" orders: a group, its members and its photo. The order is stored before the back end is asked for any
@@ -110,7 +115,10 @@ export class GroupOrders {
       this.members.reportNotAdded(missing);
     };
     await Promise.all([settle({}), addMembers(), this.setPhoto(made).then(() => settle({ photo: undefined }))]);
-    await this.pendingTasks.finish([order]);
+    if (made.groupCategory === GroupCategory.large) await pause(SUBSCRIBING_MS);
+    // What is written to the group waits for as long as the store has the order.
+    const finish = () => this.pendingTasks.save([order]).then(() => this.pendingTasks.finish([order]));
+    await retry(finish, () => undefined);
   }
 
   private async setPhoto({ groupId, photo, memberIds, groupName }: PendingGroup): Promise<void> {

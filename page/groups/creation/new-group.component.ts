@@ -141,8 +141,6 @@ export class NewGroupComponent {
   /** Each leaves the stored draft in the step that stores it as sent, or the end of the program could bring it back. */
   private async sendEnded(conversationId: string): Promise<void> {
     const [group, { groupId }] = [this.conversations.getConversationById(conversationId), this.draft()];
-    // So soon, nobody listens to a large group's topic yet, the own phone included. The messages go back into the text.
-    if (group?.groupCategory === GroupCategory.large) return;
     while (group && this.firstWords().ended.length > 0) {
       const [text, ...ended] = this.firstWords().ended;
       const sending = this.outgoing.sendText(group, text.trim(), { draftId: groupId });

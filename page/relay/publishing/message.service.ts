@@ -18,6 +18,7 @@ import { UserState } from '@core/state/user-state';
 import { DbOperationService } from '@db/db-operation.service';
 import { MqttConnectorService } from '../connection/mqtt-connector.service';
 import { InboxQueue } from '../encryption/inbox-queue';
+import { GroupDepartures } from './group-departures';
 import { GroupMessages } from './group-messages';
 import { type CopyOutcome, SequentialTaskService } from './sequential-task.service';
 import { ConversationService } from '../conversations/conversation.service';
@@ -36,6 +37,7 @@ export class MessageTooLongError extends Error {}
 @Injectable({ providedIn: 'root' })
 export class MessageService {
   private readonly connector = inject(MqttConnectorService);
+  private readonly departures = inject(GroupDepartures);
   private readonly groupMessages = inject(GroupMessages);
   private readonly sequentialTaskService = inject(SequentialTaskService);
   private readonly inboxQueue = inject(InboxQueue);
@@ -88,6 +90,7 @@ export class MessageService {
     if (task.encrypted) {
       return this.sequentialTaskService.addSignalEncryptionJobToTaskQueue({ userId: id, relayJson, groupId, withdrawn });
     }
+    await this.departures.untilFilled(id);
     const isConfirmed = await this.connector.publishToPersistentClient(parseMqttTopic('ginbox', id), relayJson, withdrawn);
     return isConfirmed ? 'confirmed' : 'failed';
   }
