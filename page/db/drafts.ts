@@ -102,6 +102,16 @@ export class Drafts {
     if (sending) this.leaving.set(id, settled);
   }
 
+  /** For a conversation that has been given another id. The text comes before what stands there since. */
+  move(id: string, newId: string): void {
+    const { msg } = this.getMsgDraftFromMap(id);
+    if (!msg || id === newId) return;
+    // In this order, or the end of the program could take the text along.
+    this.setDraft(newId, { msg: msg + this.getMsgDraftFromMap(newId).msg });
+    this.setDraft(id, { msg: '' });
+    for (const changed of [id, newId]) this.replaced$.next(changed);
+  }
+
   /** What is to be stored of the draft. */
   writeOf(id: string): RowWrite<DraftRecord> {
     const { ended, layout, quoted, edit, note, noteTexts, ...draft } = this.getMsgDraftFromMap(id);

@@ -1,25 +1,33 @@
 import { TestBed } from '@angular/core/testing';
 import { setUpDirectory } from '@account/testing/test-directory';
 import { GroupCategory, PendingTaskQuery } from '@core/records';
+import { Drafts } from '@db/drafts';
 import { TestDatabase } from '@db/testing/test-database';
 import { GroupOrders } from './group-orders';
 
-it('makes the group of an earlier run with all its people, though the store can neither be read at first nor written', async () => {
+it('makes the group of an earlier run with all its people and first words, though the store fails at first', async () => {
   const { backend, db } = setUpDirectory();
   const memberIds = Array.from({ length: 41 }, (_, index) => `p${index}`);
   const order = { id: 'g_newGroup', groupId: 'g', groupName: 'Kites', groupCategory: GroupCategory.small, memberIds };
-  await db.pendingTaskTable.save({ ...order, query: PendingTaskQuery.newGroup });
+  await db.pendingTaskTable.save({ ...order, query: PendingTaskQuery.newGroup, teamId: 't' });
+  const drafts = TestBed.inject(Drafts);
+  drafts.setDraft('g', { msg: 'Wind is up' });
   const added: string[] = [];
-  backend.answer = ({ body }) => {
-    const { members = [] } = body as { members?: string[] };
+  backend.answer = ({ path, body }) => {
+    if (path.startsWith('/v2/team/')) return { success: { added_groups: [{ group_id: 'other' }] } };
+    const { members = [] } = (body ?? {}) as { members?: string[] };
     added.push(...members);
     return { success: { added: members } };
   };
   let reads = 0;
-  TestBed.inject(TestDatabase).failsWhen = ({ operationType }) =>
-    operationType === 'bulkPut' || (operationType === 'getAll' && ++reads <= 2);
+  const database = TestBed.inject(TestDatabase);
+  database.failsWhen = ({ operationType }) => operationType === 'bulkPut' || (operationType === 'getAll' && ++reads <= 2);
   TestBed.inject(GroupOrders);
   await expect.poll(() => added).toEqual(memberIds);
+  expect(['g', 'other'].map((id) => drafts.getMsgDraftFromMap(id).msg)).toEqual(['', 'Wind is up']);
+  database.failsWhen = () => false;
+  // What is written to the group waits for that.
+  await expect.poll(() => db.pendingTaskTable.getAllPendingTask()).toEqual([]);
 });
 
 it('adds only who is missing when all but the note of it was done, save who was taken out since', async () => {

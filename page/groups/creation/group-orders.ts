@@ -6,6 +6,7 @@ import { GroupCategory, type PendingGroup, PendingTaskQuery, type Success } from
 import { ClosingWork } from '@core/state/closing-work';
 import { UserState } from '@core/state/user-state';
 import { getParticipantsChunksList } from '@core/utils/lists';
+import { Drafts } from '@db/drafts';
 import { PendingTasks } from '@relay/connection/pending-tasks';
 import { ConversationService } from '@relay/conversations/conversation.service';
 import { retry } from '@relay/retry';
@@ -35,6 +36,7 @@ export class GroupOrders {
   private readonly groupService = inject(GroupService);
   private readonly conversationService = inject(ConversationService);
   private readonly users = inject(UserState);
+  private readonly drafts = inject(Drafts);
 
   constructor() {
     void this.takeUp();
@@ -60,9 +62,12 @@ export class GroupOrders {
     const orders = await this.pendingTasks.takeLeftOvers(PendingTaskQuery.newGroup);
     for (const order of orders) {
       const making = this.requests.untilAnswered(() => this.make(order)).then((made) => ({ success: made }));
-      void this.requests
-        .attempt(making, CREATION_FAILURE)
-        .then((made) => (made ? this.complete(made) : this.pendingTasks.finish([order])));
+      void this.requests.attempt(making, CREATION_FAILURE).then((made) => {
+        if (!made) return this.pendingTasks.finish([order]);
+        // The first words lie under the id that the form gave the group.
+        this.drafts.move(order.id.split('_')[0], made.groupId);
+        return this.complete(made);
+      });
     }
   }
 

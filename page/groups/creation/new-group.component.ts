@@ -102,7 +102,8 @@ export class NewGroupComponent {
   }
 
   /** The group's composer may be there already. */
-  protected keepFirstWords(changes: Partial<MessageDraft>, groupId = this.draft().groupId): void {
+  protected keepFirstWords(changes: Partial<MessageDraft>): void {
+    const { groupId } = this.draft();
     this.drafts.setDraft(groupId, changes);
     this.drafts.replaced$.next(groupId);
   }
@@ -129,12 +130,10 @@ export class NewGroupComponent {
     // The draft lacks what is being written in the group right now.
     if (!isWaitedFor) await this.keyboard.pause();
     const { ended, msg } = this.firstWords();
-    // What can't be sent goes back into the text. A team's group may have been given another id.
-    if (ended.length > 0 || conversationId !== this.draft().groupId) {
-      this.keepFirstWords({ ended: [], msg: '' });
-      const since = this.drafts.getMsgDraftFromMap(conversationId).msg;
-      this.keepFirstWords({ msg: [...ended, msg].join('\n') + since }, conversationId);
-    }
+    // What can't be sent goes back into the text.
+    if (ended.length > 0) this.keepFirstWords({ ended: [], msg: [...ended, msg].join('\n') });
+    // A team's group may have been given another id.
+    this.drafts.move(this.draft().groupId, conversationId);
     if (isWaitedFor) this.dataShareService.chatThreadComposerFocusRequest$.next({ conversationId, reason: 'group-created' });
   }
 
