@@ -47,6 +47,20 @@ it.each([
     merged: '1.  May/Ana/8.  May/Dov/15.  May/Eva/22.  May/Cleo',
   },
   {
+    both: 'wrote names below days in a row',
+    base: '1.  May/2.  May/3.  May',
+    theirs: '1.  May//Ana/2.  May/3.  May',
+    mine: '1.  May/2.  May//Ben/3.  May',
+    merged: '1.  May//Ana/2.  May//Ben/3.  May',
+  },
+  {
+    both: 'went on with a rota, one below its last date and the other with the next',
+    base: '1.  May//Ana/8.  May',
+    theirs: '1.  May//Ana/8.  May/15.  May',
+    mine: '1.  May//Ana/8.  May//Ben',
+    merged: '1.  May//Ana/8.  May//Ben/15.  May',
+  },
+  {
     both: 'changed a rota, and one of them took out what is past',
     base: '1.  May: Ana/8.  May: Ben/15.  May: Ana',
     theirs: '15.  May: Ana',

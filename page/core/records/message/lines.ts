@@ -9,6 +9,8 @@ export interface Line {
    */
   readonly room: string;
   readonly words: string;
+  /** The one that it begins with, if any. */
+  readonly number?: number;
 }
 
 /** An item of a list. The lines below it may belong to it, or follow it in the same list. */
@@ -45,8 +47,10 @@ const MOST_DIFFERENT_LINES = 1000;
 export function mergeLines(base: string, theirs: string, mine: string): string {
   if (theirs === base) return mine;
   if (mine === base || mine === theirs) return theirs;
-  const nameOf = namesIn(base, theirs, mine);
-  const texts = [base, theirs, mine].map((text) => linesOf(text, nameOf));
+  const read = [base, theirs, mine].map(readLines);
+  const dates = datesIn(read);
+  const withDate = (line: Line) => (dates.has(line.words) ? { ...line, room: line.room.replace('#', `${line.number}`) } : line);
+  const texts = read.map((lines) => byName(lines.map(withDate), dates));
   const [before, them, me] = texts;
   const [theirPlaces, myPlaces] = [them, me].map((text) => placesIn(text, before));
   const lines = [TOP, ...before.values()].flatMap((line, index) => {
@@ -59,7 +63,7 @@ export function mergeLines(base: string, theirs: string, mine: string): string {
   const isKept = (name: string) => them.has(`0 ${name}`) && me.has(`0 ${name}`);
   const placed = new Set<string>();
   const stays = (name: string) => !isSingle(name) || (isKept(name) && placed.size < placed.add(name).size);
-  return textFrom(lines.slice(1).filter((line) => (line.room + line.words).trim() && stays(nameOf(line))));
+  return textFrom(lines.slice(1).filter((line) => (line.room + line.words).trim() && stays(nameOf(line, dates))));
 }
 
 /** What has become of the top and of each line of `before`. */
@@ -109,25 +113,49 @@ function joinedAdditions(theirs: readonly Line[], mine: readonly Line[]): Line[]
   return [...lines, ...theirs.slice(their), ...mine.slice(my)];
 }
 
+/** A date stands furthest out: whatever is written below the one before it goes first. */
 function depthOf({ room }: Line): number {
-  return room.split('>').length - (room.includes('\n') ? 0.5 : 0);
+  const isDate = /\d/.test(room);
+  return room.split('>').length - (isDate ? 0.75 : room.includes('\n') ? 0.5 : 0);
 }
 
-/** The lines by name and order: "0 Milk" is the first "Milk", and "1 Milk" the next. */
-export function linesOf(text: string, nameOf = namesIn(text)): Map<string, Line> {
+/** The lines by name and order: "0 Milk" is the first "Milk", and "1 Milk" the next. Notes are stored and sent with marks of these. */
+export function linesOf(text: string): Map<string, Line> {
+  const lines = readLines(text);
+  const known = new Set<string>();
+  const repeated = lines.map(({ words }) => words).filter((words) => known.size === known.add(words).size);
+  return byName(lines, new Set(repeated));
+}
+
+function byName(lines: readonly Line[], dated: ReadonlySet<string>): Map<string, Line> {
   const counts = new Map<string, number>();
   const count = (name: string) => counts.set(name, (counts.get(name) ?? 0) + 1).get(name)! - 1;
-  return new Map(readLines(text).map((line) => [`${count(nameOf(line))} ${nameOf(line)}`, line]));
+  return new Map(lines.map((line) => [`${count(nameOf(line, dated))} ${nameOf(line, dated)}`, line]));
 }
 
-/** A line is known by its words. Where any of the texts has these several times, so is its date, as in "3. May" and "17. May". */
-function namesIn(...texts: string[]): (line: Line) => string {
-  const repeated = new Set<string>();
+/** A line is known by its words. Where these are `dated`, so is its number, as in "3. May" and "17. May". */
+function nameOf(line: Line, dated: ReadonlySet<string>): string {
+  return dated.has(line.words) ? datedWords(line) : line.words;
+}
+
+/**
+ * The words that stand beside several dates. "2. May" looks like the step after "1. May" until a name stands between them, so what is a
+ * date in one of the texts is one in all. "4. Rest" after "3. Row" stays a step.
+ */
+function datesIn(texts: readonly (readonly Line[])[]): Set<string> {
+  const dates = new Set<string>();
   for (const text of texts) {
     const known = new Set<string>();
-    for (const { words } of readLines(text)) if (known.size === known.add(words).size) repeated.add(words);
+    let above = { words: '', number: 0 };
+    for (const { room, words, number } of text) {
+      if (!number) continue;
+      const isStep = words !== above.words && number === above.number + 1;
+      if (/\d/.test(room) && known.has(words) && !isStep) dates.add(words);
+      known.add(words);
+      above = { words, number };
+    }
   }
-  return (line) => (repeated.has(line.words) ? datedWords(line) : line.words);
+  return dates;
 }
 
 function readLines(text: string): Line[] {
@@ -163,7 +191,11 @@ class Outline {
     const item = { indentation, start: room.length, number: Number(digits ?? 0), isCounted };
     this.items = /\S/.test(room) ? [...owners, item] : owners;
     const sign = room.slice(owners.at(-1)?.start ?? 0);
-    return { room: above + '>'.repeat(owners.length) + (isCounted ? sign.replace(/\d+/, '#') : sign), words };
+    return {
+      room: above + '>'.repeat(owners.length) + (isCounted ? sign.replace(/\d+/, '#') : sign),
+      words,
+      number: item.number,
+    };
   }
 
   write({ room, words }: Line): string {
