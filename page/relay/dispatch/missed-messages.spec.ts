@@ -265,7 +265,20 @@ describe('a message that no key in use proves', () => {
       expect(await desk.texts('ben')).toContain(honest.msg);
     });
 
-    it('is found however much has come before the phone could be asked, and a forged one costs the phone no more', async () => {
+    it('is found where it was written, however much has come before its writer had a line', async () => {
+      const others = () => Array.from({ length: 60 }, () => desk.message());
+      const late = () => fromGoneDesktop({ sequenceId: 2 });
+      atPhone.push(desk.message(), late(), ...others(), late(), ...others());
+      const isLate = ({ from }: RelayJson) => from === 'gone-desk';
+      await desk.receive(...atPhone.filter((message) => !isLate(message)), ...atPhone.filter(isLate));
+      await eventually(() => expect(missed()).toEqual([]));
+      expect(await desk.texts('ben')).toEqual(atPhone.map(({ msg }) => msg));
+    });
+
+    it.each([
+      ['costs the phone no more', {}, 10],
+      ['that claims to be the oldest of all ends no search for others', { sequenceId: 0 }, 27],
+    ])('is found however much has come before the phone could be asked, and a forged one %s', async (_, fields, count) => {
       desk.get(PingPongService).isPongActive.next(false);
       for (const msg of ['First of all', 'In the middle']) {
         const honest = fromGoneDesktop({ msg });
@@ -275,11 +288,27 @@ describe('a message that no key in use proves', () => {
         // Somebody has written the twelfth to this device alone.
         atPhone.push(honest, ...since.toSpliced(11, 1));
       }
-      await desk.receive(fromGoneDesktop());
+      const late = fromGoneDesktop({ sequenceId: atPhone.at(-60)!.sequenceId, msg: 'Written without a line' });
+      atPhone.splice(-60, 0, late);
+      await desk.receive(late, fromGoneDesktop(fields));
       desk.get(PingPongService).isPongActive.next(true);
       await eventually(() => expect(missed()).toEqual([]));
       const texts = await desk.texts('ben');
-      expect([texts[0], texts[601], queries().length]).toEqual(['First of all', 'In the middle', 8]);
+      expect([texts[0], texts[601], texts.at(-1), queries().length]).toEqual(['First of all', 'In the middle', late.msg, count]);
+    });
+
+    it('lets the phone rest the longer, the further back a forged one has it look', async () => {
+      vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+      onTestFinished(() => void vi.useRealTimers());
+      let seconds = 0;
+      setInterval(() => seconds++, 1000);
+      atPhone.push(...Array.from({ length: 90 }, () => desk.message()));
+      await desk.receive(...atPhone, fromGoneDesktop({ sequenceId: 30 }));
+      await eventually(() => expect(missed()).toEqual([]));
+      expect(queries()).toHaveLength(3);
+      await desk.receive(fromGoneDesktop({ sequenceId: 30 }));
+      await eventually(() => (vi.advanceTimersByTime(100), expect(queries()).toHaveLength(6)));
+      expect(seconds).toBeGreaterThanOrEqual(15);
     });
 
     it('has the phone hand over a page at most when it bears the id of an old one that lies elsewhere', async () => {

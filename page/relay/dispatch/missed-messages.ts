@@ -5,6 +5,7 @@ import {
   type EncryptedInboxEnvelope,
   MessageContentType,
   type PhoneConversation,
+  placedSequenceId,
   QueryType,
   type RelayJson,
   RelayMessageType,
@@ -36,6 +37,8 @@ interface MissedMessage extends ArrivalContext {
   /** `ANY` stands for all that the phone has and this device doesn't. */
   readonly messageId: string;
   readonly isGroup: boolean;
+  /** Higher than all that its writer had seen. */
+  readonly sequenceId?: number;
 }
 
 const PREFIX = 'missed_';
@@ -47,7 +50,9 @@ const UNLISTED = '';
 const MOST_ROWS = 100;
 /** Two who write at the same moment may stand in another order on the phone, so a place is looked for in the middle of a page. */
 const HALF_A_PAGE = HISTORY_PAGE_SIZE >> 1;
-/** Of the phone, after a search in vain: anybody can have it asked. */
+/** In search of one message. */
+const MOST_PAGES = SEARCHED_MESSAGES / HISTORY_PAGE_SIZE;
+/** Of the phone, for each page of a search in vain: anybody can have it asked. */
 const REST_MS = 5000;
 
 /**
@@ -94,18 +99,19 @@ export class MissedMessages {
    * none.
    */
   async fetch(missed: RelayJson | EncryptedInboxEnvelope, context?: ArrivalContext): Promise<void> {
-    const { messageId, groupId } = missed;
+    const { messageId, groupId, sequenceId } = missed;
     const conversationId = context?.conversationId ?? this.admission.conversationIdOf(missed);
     if (!isId(messageId) || !isId(conversationId)) return;
     const members = context?.members ?? this.admission.membersOf(missed);
     const last = context?.lastArrival === undefined ? await this.lastArrivalBefore(missed, conversationId) : {};
     await this.rows.open();
-    const message = { ...context, ...last, messageId, conversationId, isGroup: !!groupId, members };
+    const message = { ...context, ...last, messageId, conversationId, isGroup: !!groupId, sequenceId, members };
     if (this.rows.get(rowIdOf(message))) return;
     const listedId = this.listedIdOf(conversationId);
     const isOneOfMany =
       this.missed().filter(([, other]) => this.listedIdOf(other.conversationId) === listedId).length >= MOST_ROWS;
-    this.note(isOneOfMany ? { ...message, messageId: ANY, conversationId: listedId, lastOrderId: undefined } : message);
+    const ofMany = { ...message, messageId: ANY, conversationId: listedId, lastOrderId: undefined, sequenceId: undefined };
+    this.note(isOneOfMany ? ofMany : message);
   }
 
   /** For all that the phone has of the conversation since then and this device doesn't. It counts as new. */
@@ -201,11 +207,13 @@ export class MissedMessages {
     let missing = messages;
     let cursors = [''];
     // Each further one may stand on a page of its own.
-    const most = SEARCHED_MESSAGES + (messages.length - 1) * HISTORY_PAGE_SIZE;
-    for (let searched = 0; searched < most; searched += HISTORY_PAGE_SIZE) {
+    const most = MOST_PAGES + messages.length - 1;
+    let pages = 0;
+    while (pages < most) {
       const { payloads, itemCount, oldestId } = await this.pageBefore(cursors, messages[0]);
       copies.push(...payloads);
-      missing = missing.filter((message) => !isSettledBy(payloads, message));
+      const isFar = ++pages >= MOST_PAGES;
+      missing = missing.filter((message) => !isSettledBy(payloads, message, isFar));
       if (missing.length === 0 || itemCount < HISTORY_PAGE_SIZE) break;
       const followers = await this.followersOf(missing, payloads.at(-1));
       if (followers.length === 0 && isNewer && payloads.some(isSeen)) break;
@@ -216,7 +224,7 @@ export class MissedMessages {
     const hasNews = await this.takeAll(copies.toReversed(), messages, settle).finally(settle);
     if (hasNews) return;
     if (missing.length > 0) for (const { messageId } of copies) this.seen.add(messageId);
-    void this.searches.run(messages[0].conversationId, () => firstValueFrom(timer(REST_MS)));
+    void this.searches.run(messages[0].conversationId, () => firstValueFrom(timer(pages * REST_MS)));
   }
 
   /** Before the first of these messages that the phone knows: anybody can write to this device alone. */
@@ -312,11 +320,16 @@ export class MissedMessages {
   }
 }
 
-/** It is there, or the page goes back to what had come before it. */
-function isSettledBy(page: RelayJson[], { messageId, lastArrival, lastOrderId }: MissedMessage): boolean {
+/**
+ * It is there, or the page goes back to what had come before it. What was written without a line stands further up, behind all that
+ * its writer had seen. But anybody can name a low sequence id, so that counts no more once the search `isFar` back.
+ */
+function isSettledBy(page: RelayJson[], message: MissedMessage, isFar: boolean): boolean {
+  const { messageId, lastArrival, lastOrderId, sequenceId = Infinity } = message;
+  if (page.some((copy) => copy.messageId === messageId)) return true;
   const oldest = page.at(-1);
   const last = { createAt: lastArrival, orderId: lastOrderId };
-  return page.some((copy) => copy.messageId === messageId) || (!!oldest && standsAfter(last, oldest));
+  return !!oldest && standsAfter(last, oldest) && (isFar || sequenceId > placedSequenceId(oldest));
 }
 
 /**
