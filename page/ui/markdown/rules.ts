@@ -144,7 +144,7 @@ export const RULES = {
     // "More than", unless further lines are quoted.
     [/(?<=^ {0,3}>)\d.*(?:\n(?! {0,3}>)|$)/, '>50% are missing'],
     // Below a quote, that is its third level.
-    [/(?<=^ {0,3}>)>> /, '>>> 2 ** 10'],
+    [/(?<=^ {0,3}>)>>(?:\s|$)/, '>>> a = 2\n>>>\n>>> a ** 10\n1024\n>>>'],
     [/[.:;_]['-]?[<>()|/DPO](?:\s|$)/, '>_<\n>:('],
   ],
   /** Its first and last line may stand beside the backticks. A single word beside the first ones names the language, if that is all. */
