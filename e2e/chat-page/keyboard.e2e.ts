@@ -292,9 +292,8 @@ test.each(['closed', 'beside'])(
     await page.getByRole('dialog').waitFor();
     await page.keyboard.type('Cleo');
     await page.getByRole('dialog').getByText('Cleo Marsh').waitFor();
-    await page.keyboard.press('Enter');
+    for (let press = 0; press < 2; press++) await page.keyboard.press('Enter');
     await editorOf(chat.root).and(page.locator(':focus')).waitFor();
-    await page.keyboard.press('Enter');
     expect(await editorOf(chat.root).innerText()).toBe('Half a');
     await page.keyboard.type(' thought');
     await page.keyboard.press('Enter');

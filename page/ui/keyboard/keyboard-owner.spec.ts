@@ -79,6 +79,8 @@ describe('a key', () => {
 
   it('sends no draft that the Enter before it has brought up, and is good for all else', () => {
     listen(ShortcutRank.Page, false);
+    // The time of an event counts from 1970 here.
+    const clock = vi.spyOn(performance, 'now').mockImplementation(Date.now);
     const click = () => document.body.dispatchEvent(new Event('pointerdown', { bubbles: true }));
     const pressAfter = (...presses: (() => unknown)[]) => {
       for (const press of presses) press();
@@ -97,10 +99,14 @@ describe('a key', () => {
     expect(pressAfter(enter, click)).toEqual(['Page']);
     expect(pressAfter(enter, () => press('Escape'))).toEqual(['Page']);
     press('Enter');
-    const clock = vi.spyOn(performance, 'now').mockReturnValue(performance.now() - 1000);
+    clock.mockReturnValueOnce(Date.now() - 1000);
     keyboard.bringUpDraft();
-    clock.mockRestore();
     expect(press('Enter')).toEqual(['Page']);
+    keyboard.bringUpDraft();
+    // The page is busy, and hears of the press long after it.
+    clock.mockImplementation(() => Date.now() + 5000);
+    expect(press('Enter')).toEqual([]);
+    clock.mockRestore();
   });
 
   it('presses a button, if it is a blank, only where a key has led to that, and not amid words', () => {

@@ -260,7 +260,8 @@ export class KeyboardOwner {
     }
     const before = this.document.activeElement;
     this.application.tick();
-    const isSecondHalf = event.key === 'Enter' && performance.now() - (this.entered?.textAt ?? -Infinity) < PAUSE_MS;
+    // By when it was pressed: a busy page hears of that late.
+    const isSecondHalf = event.key === 'Enter' && event.timeStamp - (this.entered?.textAt ?? -Infinity) < PAUSE_MS;
     if (!event.repeat) this.entered = event.key === 'Enter' ? {} : undefined;
     // Composed words come first, or a key that leads elsewhere would take them along.
     if (writes(event) || edits(event) || (isLeading(event) && this.composingPlace?.hasSigns)) this.composingPlace?.sendOn();
