@@ -419,6 +419,11 @@ test('people are ticked one right after the other, though each line of chips tak
   ];
   await dialog(page).getByRole('searchbox').fill('li');
   await expect.poll(() => dialog(page).getByRole('option').count()).toBe(3);
+  // The dialog is still on its way to its place at the first press, and there once that is drawn.
+  await dialog(page).evaluate(({ style }) => {
+    style.transform = 'translateY(1px)';
+    addEventListener('click', () => (style.transform = ''), { once: true });
+  });
   await tickAll(few);
   await dialog(page).getByRole('searchbox').fill('');
   await dialog(page).getByRole('option', { name: 'Ben Ode' }).waitFor();
