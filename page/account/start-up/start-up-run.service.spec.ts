@@ -6,6 +6,7 @@ import { Overlays } from '@ui/overlays';
 import { AuthService } from '../auth/auth.service';
 import { LogoutService } from '../sync/logout.service';
 import { DeviceRegistration } from '../sign-in/device-registration.service';
+import { NO_ANSWER } from '../testing/fake-backend';
 import { restUser, setUpDirectory } from '../testing/test-directory';
 import { LiveConnections } from '../sync/live-connections.service';
 import { PhoneQueries } from '../sync/phone-queries.service';
@@ -22,7 +23,7 @@ const ANSWERS: Record<string, unknown> = {
 };
 
 /** Each of the given paths fails once. */
-function setUp(failures: Record<string, number> = {}) {
+function setUp(failures: Record<string, number | typeof NO_ANSWER> = {}) {
   const [connect, askPhone, logOut, register] = [vi.fn(), vi.fn(), vi.fn(), vi.fn()];
   TestBed.configureTestingModule({
     providers: [
@@ -89,6 +90,15 @@ it.each([
   await closeDialog(dialog);
   expect(await outcome).toBe(true);
   expect(connect).toHaveBeenCalledOnce();
+  expect(askPhone).toHaveBeenCalledOnce();
+});
+
+it('starts once the back end answers again, whatever it has left hanging', async () => {
+  const { askPhone, closeDialog, run } = setUp(Object.fromEntries(Object.keys(ANSWERS).map((path) => [path, NO_ANSWER])));
+  const outcome = run();
+  await closeDialog('no-internet');
+  await closeDialog('no-internet');
+  expect(await outcome).toBe(true);
   expect(askPhone).toHaveBeenCalledOnce();
 });
 

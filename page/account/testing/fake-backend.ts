@@ -25,6 +25,9 @@ export interface SeenRequest {
   body: unknown;
 }
 
+/** In place of an answer: none comes. The request fails at once if it would ever give up, and else never. */
+export const NO_ANSWER = Symbol('no answer');
+
 /** Answers the page's requests by a function of the test, and remembers them. */
 export class FakeBackend implements HttpBackend {
   readonly requests: SeenRequest[] = [];
@@ -35,11 +38,12 @@ export class FakeBackend implements HttpBackend {
     return this.requests.map(({ path }) => path);
   }
 
-  handle({ url, headers, body }: HttpRequest<unknown>): Observable<HttpEvent<unknown>> {
+  handle({ url, headers, body, timeout }: HttpRequest<unknown>): Observable<HttpEvent<unknown>> {
     return defer(async () => {
       const request = { path: url.replace(API_BASE, ''), bearer: headers.get('Authorization')?.replace('Bearer ', ''), body };
       this.requests.push(request);
-      const answer = await this.answer(request);
+      let answer = await this.answer(request);
+      if (answer === NO_ANSWER) answer = timeout ? 0 : await new Promise(() => undefined);
       if (typeof answer === 'number') throw new HttpErrorResponse({ status: answer, url }) as Error;
       return new HttpResponse({ body: answer });
     });

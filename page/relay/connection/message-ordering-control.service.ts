@@ -8,6 +8,8 @@ import { DbOperationService } from '@db/db-operation.service';
 import { firstValueFrom } from 'rxjs';
 
 const STORAGE_KEY = 'max_sequence_id';
+/** The program's start waits for the answer. */
+const TIMEOUT_MS = 30_000;
 
 /** Keeps the highest sequence id that this device has seen. Messages sort by it, so every new one takes the next. */
 @Injectable({ providedIn: 'root' })
@@ -65,7 +67,9 @@ export class MessageOrderingControlService {
     await this.catchUpWithStore();
     const asked = this.currentMaxSequenceId;
     const url = `${environment.apiBaseUrl}/v2/messaging/sequence?cid=${asked}`;
-    const answer = await firstValueFrom(this.http.get<{ success?: { sequence_id?: number } } | null>(url));
+    const answer = await firstValueFrom(
+      this.http.get<{ success?: { sequence_id?: number } } | null>(url, { timeout: TIMEOUT_MS }),
+    );
     const sequenceId = answer?.success?.sequence_id;
     if (typeof sequenceId !== 'number') return;
     this.logger.info(`MessageOrderingControlService sequence response: ${sequenceId} for ${asked}`);
