@@ -19,22 +19,27 @@ it('goes on adding people after a refusal, and sums up', async () => {
     .toEqual(['20 Participants could not be added!', '21 Participants added!', 'Could not add member to the group!']);
 });
 
-it('adds those to whom an earlier run did not get, save who was taken out since, and lists them at once', async () => {
+it('adds those to whom an earlier run did not get, save who was taken out since, and lists them, also where the back end fails to', async () => {
   const { backend, conversations, db } = setUpDirectory();
-  const group = conversations.addOrUpdate({ id: 'g', type: 'group', members: ['ana-desk'] });
+  conversations.addOrUpdate({ id: 'g', type: 'group', members: ['ana-desk'] });
   const order = { id: 'g_1_newMembers', groupId: 'g', memberIds: ['al', 'ben', 'zoe'], memberVersion: 3 };
   await db.pendingTaskTable.save({ ...order, query: PendingTaskQuery.newMembers });
   const moved = { members: ['al'], removed_members: ['ben'] };
+  let isOutOfOrder = true;
   backend.answer = ({ path, body }) => {
     if (path.includes('?version')) return { success: moved };
-    return { success: body ? { added: ['zoe'] } : { members: ['ana-desk', 'al', 'zoe'] } };
+    if (body) return { success: { added: ['zoe'] } };
+    const answer = isOutOfOrder ? 500 : { success: { members: ['ana-desk', 'al', 'zoe'] } };
+    isOutOfOrder = false;
+    return answer;
   };
   TestBed.inject(GroupMembers);
   await expect.poll(() => db.pendingTaskTable.getAllPendingTask()).toEqual([]);
-  expect(backend.requests).toMatchObject([
+  expect(backend.requests.slice(0, 3)).toMatchObject([
     { path: '/v2/group/group-members/g?version=3' },
     { path: '/v2/group/add-group-member/g', body: { members: ['zoe'] } },
     { path: '/v2/group/group-members/g' },
   ]);
-  await expect.poll(() => group.members).toEqual(['ana-desk', 'al', 'zoe']);
+  // The next start may come before the event.
+  await expect.poll(() => db.conversationTable.getAllConversation()).toMatchObject([{ members: ['ana-desk', 'al', 'zoe'] }]);
 });

@@ -19,6 +19,7 @@ import { PingPongService } from '../connection/ping-pong.service';
 import { Directory, GroupDirectory } from '../directory';
 import { EventQueue } from '../event-queue';
 import { isId, readRecord } from '../record-shape';
+import { retry } from '../retry';
 import { ConversationRows } from '../conversation-rows';
 
 /** Asks the phone for its conversations, lists those that turn up later, and keeps each one's last message current. */
@@ -111,13 +112,23 @@ export class ConversationService {
 
   /**
    * For whoever has changed who is in the group, since the event that tells of it comes later. It takes a turn among the group's events:
-   * until the list is renewed, messages don't go by it. Never rejects.
+   * until the list is renewed, messages don't go by it. An event in front of that turn may bring a list from before the change, so no
+   * earlier turn will do. Never rejects.
    */
   renewMembers(id: string): Promise<void> {
-    return this.events.refresh(id, async () => {
+    const ask = async () => {
       const answer = await this.groups.getGroupMembersByGroupId(id);
-      if (answer) this.conversations.getConversationById(id)?.initOrUpdate({ id, ...answer });
-    });
+      if (!answer) throw new Error(`The members of ${id} are unknown`);
+      return answer;
+    };
+    const renew = async () => {
+      const answer = await ask();
+      const group = this.conversations.getConversationById(id);
+      if (group) await this.rows.save(group.initOrUpdate({ id, ...answer }));
+    };
+    // A back end that is away holds up what others write here no more than once.
+    const repeat = () => retry(ask, () => undefined).then(() => this.renewMembers(id));
+    return this.events.run(id, renew).catch(repeat);
   }
 
   /** Adds the fetched group to the list, or updates the listed one. */

@@ -15,6 +15,7 @@ import {
 import { TeamState } from '@core/state/team-state';
 import { UserState } from '@core/state/user-state';
 import { ConversationPreferences } from '../conversations/conversation-preferences';
+import { ConversationService } from '../conversations/conversation.service';
 import { Directory, GroupDirectory, PreferenceDirectory } from '../directory';
 import { eventually, TestDesktop } from '../incoming/testing/test-desktop';
 import { OutgoingMessages } from '../outgoing/outgoing-messages';
@@ -99,6 +100,27 @@ describe('an event of a group', () => {
     answer(group);
     await eventually(() => expect(lookUp.mock.calls.length).toBeGreaterThan(4));
     expect(desk.conversation('design')!.members).toEqual(group.members);
+  });
+
+  it('that is followed with an answer from before the person took somebody out brings nobody back', async () => {
+    const conversations = desk.get(ConversationService);
+    let members = desk.groups.get('design')!.members!;
+    let answer!: () => void;
+    const answered = new Promise<void>((resolve) => (answer = resolve));
+    const ask = vi.spyOn(desk.get(GroupDirectory), 'getGroupMembersByGroupId').mockImplementation(() => {
+      const current = { members, memberVersion: 1 };
+      return answered.then(() => current);
+    });
+    void conversations.renewMembers('design');
+    await eventually(() => expect(ask).toHaveBeenCalledTimes(1));
+    void conversations.renewMembers('design');
+    const event = desk.event(EventType.groupUpdated, { group_id: 'design' });
+    await eventually(() => expect(ask).toHaveBeenCalledTimes(2));
+    members = ['ana', 'ana-desk', 'cleo'];
+    const renewal = conversations.renewMembers('design');
+    answer();
+    await Promise.all([event, renewal]);
+    expect(desk.conversation('design')!.members).toEqual(members);
   });
 
   it('that removes the user holds even while the back end is down', async () => {
