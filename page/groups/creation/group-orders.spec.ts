@@ -3,6 +3,7 @@ import { setUpDirectory } from '@account/testing/test-directory';
 import { GroupCategory, PendingTaskQuery } from '@core/records';
 import { Drafts } from '@db/drafts';
 import { TestDatabase } from '@db/testing/test-database';
+import { PendingTasks } from '@relay/connection/pending-tasks';
 import { GroupOrders } from './group-orders';
 
 it('makes the group of an earlier run with all its people and first words, though the store fails at first', async () => {
@@ -44,4 +45,15 @@ it('adds only who is missing when all but the note of it was done, save who was 
   TestBed.inject(GroupOrders);
   await expect.poll(() => db.pendingTaskTable.getAllPendingTask()).toEqual([]);
   expect(added).toEqual([{ members: ['zoe'] }]);
+});
+
+it('lets everybody get what is written to a new large group, though its photo is still on the way', async () => {
+  const { backend, db } = setUpDirectory();
+  const photo = { picture: new Blob(['photo']), format: 'jpeg' } as const;
+  const order = { id: 'g_newGroup', groupId: 'g', groupName: 'Notices', groupCategory: GroupCategory.large, photo };
+  await db.pendingTaskTable.save({ ...order, query: PendingTaskQuery.newGroup, memberIds: ['al'] });
+  backend.answer = ({ path }) => (path.includes('avatar') ? new Promise(() => undefined) : { success: { added: ['al'] } });
+  TestBed.inject(GroupOrders);
+  await expect.poll(() => TestBed.inject(PendingTasks).isFilling('g'), { timeout: 10_000 }).toBe(false);
+  expect(await db.pendingTaskTable.getAllPendingTask()).toMatchObject([order]);
 });

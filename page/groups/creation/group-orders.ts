@@ -81,7 +81,7 @@ export class GroupOrders {
     } catch {
       const { avatar } = await this.conversationService.fetchGroup(order.groupId);
       const { success: moved } = await this.groupService.getMovedSince(order.groupId, 1);
-      const memberIds = order.memberIds.filter((linkId) => !moved.includes(linkId));
+      const memberIds = order.memberIds?.filter((linkId) => !moved.includes(linkId));
       return { ...order, memberIds, photo: avatar ? undefined : order.photo };
     }
   }
@@ -110,18 +110,20 @@ export class GroupOrders {
       this.pendingTasks.save([(order = { ...order, ...rest })]).catch(() => undefined);
     const addMembers = async () => {
       let missing = 0;
-      for (const chunk of getParticipantsChunksList(made.memberIds)) {
+      for (const chunk of getParticipantsChunksList(made.memberIds ?? [])) {
         const request = () => this.chatService.addGroupMemberV2({ members: chunk }, made.groupId);
         const answer = await this.requests.attempt(this.requests.untilAnswered(request), ADDING_FAILURE);
         missing += chunk.length - (answer?.added?.length ?? 0);
         void this.conversationService.renewMembers(made.groupId);
-        await settle({ memberIds: order.memberIds.slice(chunk.length) });
+        await settle({ memberIds: order.memberIds?.slice(chunk.length) });
       }
       this.members.reportNotAdded(missing);
+      if (made.groupCategory === GroupCategory.large) await pause(SUBSCRIBING_MS);
+      // What is written to the group waits for this, and for no photo.
+      await settle({ memberIds: undefined });
     };
     await Promise.all([settle({}), addMembers(), this.setPhoto(made).then(() => settle({ photo: undefined }))]);
-    if (made.groupCategory === GroupCategory.large) await pause(SUBSCRIBING_MS);
-    // What is written to the group waits for as long as the store has the order.
+    // Until then, what is written to the group also waits if the store could not note that all are in.
     const finish = () => this.pendingTasks.save([order]).then(() => this.pendingTasks.finish([order]));
     await retry(finish, () => undefined);
   }
@@ -130,7 +132,7 @@ export class GroupOrders {
     if (!photo) return;
     const upload = this.requests.untilAnswered(() => this.photos.upload(groupId, photo));
     if (!(await this.requests.attempt(upload, PHOTO_FAILURE))) return;
-    if (memberIds.length === 0) {
+    if (!memberIds?.length) {
       // With nobody being added, only a change makes the back end announce the group with its photo.
       const update = this.requests.untilAnswered(() =>
         firstValueFrom(this.chatService.updateGroup({ group_name: groupName }, groupId)),

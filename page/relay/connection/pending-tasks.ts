@@ -1,6 +1,6 @@
 import { inject, Injectable } from '@angular/core';
 import { LoggerService } from '@core/logging/logger.service';
-import { GroupCategory, type PendingReceipt, type PendingTask, PendingTaskQuery } from '@core/records';
+import { type PendingReceipt, type PendingTask, PendingTaskQuery } from '@core/records';
 import { DbOperationService } from '@db/db-operation.service';
 import { Subject } from 'rxjs';
 import { KeyedQueue } from '../keyed-queue';
@@ -101,21 +101,15 @@ export class PendingTasks {
     if (this.isInHand(task)) await this.table.save({ ...task, ...progress }).catch(() => undefined);
   }
 
-  /**
-   * Whether this device, in this run or an earlier one, is putting people into the group. Nobody listens to a new large one before its
-   * order is done.
-   */
+  /** Whether this device, in this run or an earlier one, is putting people into the group. */
   async isFilling(groupId: string): Promise<boolean> {
     const read = () =>
       retry(
         () => this.table.getAllPendingTask(),
         () => undefined,
       );
-    const isNewAndLarge = (task: PendingTask) => 'groupCategory' in task && task.groupCategory === GroupCategory.large;
     // One answer serves all messages that leave together.
-    return (await this.reads.refresh('', read)).some(
-      (task) => 'memberIds' in task && task.groupId === groupId && (task.memberIds.length > 0 || isNewAndLarge(task)),
-    );
+    return (await this.reads.refresh('', read)).some((task) => 'memberIds' in task && task.memberIds && task.groupId === groupId);
   }
 
   /** The tasks stay stored, and are tried again in a while. */

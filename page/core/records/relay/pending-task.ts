@@ -99,8 +99,8 @@ export interface PendingGroup {
   groupName: string;
   groupCategory: GroupCategory;
   teamId?: string;
-  /** Link ids of those who are to be added. */
-  memberIds: readonly string[];
+  /** Link ids of those who are to be added. Nothing once all are in and get what is written. */
+  memberIds?: readonly string[];
   photo?: { picture: Blob; format: 'jpeg' };
 }
 
