@@ -4,6 +4,7 @@ import { GroupCategory, PendingTaskQuery } from '@core/records';
 import { Drafts } from '@db/drafts';
 import { TestDatabase } from '@db/testing/test-database';
 import { PendingTasks } from '@relay/connection/pending-tasks';
+import { KeyboardOwner } from '@ui/keyboard';
 import { GroupOrders } from './group-orders';
 
 it('makes the group of an earlier run with all its people and first words, though the store fails at first', async () => {
@@ -13,6 +14,10 @@ it('makes the group of an earlier run with all its people and first words, thoug
   await db.pendingTaskTable.save({ ...order, query: PendingTaskQuery.newGroup, teamId: 't' });
   const drafts = TestBed.inject(Drafts);
   drafts.setDraft('g', { msg: 'Wind is up' });
+  // What somebody is writing there already is put down once they pause.
+  vi.spyOn(TestBed.inject(KeyboardOwner), 'pause').mockImplementation(() =>
+    Promise.resolve(drafts.setDraft('other', { msg: ' today' })),
+  );
   const added: string[] = [];
   backend.answer = ({ path, body }) => {
     if (path.startsWith('/v2/team/')) return { success: { added_groups: [{ group_id: 'other' }] } };
@@ -25,7 +30,7 @@ it('makes the group of an earlier run with all its people and first words, thoug
   database.failsWhen = ({ operationType }) => operationType === 'bulkPut' || (operationType === 'getAll' && ++reads <= 2);
   TestBed.inject(GroupOrders);
   await expect.poll(() => added).toEqual(memberIds);
-  expect(['g', 'other'].map((id) => drafts.getMsgDraftFromMap(id).msg)).toEqual(['', 'Wind is up']);
+  expect(['g', 'other'].map((id) => drafts.getMsgDraftFromMap(id).msg)).toEqual(['', 'Wind is up today']);
   database.failsWhen = () => false;
   // What is written to the group waits for that.
   await expect.poll(() => db.pendingTaskTable.getAllPendingTask()).toEqual([]);

@@ -10,6 +10,7 @@ import { Drafts } from '@db/drafts';
 import { PendingTasks } from '@relay/connection/pending-tasks';
 import { ConversationService } from '@relay/conversations/conversation.service';
 import { retry } from '@relay/retry';
+import { KeyboardOwner } from '@ui/keyboard';
 import { firstValueFrom } from 'rxjs';
 import { GroupRequests } from '../group-requests';
 import { ADDING_FAILURE, GroupMembers } from '../members/group-members';
@@ -37,6 +38,7 @@ export class GroupOrders {
   private readonly conversationService = inject(ConversationService);
   private readonly users = inject(UserState);
   private readonly drafts = inject(Drafts);
+  private readonly keyboard = inject(KeyboardOwner);
 
   constructor() {
     void this.takeUp();
@@ -62,9 +64,10 @@ export class GroupOrders {
     const orders = await this.pendingTasks.takeLeftOvers(PendingTaskQuery.newGroup);
     for (const order of orders) {
       const making = this.requests.untilAnswered(() => this.make(order)).then((made) => ({ success: made }));
-      void this.requests.attempt(making, CREATION_FAILURE).then((made) => {
+      void this.requests.attempt(making, CREATION_FAILURE).then(async (made) => {
         if (!made) return this.pendingTasks.finish([order]);
-        // The first words lie under the id that the form gave the group.
+        // The first words lie under the id that the form gave the group. Its draft lacks what is being written there right now.
+        await this.keyboard.pause();
         this.drafts.move(order.id.split('_')[0], made.groupId);
         return this.complete(made);
       });
