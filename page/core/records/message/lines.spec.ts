@@ -54,11 +54,25 @@ it.each([
     merged: '1.  May//Ana/2.  May//Ben/3.  May',
   },
   {
+    both: 'wrote names on days in a row, one below the day and the other beside it',
+    base: '1.  May/2.  May/3.  May',
+    theirs: '1.  May//Ana/2.  May/3.  May',
+    mine: '1.  May/2.  May: Ben/3.  May',
+    merged: '1.  May//Ana/2.  May: Ben/3.  May',
+  },
+  {
     both: 'went on with a rota, one below its last date and the other with the next',
     base: '1.  May//Ana/8.  May',
     theirs: '1.  May//Ana/8.  May/15.  May',
     mine: '1.  May//Ana/8.  May//Ben',
     merged: '1.  May//Ana/8.  May//Ben/15.  May',
+  },
+  {
+    both: 'changed an agenda that has notes, points below its items and a second break, which one of them took out',
+    base: '1.  Ana//late/2.  Break/3.  Ben/    1.  News/4.  Break',
+    theirs: '1.  Ana//late/2.  Break/3.  Ben/    1.  News',
+    mine: '1.  Ana//late/2.  Break/3.  Cleo/4.  Ben/    1.  News/5.  Break',
+    merged: '1.  Ana//late/2.  Break/3.  Cleo/4.  Ben/    1.  News',
   },
   {
     both: 'changed a rota, and one of them took out what is past',

@@ -49,7 +49,9 @@ export function mergeLines(base: string, theirs: string, mine: string): string {
   if (mine === base || mine === theirs) return theirs;
   const read = [base, theirs, mine].map(readLines);
   const dates = datesIn(read);
-  const withDate = (line: Line) => (dates.has(line.words) ? { ...line, room: line.room.replace('#', `${line.number}`) } : line);
+  // "2. May: Ben" is the date that it was before somebody wrote on that line.
+  const isDate = ({ room, words }: Line) => room.includes('#') && [...dates].some((date) => words.startsWith(date));
+  const withDate = (line: Line) => (isDate(line) ? { ...line, room: line.room.replace('#', `${line.number}`) } : line);
   const texts = read.map((lines) => byName(lines.map(withDate), dates));
   const [before, them, me] = texts;
   const [theirPlaces, myPlaces] = [them, me].map((text) => placesIn(text, before));
@@ -146,13 +148,15 @@ function datesIn(texts: readonly (readonly Line[])[]): Set<string> {
   const dates = new Set<string>();
   for (const text of texts) {
     const known = new Set<string>();
-    let above = { words: '', number: 0 };
-    for (const { room, words, number } of text) {
+    const above: Line[] = [];
+    for (const line of text) {
+      const { room, words, number } = line;
       if (!number) continue;
-      const isStep = words !== above.words && number === above.number + 1;
+      const level = room.lastIndexOf('>') + 1;
+      const isStep = above[level]?.number === number - 1 && above[level].words !== words;
       if (/\d/.test(room) && known.has(words) && !isStep) dates.add(words);
       known.add(words);
-      above = { words, number };
+      above[level] = line;
     }
   }
   return dates;
