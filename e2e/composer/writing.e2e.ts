@@ -142,6 +142,8 @@ test('keys, buttons and pastes make the Markdown that the peer gets', async () =
     [`1. a${next}{Backspace}b`, '1.  a\n\nb'],
     [`1. a${next}c{ArrowUp}${next}${next}{Backspace}${next}b`, '1.  a\n2.  b\n3.  c'],
     [`8. May${next}May${next}May{ArrowUp}{ArrowUp}${next}${next}Ana`, '8.  May\n\nAna\n9.  May\n10.  May'],
+    [`1. a${next}c{ArrowUp}${next}${next}2. b`, '1.  a\n2.  b\n3.  c'],
+    [`1. a${next}b${next}c{ArrowUp}{Home}{Backspace}{Home}2. `, '1.  a\n2.  b\n3.  c'],
     [`1. a${next}{Tab}b${next}c${next}d{ArrowUp}{Shift+Tab}`, '1.  a\n    1.  b\n2.  c\n    1.  d'],
     [`3. a${next}17. b${next}18. c${next}`, '3.  a\n17.  b\n18.  c'],
     [`01. a${next}007. b${next}2026. c`, '01. a\n007. b\n2026. c'],

@@ -7,13 +7,17 @@ interface PlacedList {
   list: Node;
   place: number;
   parent: Node | null;
-  /** Right below another list that begins alike or that it goes on, as the second half of a list that was split. */
+  /** Right below another list that it goes on, or that begins alike. */
   isHalf: boolean;
 }
 
 /** A list that one leaves in its middle counts on below, and is one again when what stood there is gone. */
 export const JoinedLists = Extension.create({
   name: 'joinedLists',
+  // The rest of a list that was split, whatever becomes of the numbers above it meanwhile.
+  addGlobalAttributes: () => [
+    { types: ['orderedList'], attributes: { isSplitOff: { default: false, rendered: false, parseHTML: () => false } } },
+  ],
   addProseMirrorPlugins: () => [
     new Plugin({
       appendTransaction(transactions, { doc: before }, { doc, tr }) {
@@ -41,7 +45,9 @@ function listsIn(doc: Node): PlacedList[] {
 
 const numberBelow = ({ attrs, childCount }: Node) => Number(attrs['start']) + childCount;
 const goesOn = (above: Node, list: Node) =>
-  list.type.name === 'orderedList' && above.type === list.type && numberBelow(above) === list.attrs['start'];
+  list.type.name === 'orderedList' &&
+  above.type === list.type &&
+  (list.attrs['isSplitOff'] === true || numberBelow(above) === list.attrs['start']);
 
 /** Or the dates in it would change. */
 function countOn(former: PlacedList[], lists: PlacedList[], tr: Transaction): void {
@@ -53,7 +59,8 @@ function countOn(former: PlacedList[], lists: PlacedList[], tr: Transaction): vo
     if (!origin || list.type.name !== 'orderedList') continue;
     const above = halves.get(origin);
     // Items that came below another one count from 1.
-    if (above?.parent === parent && list.sameMarkup(origin)) tr.setNodeAttribute(place, 'start', numberBelow(above.list));
+    if (above?.parent === parent && list.sameMarkup(origin))
+      tr.setNodeAttribute(place, 'start', numberBelow(above.list)).setNodeAttribute(place, 'isSplitOff', true);
     halves.set(origin, half);
   }
 }

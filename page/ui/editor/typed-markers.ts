@@ -38,7 +38,7 @@ export const TypedMarkers = Extension.create({
           if (number && $from.index(-2) === 0) return null;
           const start = $from.before(-1);
           tr.delete(range.from, range.to);
-          if (number) tr.split(start, 1, [{ type: list.type, attrs: { ...list.attrs, start: Number(number) } }]);
+          if (number) tr.split(start, 1, [{ type: list.type, attrs: { start: Number(number) } }]);
           return undefined;
         },
       }),
