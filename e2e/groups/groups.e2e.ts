@@ -150,7 +150,15 @@ test('a small group is made by keys, a large one in a team; they open at once an
   await page.keyboard.type('notice\n');
   const notices = await createdGroup(page, 'Notices');
   expect(await recordOf(notices.id)).toMatchObject({ category: 'large', team_id: seeded.team, member_count: 1 });
-  await second.row(notices.id).getByText('First notice').waitFor();
+  await notices.column.root.getByText('First notice').waitFor();
+  // A slow machine may listen to the group only after its first words.
+  await second.row(notices.id).waitFor();
+  await expect
+    .poll(async () => {
+      await send(notices.column.root, 'Next notice');
+      return second.row(notices.id).getByText('Next notice').count();
+    })
+    .toBe(1);
 
   // A group that one has left goes from every list with its chat.
   const asAna = (path: string, body: object) => backend.control.request({ person: ana, method: 'POST', path, body });

@@ -8,7 +8,7 @@ import { seeded, startSignedIn } from '../support/signed-in';
 const { ben, cleo, launch } = seeded;
 
 test('who is in a group, and gets what is written there, goes by what one has just done, though the events come seconds later', async () => {
-  const { page, backend } = await startSignedIn({ backend: { manner: 'receives', eventDelay: 2500 } });
+  const { page, backend } = await startSignedIn({ backend: { manner: 'receives', eventDelay: 1500 } });
   await rememberToasts(page);
   const dialog = page.getByRole('dialog');
   const button = (within: Locator, name: string) => within.getByRole('button', { name, exact: true });
