@@ -1,5 +1,5 @@
 /** How two texts become one, line by line. */
-import { diffArrays } from 'diff';
+import { type ArrayChange, diffArrays } from 'diff';
 
 /** A line that isn't blank, without what a program writes anew when other lines come or go. */
 export interface Line {
@@ -73,13 +73,9 @@ function placesIn(text: ReadonlyMap<string, Line>, before: ReadonlyMap<string, L
   const [old, now] = [before, text].map((lines) => [TOP, ...lines.values()]);
   // Without their order, which changes when one of several equal lines comes or goes.
   const [oldNames, names] = [before, text].map((lines) => ['', ...[...lines.keys()].map((name) => name.replace(/^\d+/, ''))]);
-  const allChanged = [
-    { added: false, removed: true, count: old.length },
-    { added: true, removed: false, count: now.length },
-  ];
   const places = old.map((): Place => ({ added: [] }));
   let [place, end] = [-1, 0];
-  for (const { added, removed, count } of diffArrays(oldNames, names, { maxEditLength: MOST_DIFFERENT_LINES }) ?? allChanged) {
+  for (const { added, removed, count } of differences(oldNames, names)) {
     if (!added && !removed) place = end - 1;
     if (!added) end += count;
     for (const line of removed ? [] : now.splice(0, count)) {
@@ -90,6 +86,19 @@ function placesIn(text: ReadonlyMap<string, Line>, before: ReadonlyMap<string, L
     }
   }
   return places;
+}
+
+/** Runs of what is the same in both, and of what has gone and come. */
+export function differences(
+  old: string[],
+  now: string[],
+  comparator?: (old: string, now: string) => boolean,
+): ArrayChange<string>[] {
+  const allChanged = [
+    { value: old, added: false, removed: true, count: old.length },
+    { value: now, added: true, removed: false, count: now.length },
+  ];
+  return diffArrays(old, now, { comparator, maxEditLength: MOST_DIFFERENT_LINES }) ?? allChanged;
 }
 
 /** Whoever has left the line as it was goes along with the other. */

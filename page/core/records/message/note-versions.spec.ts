@@ -40,6 +40,13 @@ it.each<[string, Change, Change, Change]>([
       { details, taskStatus: 1 },
     ],
   ),
+  ['words beside two lines', { details: 'Oars: 4\nRope' }, { details: 'Oars\nRope: 9 m' }, { details: 'Oars: 4\nRope: 9 m' }],
+  [
+    'words beside a line and one below it',
+    { details: 'Oars: 4\nRope' },
+    { details: 'Oars\nSails\nRope' },
+    { details: 'Oars: 4\nSails\nRope' },
+  ],
   ['two titles', { title: 'Ferry' }, { title: 'Raft' }, { title: 'Raft' }],
   ['labels', { labels: ['sea'] }, { labels: ['trip', 'May'] }, { labels: ['May', 'sea'] }],
   ['a day and a time', { allDay: 20260306 }, { allDay: undefined, timestamp: 5000 }, { allDay: undefined, timestamp: 5000 }],

@@ -14,7 +14,7 @@
  * is gone, and the task is ticked. Had hers included { ben: 5 }, she would have put the line back.
  */
 import { isJson } from '../json';
-import { interleave, linesOf, textFrom } from './lines';
+import { differences, interleave, linesOf, textFrom } from './lines';
 import { contentOf, type NoteContentJson, type RelayJson } from './message';
 import { noteContentOf, textOf, withNoteChange } from './note';
 
@@ -56,8 +56,7 @@ export function joinedNote(stored: RelayJson, version: RelayJson): Partial<Relay
   const notes = newer.knows(latest.get(ORDER)!) ? [newer, older] : [older, newer];
   const isLatest = ([mark, { value }]: [string, Part]) => latest.get(mark)!.parts[mark] === value;
   const there = new Map(notes.flatMap(({ parts }) => [...parts].filter(isLatest)));
-  // From the end, so that what was added in the same place later stands first.
-  const marks = interleave(notes.map(({ parts }) => [...parts.keys()].filter((mark) => there.has(mark)).reverse())).reverse();
+  const marks = joinedOrder(notes[0].parts, notes[1].parts, there);
   const content = contentFrom(new Map(marks.map((mark) => [mark, there.get(mark)!])), latest);
   const changes = shortened(all, there);
 
@@ -69,6 +68,37 @@ export function joinedNote(stored: RelayJson, version: RelayJson): Partial<Relay
     return [...(note.joiners ?? []), ...missing.map(({ from }) => from)];
   });
   return { contentJson: { ...content, includes: Object.fromEntries(includes), changes }, joiners };
+}
+
+/** The marks of what is there. A line that was rewritten in one note stands where the other still has the former. */
+function joinedOrder(first: Parts, second: Parts, there: Parts): string[] {
+  const [marks, others] = [first, second].map((parts) => [...parts.keys()].filter((mark) => !mark.endsWith(ROOM)));
+  const [above, aboveOthers] = [sharedAbove(marks, second), sharedAbove(others, first)];
+  const isSameLine = (mark: string, other: string) =>
+    mark === other || (there.has(mark) !== there.has(other) && above.get(mark) === aboveOthers.get(other));
+  const inOther = new Map<string, string>();
+  let place = 0;
+  for (const { added, removed, count, value } of differences(marks, others, isSameLine)) {
+    if (!added && !removed)
+      value.forEach((other, index) => inOther.set(other, marks[place + index]).set(marks[place + index], other));
+    if (!added) place += count;
+  }
+  // From the end, so that what was added in the same place later stands first.
+  const lists = [marks, others].map((list) =>
+    list.map((mark) => (there.has(mark) ? mark : (inOther.get(mark) ?? mark))).reverse(),
+  );
+  return interleave(lists.map((list) => list.filter((mark) => there.has(mark)))).reverse();
+}
+
+/** For each mark that the other note lacks, the last one before it that both have. Lines in the same place have the same. */
+function sharedAbove(marks: readonly string[], other: Parts): Map<string, string> {
+  const above = new Map<string, string>();
+  let shared = '';
+  for (const mark of marks) {
+    if (other.has(mark)) shared = mark;
+    else above.set(mark, shared);
+  }
+  return above;
 }
 
 /** Whether one of these devices is to send the note anew, since its newest version lacks something. */
