@@ -536,18 +536,23 @@ test('the first words for a new group go there, however soon they come, and thei
   await expect.poll(() => lines.allInnerTexts()).toEqual(expect.arrayContaining(['Hi all\nRowing is on', 'On Sunday?']));
 });
 
+/** The first question about the next new group is answered only when the returned function is called. */
+async function holdGroup(): Promise<() => void> {
+  let answer!: () => void;
+  const isAnswered = new Promise<void>((resolve) => (answer = resolve));
+  await page.route('**/v2/group/*-*', (route) => isAnswered.then(() => route.continue()), { times: 1 });
+  return answer;
+}
+
 test('whoever closes the form of a new group writes on in its chat, and what Enter has ended is sent beside that', async () => {
   const group = page.locator('chat-thread:visible', { hasText: 'Divers' });
-  const answerLate = async (route: Route) => {
-    await group.getByText('On Sunday, at').waitFor();
-    await route.continue();
-  };
-  await page.route('**/v2/group/*-*', answerLate, { times: 1 });
+  const answer = await holdGroup();
   await createGroup('Divers');
   await page.keyboard.type('Hi all\nOn Sun');
   await group.waitFor();
   await escape();
   await page.keyboard.type('day, at');
+  answer();
   await group.locator('app-message-text', { hasText: 'Hi all' }).waitFor();
   await page.keyboard.type(' nine');
   expect(await editorOf(group).innerText()).toBe('On Sunday, at nine');
@@ -560,19 +565,17 @@ test("whoever writes on in a team's new group keeps every letter, though it has 
     const { groups } = route.request().postDataJSON() as { groups: object[] };
     await route.continue({ postData: JSON.stringify({ groups: [{ ...groups[0], group_id: crypto.randomUUID() }] }) });
   };
-  const answerLate = async (route: Route) => {
-    await group.getByText('We').waitFor();
-    await route.continue();
-  };
   await page.route('**/v2/team/t/*/groups', renameGroup, { times: 1 });
-  await page.route('**/v2/group/*-*', answerLate, { times: 1 });
+  const answer = await holdGroup();
   await button('Team options').click();
   await menuEntry('Create Group').click();
   await button('Next').click();
   await page.keyboard.type('Judges\n');
   await group.waitFor();
   await escape();
-  await page.keyboard.type('We meet at the boathouse', { delay: 50 });
+  await page.keyboard.type('We');
+  answer();
+  await page.keyboard.type(' meet at the boathouse', { delay: 50 });
   expect(await editorOf(group).innerText()).toBe('We meet at the boathouse');
   await editorOf(group).fill('');
 });
